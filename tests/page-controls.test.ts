@@ -98,6 +98,31 @@ const people = (way: 'same elements' | 'moved elements' | 'anew' | 'sorted' | 'l
   </script>`,
   );
 
+/** Names stand beside their buttons, in two groups; then two forms. The first of all names goes. */
+const LOOSE = page(
+  'Loose',
+  `${['One', 'Two']
+    .map(
+      (team) =>
+        `<section><h2>Team ${team}</h2>${['Ann', 'Bob']
+          .map(
+            (name) =>
+              `<b>${name}</b> <button onclick="tell('${team} ${name}')">Delete</button><br>`,
+          )
+          .join('')}</section>`,
+    )
+    .join('')}
+  <div><label>Mail <input></label><i>No changes</i><button onclick="tell('mail')">Save</button></div>
+  <div><label>Phone <input></label><button onclick="tell('phone')">Save</button></div>
+  <script>
+    const change = () => {
+      document.querySelector('i').textContent = 'Not saved';
+      for (const part of ['b', 'button', 'br']) document.querySelector(part).remove();
+      document.body.append(document.querySelector('section'));
+    };
+  </script>`,
+);
+
 /** Looks at a field only when it is left; the second button waits for something else. */
 const CHECKED = page(
   'Checked',
@@ -245,6 +270,7 @@ beforeAll(async () => {
     '/anew': people('anew'),
     '/sorted': people('sorted'),
     '/loaded': people('loaded'),
+    '/loose': LOOSE,
     '/checked': CHECKED,
     '/covered': COVERED,
     '/drawn': DRAWN,
@@ -320,6 +346,28 @@ it.each(['same', 'moved', 'anew', 'sorted', 'loaded'])(
     expect(gone.error.message).toMatch(/“Open” of “Ann Smith” is no longer there/);
   },
 );
+
+it('tells rows of pages without boxes for them, and forms that say other things by now', async () => {
+  await open('/loose');
+  const { elements } = await read();
+  await browser.program.obey({
+    script: `
+      const { activeTabId } = await call('browser_tab_list');
+      await (await guestOf(activeTabId)).evaluate('change()');`,
+  });
+  const press = (word: string, row: string) => {
+    const { locator_kind, locator_value, index } = elements.find(
+      (each: Record<string, string>) => each.description === word && each.row === row,
+    );
+    return call('browser_click', { locator_kind, locator_value, index, ...PATIENT });
+  };
+  for (const row of ['Bob, Team Two', 'Bob, Team One']) {
+    expect(await press('Delete', row)).toMatchObject({ clicked: true });
+  }
+  expect(await press('Save', 'Mail')).toMatchObject({ clicked: true });
+  expect((await press('Delete', 'Ann, Team One')).error.code).toBe('element_changed');
+  await hears('Two Bob One Bob mail');
+});
 
 it('leaves a field before it presses a button that is still disabled, or says that it stays so', async () => {
   await open('/checked');

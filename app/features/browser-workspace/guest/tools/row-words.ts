@@ -1,5 +1,5 @@
 import { childrenOf, renderedParent } from './page-tree';
-import { wordsOf, writtenTexts } from './written-words';
+import { FIELD, wordsOf, writtenTexts } from './written-words';
 
 /** The row of an element: the largest box around it that holds none of those that say the same. */
 export interface Row {
@@ -10,13 +10,17 @@ export interface Row {
   texts: string[];
 }
 
+const isField = (text: string) => text.startsWith(FIELD);
+/** Many pages number the fields of their rows. */
+const withoutFields = ({ texts }: Row) => texts.filter((text) => !isField(text));
+
 const FORMS = {
   /** "12 s ago" is another one soon, and "Order 1001" is not. */
   'without short numbers': ({ texts }: Row) =>
     texts.map((text) => text.replace(/(?<!\d)\d{1,2}(?!\d)/g, '#')),
-  'as written': ({ texts }: Row) => texts,
+  'as written': withoutFields,
   /** The days of a calendar say nothing else. */
-  'with the element': ({ texts, element }: Row) => [...texts, wordsOf(element)],
+  'with the element': (row: Row) => [...withoutFields(row), wordsOf(row.element)],
 };
 
 /** What sets a row apart from the others. */
@@ -113,8 +117,10 @@ function compare(row: Row, rows: readonly Row[], form: keyof typeof FORMS) {
   }
   const unique = all.filter((text) => !counts.has(text));
   const others = rows.length - same.length;
-  const own = unique.length > 0 ? unique : all.filter((text) => counts.get(text) !== others);
-  const name = unique.find((text) => A_WORD.test(text)) ?? own.join(' ');
+  const fields = unique.filter(isField);
+  const some = unique.length > 0 ? unique : all.filter((text) => counts.get(text) !== others);
+  const own = fields.length > 0 ? fields : some;
+  const name = (unique.find((text) => A_WORD.test(text)) ?? some.join(' ')).replaceAll(FIELD, '');
   return { words: { height: row.height, form, own, all, name }, same };
 }
 

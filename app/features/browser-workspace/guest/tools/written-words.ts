@@ -1,3 +1,4 @@
+import { labelsOf } from './fields';
 import { childrenOf } from './page-tree';
 import { UNREAD } from './visibility';
 
@@ -6,6 +7,9 @@ const MOST_TEXTS = 60;
 /** What stands in these is the user's, and changes. */
 const FILLED_IN =
   'input:not([type=submit],[type=button],[type=reset],[type=image]),select,textarea,[contenteditable]:not([contenteditable=false])';
+
+/** Begins what a field is called: it stays while a form says this or that of what was filled in. */
+export const FIELD = 'Field: ';
 
 const tidy = (text: string | null | undefined): string =>
   (text ?? '')
@@ -21,7 +25,12 @@ export function writtenTexts(parts: readonly Node[], without: ReadonlySet<Node>)
   for (let node = stack.pop(); node && texts.length < MOST_TEXTS; node = stack.pop()) {
     if (without.has(node)) continue;
     if (node instanceof Text) texts.push(tidy(node.data));
-    if (!(node instanceof Element) || node.matches(`${UNREAD},${FILLED_IN}`)) continue;
+    if (!(node instanceof Element) || node.matches(UNREAD)) continue;
+    if (node.matches(FILLED_IN)) {
+      const name = wordsOf(node) || tidy(labelsOf(node)[0]?.textContent);
+      texts.push(name && FIELD + name);
+      continue;
+    }
     if (node.matches('img,[role=img]'))
       texts.push(tidy(node.getAttribute('alt') || node.ariaLabel));
     const children = Array.from(childrenOf(node));
@@ -39,7 +48,7 @@ export function wordsOf(element: Element): string {
   }
   const { firstChild: first, shadowRoot } = element;
   const isPlain = first instanceof Text && !first.nextSibling && !shadowRoot;
-  const written = () =>
-    isPlain ? tidy(first.data) : tidy(writtenTexts([element], new Set()).join(' '));
+  const texts = () => writtenTexts([element], new Set()).filter((text) => !text.startsWith(FIELD));
+  const written = () => tidy(isPlain ? first.data : texts().join(' '));
   return attribute('aria-label') || attribute('value') || written() || attribute('title');
 }
