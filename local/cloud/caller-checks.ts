@@ -92,12 +92,12 @@ export function limitBody(limitFor: (path: string) => number): MiddlewareHandler
   };
 }
 
-/** The conversation that the path names as ":id", once the caller is known to take part in it. */
+/** The conversation, by default the one that the path names, once the caller is known to take part in it. */
 export function requireParticipant(
   context: Pick<CloudContext, 'conversationRole'>,
   c: Context<CloudEnvironment>,
+  id = c.req.param('id') ?? '',
 ): { id: string; role: ConversationRole } {
-  const id = c.req.param('id') ?? '';
   const role = context.conversationRole(c.get('caller').userId, id);
   if (!role) throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
   return { id, role };

@@ -87,7 +87,7 @@ export function conversationRoutes(
     const key = c.req.header('Idempotency-Key');
     const id = key && idOfRequest(userId, key);
     const known = id && conversations.conversation(id);
-    if (known) return answer(c, known);
+    if (known) return answer(c, conversationOf(c, known.id));
     if (body.project_id && !context.projectRole(userId, body.project_id)) {
       throw new CloudError(404, 'project_not_found', 'Project not found.');
     }

@@ -44,6 +44,17 @@ interface SidebarAnswer {
   visible_conversation_counts: Record<string, number>;
 }
 
+async function letGuestJoin(project_id: string) {
+  await host.json('POST', `/projects/${project_id}/members`, {
+    email: 'collaborator@vostrel.localhost',
+  });
+  const [invitation] = await guest.json<{ invitation_id: string }[]>(
+    'GET',
+    '/projects/invitations/pending',
+  );
+  await guest.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
+}
+
 async function newProject(name: string, count: number) {
   const checkout = checkoutFacts('laptop', name);
   const project = await host.json<{ id: string; checkout_binding_id: string }>(
@@ -242,14 +253,7 @@ describe('a chat on the desktop of another person', () => {
       id: string;
       checkout_binding_id: string;
     }>('POST', '/projects', { name: 'members', checkout: checkoutFacts('studio', 'members') });
-    await host.json('POST', `/projects/${project_id}/members`, {
-      email: 'collaborator@vostrel.localhost',
-    });
-    const [invitation] = await guest.json<{ invitation_id: string }[]>(
-      'GET',
-      '/projects/invitations/pending',
-    );
-    await guest.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
+    await letGuestJoin(project_id);
     const runtime_id = 'runtime-of-studio';
     const runtime = await connectRuntime(service, host, runtime_id);
     const { subject, credentials, servers } = await host.json<{
@@ -350,6 +354,24 @@ describe('a person who is removed from a chat', () => {
       commands: [{ state: 'pending' }, { state: 'canceled' }],
       control: { pending_command_ids: ['own'] },
     });
+  });
+
+  it('learns nothing of it by the request that made it', async () => {
+    const { id: project_id } = await newProject('left', 0);
+    await letGuestJoin(project_id);
+    const make = (body: object) =>
+      guest.request('POST', '/chat/conversations', body, { 'Idempotency-Key': 'his' });
+    const { id } = (await (await make({ project_id })).json()) as Chat;
+    await say(guest, id, 'first', 'Good day');
+    await host.json('DELETE', `/projects/${project_id}/members/${guest.id}`);
+    await say(host, id, 'later', 'What do we pay him?');
+    for (const body of [{ project_id }, {}]) {
+      const answer = await make(body);
+      expect([answer.status, await answer.text()]).toEqual([
+        404,
+        expect.not.stringContaining('pay'),
+      ]);
+    }
   });
 });
 

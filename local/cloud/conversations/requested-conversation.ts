@@ -8,8 +8,8 @@ export function createRequestedConversation(
   context: Pick<CloudContext, 'conversationRole'>,
   conversations: Pick<ConversationStore, 'conversation'>,
 ) {
-  function conversationOf(c: Context<CloudEnvironment>): ConversationRow {
-    const row = conversations.conversation(requireParticipant(context, c).id);
+  function conversationOf(c: Context<CloudEnvironment>, id?: string): ConversationRow {
+    const row = conversations.conversation(requireParticipant(context, c, id).id);
     if (!row) throw new Error('A conversation has a role but no record.');
     return row;
   }
