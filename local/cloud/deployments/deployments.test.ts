@@ -302,3 +302,16 @@ it('an app can not use the service in the name of its visitor', async () => {
   expect(await visit(origin)).toMatchObject({ status: 404 });
   while (versions().includes(run.id)) await wait(20);
 });
+
+it('gives the address of a removed project to none that comes after it', async () => {
+  const addressOfNext = async () => {
+    const bank = await open('Bank');
+    const run = await bank.publish(bank.commit({ 'index.html': 'x' }));
+    const address = (await bank.until(run, 'live')).cloud_run_uri;
+    await host.json('DELETE', `/projects/${bank.id}`);
+    return address;
+  };
+  const first = await addressOfNext();
+  await service.restart();
+  expect(await addressOfNext()).not.toBe(first);
+});

@@ -57,4 +57,12 @@ export const STEPS: string[] = [
      WHERE preferences ->> '$.default_model_selection.model_id' = 'vostrel_rehearsal';`,
   'ALTER TABLE conversations ADD COLUMN creator_id TEXT',
   'ALTER TABLE deployments ADD COLUMN missing TEXT',
+  // What a removed app has left in its visitors' browsers would answer for the next one at its address.
+  `CREATE TABLE given_addresses (
+     project_id TEXT PRIMARY KEY,
+     label TEXT NOT NULL UNIQUE
+   ) WITHOUT ROWID;
+   INSERT INTO given_addresses SELECT project_id, label FROM deployment_addresses;
+   DROP TABLE deployment_addresses;
+   ALTER TABLE given_addresses RENAME TO deployment_addresses;`,
 ];
