@@ -46,7 +46,7 @@ async function findSimilar(
       const status = name.includes('\n') ? undefined : statusAtOnce(pathIn(folder, name));
       return status?.isFile() && status.size > 0 && status.size <= LARGEST_COMPARED;
     };
-    return names.filter(isText).slice(0, MOST_COMPARED);
+    return names.slice(0, MOST_COMPARED).filter(isText);
   };
   const [before, after] = [comparable(project, gone), comparable(worktree, added)];
   if (before.length === 0 || after.length === 0) return new Map();

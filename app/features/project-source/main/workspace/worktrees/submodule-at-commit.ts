@@ -9,6 +9,9 @@ import { gitIn } from './file-versions';
 const SUBMODULE_MODE = '160000';
 export const isSubmodule = (version = ''): boolean => version.startsWith(`${SUBMODULE_MODE} `);
 
+/** A chat's first change waits for it. */
+const FETCH_TIMEOUT_MS = 30_000;
+
 /** Whether a submodule has a commit, which is fetched if need be: git itself brings none with a pull. */
 export async function hasCommit(submodule: string, commit: string): Promise<boolean> {
   const isThere = () => isAgreed(runGit(['cat-file', '-e', `${commit}^{commit}`], submodule));
@@ -16,10 +19,13 @@ export async function hasCommit(submodule: string, commit: string): Promise<bool
   const fetch = ['fetch', '--quiet', '--no-tags', '--recurse-submodules=no', 'origin'];
   // Some hosts give single commits to nobody, and others have them on no branch.
   for (const wanted of [[], [commit]]) {
-    await runGit([...fetch, ...wanted], submodule).catch((error) =>
-      console.warn(`${submodule} could not be fetched:`, messageOf(error)),
-    );
+    const run = runGit([...fetch, ...wanted], submodule, { timeoutMs: FETCH_TIMEOUT_MS });
+    const failure = await run.then(() => '', messageOf);
     if (await isThere()) return true;
+    if (failure) {
+      console.warn(`${submodule} could not be fetched:`, failure);
+      break;
+    }
   }
   return false;
 }
