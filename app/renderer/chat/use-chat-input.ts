@@ -110,8 +110,11 @@ export function useChatInput(inputs: ChatInputInputs) {
     };
     return {
       async onSubmit(text: string, clickMonotonicMs: number) {
-        const { chat, marking } = latest().session;
-        await tellRefusal(chat.handleSubmit(text, clickMonotonicMs));
+        const { chat, marking, isHeldBack } = latest().session;
+        const sending = tellRefusal(chat.handleSubmit(text, clickMonotonicMs));
+        // It stands in the chat, and comes back by itself: the field is free for the next one.
+        if (isHeldBack()) sending.catch(() => {});
+        else await sending;
         // The agent may want to press something on the page.
         void marking?.cancel();
       },

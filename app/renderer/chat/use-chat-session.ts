@@ -169,6 +169,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     showError,
     sessionId,
     sendGate: submission.sendGate,
+    isHeldBack: submission.isHeldBack,
   };
 }
 

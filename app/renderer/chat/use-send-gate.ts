@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { withDeadline } from '../../../base/common/deadline';
 import { passGate } from '../conversation/sending/send-gate';
-import type { SendFacts } from '../conversation/sending/send-obstacles';
+import { leavingDelay, type SendFacts } from '../conversation/sending/send-obstacles';
 import { useArrival } from '../conversation/use-arrival';
 import { RuntimeAdmissionError } from '../services/cloud/errors/runtime-admission-error';
 import { createSnapshotStore } from '../services/snapshot-store';
@@ -17,6 +17,7 @@ export function useSendGate(hasModel: boolean, areModelsKnown: boolean) {
   const modelsArrival = useArrival(areModelsKnown);
   return {
     sendGate,
+    isHeldBack: () => leavingDelay(sendGate.getSnapshot()) !== undefined,
     // A prompt that comes with the window waits for the model that it is meant for.
     async beforeSend() {
       await passGate(sendGate);

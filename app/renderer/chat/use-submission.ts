@@ -58,7 +58,7 @@ export function useSubmission(setting: SubmissionSetting) {
   });
   const marking = usePageMarking({ parts, ensureConversation, showError });
 
-  const { sendGate, beforeSend } = useSendGate(
+  const { sendGate, isHeldBack, beforeSend } = useSendGate(
     Boolean(thread.conversation?.model_selection),
     parts.areModelsKnown && parts.arePreferencesResolved,
   );
@@ -67,10 +67,11 @@ export function useSubmission(setting: SubmissionSetting) {
     ...beginning,
     putBack: (command) => void putBackPrompt(command),
     beforeSend,
+    isHeldBack,
     showSent: ({ command_id }) => viewport.viewport.expectAnswer(answerRowId(command_id)),
     clearFinishedBackgroundTasks: page.clearFinishedBackgroundTasks,
     ...(marking && { cancelAnnotations: () => marking.cancel() }),
     ...preparation,
   };
-  return { inputs, ensureConversation, marking, sendGate };
+  return { inputs, ensureConversation, marking, sendGate, isHeldBack };
 }

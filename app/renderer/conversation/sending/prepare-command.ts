@@ -85,6 +85,7 @@ async function chooseModel(
 }
 
 export interface Preparations {
+  /** Shows the draft as it is by now. */
   showPreparing(draft: PromptDraft): void;
   /** This is the prompt's conversation, which may just have been made. */
   joinChat(conversationId: string): Promise<unknown> | undefined;
@@ -106,7 +107,6 @@ export async function prepareCommand(
   const isCancelled = preparation?.isCancelled ?? (() => false);
   let draft = given;
 
-  showPreparing(draft);
   await after(page().inputs.beforeSend?.(draft.content));
   const conversationId =
     options.targetConversationId ??

@@ -7,6 +7,7 @@ import {
 } from '../../services/cloud/errors/runtime-admission-error';
 import { logStructured } from '../../services/session/structured-log';
 import { wouldQueueLocally } from '../actor/command-queue';
+import type { TranscriptRow } from '../rows/transcript-row';
 import { keepLeavingPrompt, type LeavingPrompt } from './leaving-prompt';
 import type { PromptOrigin } from './pending-prompts';
 import { type CommandOptions, prepareCommand } from './prepare-command';
@@ -73,6 +74,8 @@ const logAnswered = ({ conversation_id, command_id }: ActorCommand, answer: Acce
 /** Takes what a page's user wants to say to the conversation's actor, and tells the page about it. */
 export class PromptSender {
   private readonly preparations = new Set<TurnPreparation>();
+  /** What stands in for prompts that have not left yet, by their commands. */
+  private readonly waitingRows = new Map<string, TranscriptRow[]>();
   readonly origin: PromptOrigin;
 
   constructor(private readonly page: CurrentPage) {
@@ -135,14 +138,18 @@ export class PromptSender {
     const preparation = this.beginTurn(draft, options);
     const isRouted = Boolean(options.routeModelSelection && inputs.model.route && preparation);
     if (attachments.length > 0) inputs.attachments?.markSubmitted(attachments);
+    const showPreparing = (shown: PromptDraft) => {
+      const { conversationId, thread, accountId, inputs } = this.page();
+      const isNewChat = !conversationId && thread.readState().commandsById.size === 0;
+      if (!isNewChat && !isRouted && !inputs.isHeldBack?.()) return;
+      this.waitingRows.set(draft.commandId, preparingRows(shown, accountId));
+      this.showWaiting();
+    };
+    showPreparing(draft);
     try {
       if (options.follows) await arrivalOf(options.follows);
       return await prepareCommand(this.page, draft, options, preparation, {
-        showPreparing: (shown) => {
-          const { conversationId, thread, accountId } = this.page();
-          const isNewChat = !conversationId && thread.readState().commandsById.size === 0;
-          if (isNewChat || isRouted) this.page().showPreparing(preparingRows(shown, accountId));
-        },
+        showPreparing,
         joinChat: (conversationId) => leaving?.joinChat(conversationId),
       });
     } catch (error) {
@@ -177,7 +184,8 @@ export class PromptSender {
       // From here on it is among the prompts that nobody has confirmed.
       leaving?.end();
       // The thread shows the command itself from now on; a new chat may still have to reach its page.
-      if (this.page().conversationId) this.page().showPreparing([]);
+      this.waitingRows.delete(draft.commandId);
+      if (this.page().conversationId) this.showWaiting();
       const answer = await sending;
       if (isRouted) logAnswered(command, answer);
       emptyComposer();
@@ -192,8 +200,13 @@ export class PromptSender {
     }
   }
 
+  private showWaiting(): void {
+    this.page().showPreparing([...this.waitingRows.values()].flat());
+  }
+
   private dropTurn({ commandId }: Pick<PromptDraft, 'commandId'>, options: SubmitOptions): void {
-    this.page().showPreparing([]);
+    this.waitingRows.delete(commandId);
+    this.showWaiting();
     if (options.showImmediateTurnStatus) this.page().inputs.onTurnPreparationFailed?.(commandId);
   }
 

@@ -102,6 +102,8 @@ export interface SubmissionInputs {
   };
   /** A last gate; throwing keeps the prompt back. */
   beforeSend?(text: string): Promise<void>;
+  /** Whether that gate is closed now. */
+  isHeldBack?(): boolean;
   /** Brings what becomes of a prompt that has just left into sight. */
   showSent?(command: ActorCommand): void;
   /** False declines to show the turn before it has begun. */

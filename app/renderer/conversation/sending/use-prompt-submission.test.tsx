@@ -278,6 +278,24 @@ it('a prompt waits for the one before it, and goes back with it', async () => {
   expect(screen.sent).toHaveLength(3);
 });
 
+it('prompts that wait for the agents stand in the chat until they have left', async () => {
+  let open = () => {};
+  const gate = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  const { page, submit } = openPage({
+    inputs: { beforeSend: () => gate, isHeldBack: () => true },
+  });
+  const showPreparing = vi.spyOn(page, 'showPreparing');
+  const waiting = () =>
+    showPreparing.mock.lastCall?.[0].flatMap((row) => (row.type === 'user' ? row.content : []));
+  const sent = [submit('One'), submit('Two')];
+  expect(waiting()).toEqual(['One', 'Two']);
+  open();
+  expect(await Promise.all(sent)).toEqual(['sent', 'sent']);
+  expect(waiting()).toEqual([]);
+});
+
 it('prompts of a new chat that are sent at once share one conversation', async () => {
   const { actor, submit } = openPage({ opened: null });
   await Promise.all([submit('One'), submit('Two')]);
