@@ -108,10 +108,10 @@ it('takes its parent along also while the user is asked for that one', async () 
   const worktree = join(project, 'worktree');
   await mkdir(worktree);
   service.conversations.set('parent', { folder: project, worktree, permissionMode: 'ask_first' });
-  const capability = { type: 'browser', version: 'v2', isolation_mode: 'desktop_owned' };
-  const open = { name: 'browser_open', description: 'Open.', owner: 'desktop', capability };
-  await runtime.configure(service, { paths: [project], additionalTools: [open] });
-  await runtime.submit('parent', 'turn', 'use browser_open {}');
+  const capability = { type: 'preview', version: 'v1', isolation_mode: 'desktop_owned' };
+  const stop = { name: 'preview_stop', description: 'Stop.', owner: 'desktop', capability };
+  await runtime.configure(service, { paths: [project], additionalTools: [stop] });
+  await runtime.submit('parent', 'turn', 'use preview_stop {}');
   const own = await question(1);
   begin('change', 'write notes.txt: of the child');
   await respond(await question(2), true);

@@ -386,7 +386,7 @@ describe('a desktop tool', () => {
       description: 'Click.',
       owner: 'desktop',
       capability: { type: 'browser', version: 'v2', isolation_mode: 'desktop_owned' },
-      input_schema: { type: 'object', properties: {} },
+      input_schema: { type: 'object', properties: { locator_kind: {}, locator_value: {} } },
     },
   ];
 
