@@ -180,7 +180,8 @@ it('takes marks of the format once, and those that it does not write as text', a
     ['- one', '- two', '', 'Text'],
     ['1. one', '2. two', '1. three'],
     ['* a', '+ b', '--- ', '~~~ ', '  - c'],
-    ['__a__ _b_ ` c ` **d** e'],
+    ['__a__ _b_ ` c ` **d** e', '`a``b`'],
+    ['01. one', '24. December', '# ', 'text'],
   ];
   for (const text of texts) {
     await type(page, ...text);
@@ -195,7 +196,8 @@ it('takes marks of the format once, and those that it does not write as text', a
     '- one\n- two\n\nText',
     '1. one\n2. two\n3. three',
     '* a\n+ b\n--- \n~~~ \n  - c',
-    '__a__ _b_ ` c ` **d** e',
+    '__a__ _b_ ` c ` **d** e\n`a``b`',
+    '01. one\n24. December\n# \ntext',
   ]);
   await page.context().close();
 });
@@ -274,6 +276,15 @@ it('writes behind code once the caret was moved there, and before it', async () 
   await page.keyboard.type('Not ');
   await page.keyboard.press('Enter');
   await expect.poll(sentOf(page)).toEqual(['Use `a` now', 'Not **b**']);
+  await page.context().close();
+});
+
+it('writes beside a link that an arrow key has passed', async () => {
+  const page = await openState('Empty');
+  await paste(page, 'See [the plan](https://example.com/plan)');
+  for (const key of ['ArrowLeft', ' ', 'ArrowRight', '!', 'Enter']) await page.keyboard.press(key);
+  const sent = 'See  [the plan](<https://example.com/plan>)!';
+  await expect.poll(sentOf(page)).toEqual([sent]);
   await page.context().close();
 });
 
