@@ -9,9 +9,9 @@ import { withLiteralMarks, withLiteralStart } from '../../conversation/sending/l
  * The library's writer escapes such characters, and its reader takes them for marks of the format. So
  * they go through both as characters that no text holds.
  */
-const CHARACTERS = '\\`*~[_]&<>!';
+const CHARACTERS = '\\`*~[_]&<>! ';
 const FIRST_STAND_IN = 0xfdd0;
-const STAND_INS = /[\ufdd0-\ufdda]/g;
+const STAND_INS = /[\ufdd0-\ufddb]/g;
 
 const standIn = (character: string) =>
   String.fromCharCode(FIRST_STAND_IN + CHARACTERS.indexOf(character));
@@ -31,7 +31,9 @@ function protectLines(pieces: JSONContent[]): JSONContent[] {
 
 /** Before a document is written. */
 export function protectLiterals(node: JSONContent): JSONContent {
-  if (node.type === 'codeBlock' || isCode(node)) return node;
+  if (node.type === 'codeBlock') return node;
+  // The writer would put blanks at the ends of code beside it.
+  if (isCode(node)) return { ...node, text: node.text?.replace(/^ | $/g, standIn) };
   const content = node.type === 'paragraph' ? protectLines(node.content ?? []) : node.content;
   return {
     ...node,

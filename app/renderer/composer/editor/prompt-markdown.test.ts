@@ -31,7 +31,7 @@ it.each([
 
 it.each([
   ...Object.values(PASTED_TEXTS),
-  '**bold** and *italic* with ~~struck~~, `code` and **`bold code`**',
+  '**bold** and *italic* with ~~struck~~, `code`, ` its blanks ` and **`bold code`**',
   '&lt; in `&gt;`, **&amp;** and [&#38;](<a&amp;b.md>)',
 ])('keeps %j, also as a draft', (text) => {
   const draft = write(read(text));

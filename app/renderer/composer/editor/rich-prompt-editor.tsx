@@ -50,18 +50,22 @@ function caretPlace({ $from, empty }: Selection): CaretPlace {
 
 type FieldProps = Omit<PromptFieldProps, 'ref' | 'defaultText'>;
 
+/** What tells others of the composer around it. */
+const shownFacts = ({ placeholder, disabled, canSubmit, sendBlocked }: Partial<FieldProps>) => ({
+  'aria-placeholder': placeholder ?? '',
+  'aria-disabled': String(disabled),
+  'data-can-submit': String(canSubmit),
+  'data-send-blocked': String(sendBlocked),
+});
+
 function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
   return {
     attributes({ doc }) {
-      const { placeholder, disabled, canSubmit, sendBlocked } = latest();
       return {
         class: `u-prompt__textarea prompt-markdown-editor ${bothWays(doc.textContent)}`,
         'aria-label': 'Message',
         'aria-multiline': 'true',
-        'aria-placeholder': placeholder ?? '',
-        'aria-disabled': String(disabled),
-        'data-can-submit': String(canSubmit),
-        'data-send-blocked': String(sendBlocked),
+        ...shownFacts(latest()),
         ...(isEmpty(doc) && { 'data-empty': 'true' }),
       };
     },
@@ -193,13 +197,20 @@ export function RichPromptEditor({
   useLayoutEffect(() => {
     if (lastShown.current === shown) return;
     lastShown.current = shown;
-    if (disabled && editor.isEditable) wasTyping.current = editor.view.hasFocus();
+    if (disabled !== editor.isEditable) {
+      // To draw it anew would take back a step of the caret that it has not heard of yet.
+      for (const [name, value] of Object.entries(shownFacts(latest()))) {
+        editor.view.dom.setAttribute(name, value);
+      }
+      return;
+    }
+    if (disabled) wasTyping.current = editor.view.hasFocus();
     editor.setEditable(!disabled, false);
     // A chat that was away for a moment takes nobody's place.
     if (!disabled && wasTyping.current && document.activeElement === document.body) {
       editor.view.focus();
     }
-  }, [editor, shown, disabled]);
+  }, [editor, latest, shown, disabled]);
 
   useImperativeHandle(ref, () => {
     const replaced = (next: string) => {
