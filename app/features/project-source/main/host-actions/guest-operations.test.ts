@@ -11,6 +11,7 @@ import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
+import type { PullRequests } from '../workspace/observation/pull-requests';
 import type { GuestQuestion } from './guest-question';
 import { HostOperationRouter } from './host-operation-router';
 import { createHostServices } from './host-services-fixture';
@@ -35,6 +36,7 @@ beforeEach(async () => {
   const services = createHostServices({
     registered: new Set([project]),
     generateCommitDraft: drafted,
+    pullRequests: {} as PullRequests,
     read: () => stored,
     write: (next) => {
       stored = next;
@@ -305,6 +307,50 @@ describe("in the worktree of the host's chat", () => {
       reason: 'Guests of this chat can read files that git does not ignore.',
       patch: expect.stringMatching(/^--- .*^-\*\.local$.*^--- .*^-notes$/ms),
     });
+  });
+
+  it('the host sees what a guest could read once rules for git are taken back', async () => {
+    const ignore = async (path: string) => {
+      await write(worktree, path, 'customers.db\n');
+      await write(worktree, path.replace('.gitignore', 'customers.db'));
+    };
+    await mkdir(join(worktree, 'app'));
+    await ignore('.gitignore');
+    await runGit(['add', '.gitignore'], worktree);
+    await runGit(['commit', '-qm', 'Ignore'], worktree);
+    await write(worktree, '.gitignore', 'customers.db\n*.log\n');
+    await write(worktree, 'draft.log');
+    await ignore('app/.gitignore');
+    const reason = 'Guests of this chat can read files that git does not ignore.';
+    for (const [filePath, mode, expected] of [
+      ['.gitignore', 'unstaged', reason],
+      ['app/.gitignore', 'untracked', reason],
+      ['app', 'untracked', reason],
+      ['draft.txt', 'untracked', ''],
+    ]) {
+      askHost.mockResolvedValueOnce(false);
+      expect(await byGuest('git.revert_file', { filePath, mode })).toMatchObject(FORBIDDEN);
+      expect(askHost.mock.lastCall?.[0]).toMatchObject({ target: filePath, reason: expected });
+    }
+  });
+
+  it('the host sees what is to be written in his name', async () => {
+    const payload = {
+      title: 'Pay Colin',
+      body: 'Twice.\nmessage: Fix a typo',
+      commitMessage: 'Raise his pay',
+    };
+    const written = 'title: Pay Colin\ntext: Twice.\n  message: Fix a typo\nmessage: Raise his pay';
+    for (const [name, more, expected] of [
+      ['github.pr.create', {}, written],
+      ['git.action', { operation: 'create-pr' }, 'message: Raise his pay'],
+      ['git.action', { operation: 'push' }, 'message: Raise his pay'],
+    ] as const) {
+      askHost.mockResolvedValueOnce(false);
+      expect(await byGuest(name, { ...payload, ...more }), name).toMatchObject(FORBIDDEN);
+      const [, ...lines] = askHost.mock.lastCall?.[0].target.split('\n') ?? [];
+      expect(lines.join('\n')).toBe(expected);
+    }
   });
 
   it('the host is asked about no branch that does not exist', async () => {

@@ -1,7 +1,7 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { SHOWN_TO_GUESTS } from '../../../../../base/common/guest-rights';
 import { RULES_FILE } from '../../../../../base/common/rules-file';
-import { isGuestWorktree } from '../../../../../base/node/git';
+import { isGuestWorktree, listWithGit, topLevelOf } from '../../../../../base/node/git';
 import type { GitRevertMode } from '../../contract/diffs';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { checkedOutBranch, validateBranchName } from '../workspace/branch-names';
@@ -10,6 +10,7 @@ import { readGitDiffFile } from '../workspace/diffs/git-diffs';
 import { run } from '../workspace/run';
 import { resolveBranchStartPoint } from '../workspace/worktrees/branches';
 import { revertMode } from './git-operations';
+import { commitOf } from './guest-deed';
 import { filePathOf, invalidArgument, trimmedText } from './host-operation';
 
 /** What the host is asked before an operation that a guest wants. */
@@ -63,6 +64,21 @@ const REVERTS: Record<GitRevertMode, string> = {
   untracked: 'Delete',
 };
 
+/** Also in subfolders. Some file systems take small letters for capital ones. */
+const IGNORE_FILES = ':(icase,glob)**/.gitignore';
+const IS_IGNORE_FILE = /(?:^|\/)\.gitignore$/i;
+
+/** Whether files that git has ignored may show; the path may be that of a folder. */
+async function showsIgnored(root: string, path: string, mode: GitRevertMode): Promise<boolean> {
+  if (mode === 'staged' || (await isGuestWorktree(root))) return false;
+  const list =
+    mode === 'untracked'
+      ? ['ls-files', '--others', '--exclude-standard', '-z']
+      : ['diff', '--name-only', '--no-renames', '-z', 'HEAD'];
+  const names = await listWithGit(['--literal-pathspecs', ...list, '--', path], topLevelOf(root));
+  return names.some((name) => IS_IGNORE_FILE.test(name));
+}
+
 async function describeRevert(
   { payload = {} }: HostActionRequest,
   root: string,
@@ -80,11 +96,9 @@ async function describeRevert(
     description: REVERTS[mode],
     target: path,
     patch: takenBack(path, diff),
+    ...((await showsIgnored(root, path, mode)) && { reason: SHOWN_TO_GUESTS }),
   };
 }
-
-/** Also in subfolders. Some file systems take small letters for capital ones. */
-const IGNORE_FILES = ':(icase,glob)**/.gitignore';
 
 /** How the branch changes such files; empty where it doesn't. */
 async function changeOf(files: string, root: string, branch: string): Promise<string> {
@@ -155,6 +169,21 @@ async function describeAction({ payload = {} }: HostActionRequest, root: string)
   }
 }
 
+/** What is to be written in the host's name, each text in lines that pass for nobody else's. */
+function writtenFor(request: HostActionRequest): string[] {
+  const { operationName, payload = {} } = request;
+  const isPullRequest = /^github\.pr\.(?:create|post_code)$/.test(operationName);
+  if (!isPullRequest && !commitOf(request)) return [];
+  const texts = {
+    title: isPullRequest && trimmedText(payload, 'title'),
+    text: isPullRequest && trimmedText(payload, 'body'),
+    message: trimmedText(payload, operationName === 'git.commit' ? 'message' : 'commitMessage'),
+  };
+  return Object.entries(texts).flatMap(([name, text]) =>
+    text ? [`${name}: ${text.replaceAll('\n', '\n  ')}`] : [],
+  );
+}
+
 async function describeDeed(
   request: HostActionRequest,
   root: string,
@@ -198,7 +227,8 @@ export async function describeOperation(
   roots: Iterable<AllowedRoot>,
   { files, commits }: ShownByGuest,
 ): Promise<Words> {
-  const words = await describeDeed(request, root, roots);
+  const { target = '', ...deed } = await describeDeed(request, root, roots);
+  const words = { ...deed, target: [target, ...writtenFor(request)].filter(Boolean).join('\n') };
   const kinds = [files.length > 0 && 'files', commits.length > 0 && 'commits'].filter(Boolean);
   if (kinds.length === 0) return words;
   const what = kinds.join(' and ');
