@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
@@ -98,8 +98,17 @@ it("keeps each state of a new user's project, and gives all of them back", async
   // A chat's pull request can only be merged where its branch is.
   await type('git push --quiet origin HEAD:refs/heads/vostrel/proposed', folder);
   const proposed = await type('git rev-parse HEAD', folder);
+  // Deleted by accident, and the chat goes on: that state is saved as well.
+  await rm(join(folder, 'a.txt'));
+  await sendPrompt(page, 'Hello again');
+  await eventually(async () => {
+    await type('git fetch --quiet origin +refs/vostrel/checkpoints:refs/backup', folder);
+    expect(await type('git ls-tree --name-only refs/backup', folder)).not.toContain('a.txt');
+  });
   await removeFolder(folder);
   await type(await readCommand(/^mkdir /, String(project?.id), 'my_app'), projects);
+  const deletion = await type('git log -1 --format=%H --diff-filter=D -- a.txt', folder);
+  await type(`git reset --hard ${deletion}~1`, folder);
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('two');
   expect(await type('git log -p --format= a.txt', folder)).toContain('-one');
   expect(await type('git rev-parse vostrel/proposed', folder)).toBe(proposed);
