@@ -136,6 +136,7 @@ export class ElementNames {
   }
 
   private rowsOf(elements: Element[]): Row[] {
+    if (elements.length < 2) return [];
     const known = this.rows.get(elements) ?? rowsOf(elements.filter(isShown));
     this.rows.set(elements, known);
     return known;

@@ -142,14 +142,16 @@ class PageReader {
     const locator = new ElementLocator();
     const endsAt = this.elapsedMs + MOST_LISTING_MS;
     const isLarge = document.getElementsByTagName('*').length > LIMITS.max_nodes;
-    let bytes = 0;
-    for (const element of this.listed) {
+    const found = this.listed.flatMap((element) => {
       if (this.isOver(endsAt)) {
         this.isTruncated = true;
-        return;
+        return [];
       }
       const located = locator.locate(element, isLarge || this.elapsedMs > LIMITS.extraction_ms);
-      if (!located) continue;
+      return located ? [{ element, located }] : [];
+    });
+    let bytes = 0;
+    for (const { element, located } of found) {
       const index = located.count > 1 ? located.index : undefined;
       const row = this.names.note({ selector: located.selector, index }, element);
       const entry = elementEntry(element, located, row, this.visibility);
