@@ -1,0 +1,262 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { eventually, WAIT } from './eventually';
+import { startHearing } from './heard-prompts';
+import { showChat } from './sidebar-steps';
+
+/** Of several keys each. */
+const STEPS = 800;
+const SEED = 99;
+
+let hearing: Awaited<ReturnType<typeof startHearing>>;
+
+beforeAll(async () => {
+  hearing = await startHearing();
+});
+afterAll(() => hearing.stop());
+
+interface Sign {
+  sign: string;
+  isCode: boolean;
+}
+
+/** What stands in a field, as a plain list of characters. */
+interface Draft {
+  signs: Sign[];
+  caret: number;
+  /** All that stood there since its chat was opened. */
+  past: Map<string, Sign[]>;
+}
+
+const lineBreak = { sign: '\n', isCode: false };
+
+const signsOf = (text: string): Sign[] =>
+  text
+    .split('`')
+    .flatMap((part, place) => [...part].map((sign) => ({ sign, isCode: place % 2 === 1 })));
+
+const written = (signs: Sign[]) =>
+  signs
+    .map(({ sign, isCode }, place) => {
+      const begins = isCode && !signs[place - 1]?.isCode;
+      const ends = isCode && !signs[place + 1]?.isCode;
+      return `${begins ? '`' : ''}${sign}${ends ? '`' : ''}`;
+    })
+    .join('');
+
+const WORDS = ['fix ', 'a_b', 'Map<T>', '24. ', '&lt; ', 'C:\\t', ' ', 'why? ', '[x'];
+
+/** As other programs put it into the clipboard. */
+const PASTED = [
+  { text: 'npm ci' },
+  { text: 'fails with `Cannot find module`' },
+  { text: '24. Dezember' },
+  { text: 'npm ci\nnpm test\n' },
+  {
+    text: 'let a = 1;\nreturn a;\n',
+    html: '<div style="white-space: pre"><div>let a = 1;</div></div>',
+  },
+  { text: 'Why\n\nIt `broke`', html: '<h1>Why</h1><p>It <code>broke</code></p>' },
+  { text: 'Total\n', html: '<table><tr><td>Total</td></tr></table>' },
+  { text: 'a\tb\nc\td\n', html: '<table><tr><td>a</td><td>b</td></tr></table>' },
+];
+
+/** The same numbers in each run. */
+function randomFrom(seed: number) {
+  let state = seed;
+  return (below: number) => {
+    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
+    return Math.floor((state / 2 ** 32) * below);
+  };
+}
+
+it('sends what a plain list of characters says, whatever is done in the field', async () => {
+  const { working, field, heard } = hearing;
+  const { page } = working;
+  const { keyboard } = page;
+  const random = randomFrom(SEED);
+  const chats = [await hearing.openChat(), await hearing.openChat()];
+  const drafts = chats.map((): Draft => ({ signs: [], caret: 0, past: new Map([['', []]]) }));
+  const log: string[] = [];
+  let shown = 1;
+  let copied: Sign[] | null = null;
+  const draft = () => drafts[shown] as Draft;
+
+  const press = async (key: string, times = 1) => {
+    for (let time = 0; time < times; time++) await keyboard.press(key);
+  };
+  /** In lines, with code in its marks. */
+  const drawn = () =>
+    page.evaluate<string>(`(() => {
+      const textOf = (node) => node.nodeName === 'CODE' ? '\`' + node.textContent + '\`' : node.textContent;
+      const lines = [...document.querySelector('.prompt-markdown-editor').children];
+      return lines.map((line) => [...line.childNodes].map(textOf).join('')).join('\\n');
+    })()`);
+  const holds = () =>
+    eventually(async () =>
+      expect(await drawn(), log.slice(-12).join('\n')).toBe(written(draft().signs)),
+    );
+  const put = (signs: Sign[], removed = 0) => {
+    const { caret } = draft();
+    const next = draft().signs.toSpliced(caret - removed, removed, ...signs);
+    Object.assign(draft(), { signs: next, caret: caret - removed + signs.length });
+    draft().past.set(written(next), next);
+  };
+  const isInCode = () => {
+    const { signs, caret } = draft();
+    return Boolean(signs[caret - 1]?.isCode && signs[caret]?.isCode);
+  };
+  const isBehindWords = () => ![undefined, '\n'].includes(draft().signs[draft().caret - 1]?.sign);
+  /** Whoever has moved the caret writes beside code, and not on in it. */
+  const settle = async () => {
+    const { signs, caret } = draft();
+    if (signs.length === 0) return;
+    for (const key of caret > 0 ? ['ArrowLeft', 'ArrowRight'] : ['ArrowRight', 'ArrowLeft'])
+      await press(key);
+  };
+  const goToEnd = async () => {
+    await press('Control+End');
+    draft().caret = draft().signs.length;
+    await settle();
+  };
+
+  const steps: Record<string, [weight: number, take: () => Promise<unknown>]> = {
+    type: [
+      40,
+      async () => {
+        const word = WORDS[random(WORDS.length)] ?? '';
+        const isCode = isInCode();
+        log.push(word);
+        await Promise.all([...word].map((sign) => keyboard.press(sign)));
+        for (const sign of word) put([{ sign, isCode }]);
+      },
+    ],
+    'begin a line': [
+      8,
+      async () => {
+        if (isInCode()) return;
+        await press('Shift+Enter');
+        put([lineBreak]);
+      },
+    ],
+    move: [
+      14,
+      async () => {
+        const { signs, caret } = draft();
+        const to = Math.min(signs.length, Math.max(0, caret + random(13) - 6));
+        log.push(`from ${caret} to ${to}`);
+        await press(to < caret ? 'ArrowLeft' : 'ArrowRight', Math.abs(to - caret));
+        draft().caret = to;
+      },
+    ],
+    paste: [
+      12,
+      async () => {
+        const { text, html } = PASTED[random(PASTED.length)] ?? { text: '' };
+        const isLine = !text.trimEnd().includes('\n');
+        // A block of its own, and marks within code, are more than a list of characters.
+        if (isInCode() ? /[`\n]/.test(text) : text.startsWith('24.') && !isBehindWords()) return;
+        log.push(JSON.stringify(text));
+        await page.evaluate(`navigator.clipboard.write([new ClipboardItem({
+        'text/plain': ${JSON.stringify(text)}, ${html ? `'text/html': ${JSON.stringify(html)}` : ''}
+      })])`);
+        copied = null;
+        const isCode = isInCode();
+        await press('Control+v');
+        const joined = signsOf(isLine && isBehindWords() ? text.trimEnd() : text);
+        put(isCode ? joined.map(({ sign }) => ({ sign, isCode })) : joined);
+      },
+    ],
+    'cut or copy': [
+      8,
+      async () => {
+        const { signs, caret } = draft();
+        const count = Math.min(caret, 1 + random(8));
+        if (count === 0) return;
+        const isCut = random(2) === 0;
+        log.push(`${isCut ? 'cut' : 'copy'} ${count}`);
+        await press('Shift+ArrowLeft', count);
+        await press(isCut ? 'Control+x' : 'Control+c');
+        copied = signs.slice(caret - count, caret);
+        if (isCut) put([], count);
+        else await press('ArrowRight');
+        await settle();
+      },
+    ],
+    'paste what was cut or copied': [
+      8,
+      async () => {
+        const isCode = isInCode();
+        if (!copied || (isCode && copied.includes(lineBreak))) return;
+        log.push(JSON.stringify(written(copied)));
+        await press('Control+v');
+        put(isCode ? copied.map(({ sign }) => ({ sign, isCode })) : copied);
+      },
+    ],
+    undo: [
+      3,
+      async () => {
+        await press('Control+z');
+        const signs = await eventually(async () => {
+          const text = await drawn();
+          const earlier = draft().past.get(text);
+          if (!earlier) throw new Error(`${log.slice(-12).join('\n')}\n${text}`);
+          return earlier;
+        });
+        Object.assign(draft(), { signs });
+        await goToEnd();
+      },
+    ],
+    'change chats': [
+      3,
+      async () => {
+        shown = 1 - shown;
+        await showChat(page, chats[shown] ?? '');
+        await field().click(WAIT);
+        const { signs } = draft();
+        draft().past = new Map([[written(signs), signs]]);
+        await holds();
+        await goToEnd();
+      },
+    ],
+    'look through earlier prompts': [
+      2,
+      async () => {
+        const text = written(draft().signs);
+        if (!text.trim()) return;
+        // What is shown meanwhile can be brought back, too.
+        const look = async (key: string) => {
+          await press(key);
+          const prompt = await drawn();
+          draft().past.set(prompt, signsOf(prompt));
+          return prompt;
+        };
+        await press('Control+Home');
+        for (let time = random(2); time >= 0; time--) await look('ArrowUp');
+        for (let time = 0; time < 30 && (await look('ArrowDown')) !== text; time++);
+        await holds();
+        await goToEnd();
+      },
+    ],
+    send: [
+      2,
+      async () => {
+        const text = written(draft().signs).replace(/\n+$/, '');
+        if (!text.trim()) return;
+        await hearing.send();
+        await eventually(() => expect(heard().at(-1)).toBe(text));
+        Object.assign(draft(), { signs: [], caret: 0 });
+        draft().past.set('', []);
+      },
+    ],
+  };
+  const wheel = Object.entries(steps).flatMap(([name, [weight, take]]) =>
+    Array.from({ length: weight }, () => ({ name, take })),
+  );
+
+  for (let step = 0; step < STEPS; step++) {
+    const { name, take } = wheel[random(wheel.length)] ?? {};
+    log.push(`${step}. ${name}`);
+    await take?.();
+    await holds();
+  }
+});
