@@ -173,6 +173,8 @@ it.each([
   ['1', true],
   ['-R o/r', true],
   ['--repo=GitHub.com/o/r', true],
+  ['-R git@github.com:o/r.git', true],
+  ['-lRefactor', true],
   ['https://github.com/o/r/pull/1', true],
   ['feature/of/shop --search a/b/c', true],
   ['-R key.example.org/o/r', false],
@@ -180,6 +182,8 @@ it.each([
   ['-wRkey.example.org/o/r', false],
   ['--repo=https://github.com@key.example.org/o/r', false],
   ['-R=git@key.example.org:o/r', false],
+  ['-R @github.com:443@key.example.org/o/r', false],
+  ['-Rkey.example.org/o/r\n', false],
   ['https://key.example.org/o/r/pull/1', false],
 ])('“gh pr view %s” only looks at GitHub: %s', (words, isLook) => {
   const argv = `pr view ${words}`.trim().split(' ');

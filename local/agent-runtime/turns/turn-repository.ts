@@ -66,26 +66,27 @@ const ABOUT = {
 const quoted = (word: string) => (/^[\w@%+=:,./-]+$/.test(word) ? word : quoteForShell(word));
 
 /** Its value may stand right behind it, and other flags of one letter before it. */
-const REPOSITORY_FLAG = /^(?:--repo(?:=|$)|-[A-Za-z]*?R=?)(.*)$/;
+const REPOSITORY_FLAG = /^(?:--repo(?:=|$)|-[A-Za-z]*?R=?)(.*)$/s;
+const OWNER_AND_NAME = /^[\w.-]*(?:\/[\w.-]+)?$/;
 
-/** The host in an address, or before a repository's owner and name; empty for the project's own. */
-function hostIn(repository: string): string {
-  if (repository.includes('://')) {
-    return URL.canParse(repository) ? new URL(repository).hostname : repository;
-  }
-  const [, host = ''] = /^(?:[^@/]*@)?([^/:]+)(?::|(?:\/[^/]*){2})/.exec(repository) ?? [];
-  return host;
-}
+const isBelow = (start: string, address: string) => address.toLowerCase().startsWith(start);
 
-/** `gh` asks whatever host it is told of, whose name alone may say what nobody is to know. */
-const leadsElsewhere = (argv: readonly string[]): boolean =>
-  argv.some((word, place) => {
-    const [, value] = REPOSITORY_FLAG.exec(word) ?? [];
-    const isAddress = /^https?:/i.test(word);
-    const named = value === undefined ? isAddress && word : value || argv[place + 1];
-    const host = hostIn(named || '').toLowerCase();
-    return host !== '' && host !== githubAddresses(process.env).host;
+/**
+ * `gh` asks whatever host it is told of, whose name alone may say what nobody is to know. It reads hosts
+ * in many ways, so that only the plain ones count as the project's own.
+ */
+function leadsElsewhere(argv: readonly string[]): boolean {
+  const { host } = githubAddresses(process.env);
+  const starts = ['', `${host}/`, `https://${host}/`, `git@${host}:`, `ssh://git@${host}/`];
+  return argv.some((word, place) => {
+    const [flag, value] = REPOSITORY_FLAG.exec(word) ?? [];
+    if (flag === undefined) return /^https?:/i.test(word) && !isBelow(`https://${host}/`, word);
+    const repository = value || argv[place + 1] || '';
+    return !starts.some(
+      (start) => isBelow(start, repository) && OWNER_AND_NAME.test(repository.slice(start.length)),
+    );
   });
+}
 
 /** GitHub's program also reaches the user's other repositories, which are not a guest's to see. */
 function reachOf({ provider, argv }: z.output<typeof input>): Reach {
