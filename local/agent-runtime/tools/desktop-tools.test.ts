@@ -70,14 +70,21 @@ it('names the row in a question that the agent was told of, and none where it no
     $case: 'browserSnapshot',
     browserSnapshot: {
       state: { tabId: 't' },
-      snapshotJson: JSON.stringify({ url: '', title: '', visible_text: '', elements }),
+      snapshotJson: JSON.stringify({
+        url: 'http://a.test/x?1',
+        title: '',
+        visible_text: '',
+        elements,
+      }),
     },
   });
-  const subject = {
+  const subjectOn = (site: string) => ({
     $case: 'browserSubject',
-    browserSubject: { site: 'http://a.test', tabId: 't' },
-  };
+    browserSubject: { site, tabId: 't', pageUrl: `${site}/x` },
+  });
+  const subject = subjectOn('http://a.test');
   const outcomes = [read([{ ...button, index: 1, row: 'Ann\nSmith' }]), subject, subject];
+  outcomes.push(subjectOn('http://bank.test'));
   outcomes.push(read([{ ...button, index: 1 }]), subject);
   const request = ({ requestId }: { requestId: string }) =>
     tools.complete(requestId, ToolResult.fromPartial({ outcome: outcomes.shift() as never }));
@@ -99,6 +106,8 @@ it('names the row in a question that the agent was told of, and none where it no
   const locator = { locator_kind: 'playwright', locator_value: 'button >> nth=1' };
   expect(await ask(locator)).toEqual(['element: “Delete” of “Ann Smith”', 'on http://a.test']);
   expect(await ask({ locator_kind: 'role', locator_value: 'button', index: 1 })).toHaveLength(1);
+  // The tab shows another page by now, and what the first has said is not what is pressed there.
+  expect(await ask(locator)).toEqual(['on http://bank.test']);
   await tools.offered[0]?.run({}, use);
   expect(await ask(locator)).toEqual(['on http://a.test']);
 });

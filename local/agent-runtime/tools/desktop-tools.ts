@@ -174,10 +174,10 @@ export class DesktopTools {
     const outcome = result?.outcome;
     if (outcome?.$case !== 'browserSubject')
       throw new ToolRefusal('The desktop does not say what this is about. Try again.');
-    const { site, isLocal, previewCommand, tabId } = outcome.browserSubject;
+    const { site, isLocal, previewCommand, tabId, pageUrl } = outcome.browserSubject;
     if (name === 'preview_run') return { details, view: programView(name, previewCommand) };
     const isOnPage = site && !url;
-    const element = this.#elements.get(use.conversationId)?.find(tabId, input);
+    const element = this.#elements.get(use.conversationId)?.find(tabId, pageUrl, input);
     return {
       details: [
         ...(element ? [`element: ${element}`] : []),

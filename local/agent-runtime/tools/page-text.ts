@@ -66,11 +66,13 @@ function readPage(json: string): z.output<typeof seenPage> | undefined {
 }
 
 /** By locators, what a model is told of elements whose row alone tells them from others, as “Delete” of “Ann”. */
-export const toldRows = (json: string): [string, string][] =>
-  (readPage(json)?.elements ?? []).map((shown) => [
-    locatorOf(shown),
-    shown.row && wordsOf(shown).join(' '),
-  ]);
+export function toldRows(json: string): { url: string; rows: [string, string][] } {
+  const { url, elements } = readPage(json) ?? { url: '', elements: [] };
+  return {
+    url,
+    rows: elements.map((shown) => [locatorOf(shown), shown.row && wordsOf(shown).join(' ')]),
+  };
+}
 
 /** A page as the desktop has read it, for a model: its text, and a line for each element. */
 export function pageText(json: string): string | null {

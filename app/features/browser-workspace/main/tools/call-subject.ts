@@ -22,8 +22,8 @@ export function subjectOfCall(
 ): BrowserSubjectResult {
   const tab = targets.tabOfCall(workspace, { conversationId, tabId });
   const guest = tab && targets.guests.get(workspace.workspaceId, tab.tabId);
-  const shown = [guest?.url(), tab?.url].find((url) => url && !validateInteractionUrl(url));
-  const site = originOf((wanted ? normalizeAndValidateBrowserUrl(wanted).url : shown) ?? '');
+  const shown = [guest?.url(), tab?.url].find((url) => url && !validateInteractionUrl(url)) ?? '';
+  const site = originOf(wanted ? (normalizeAndValidateBrowserUrl(wanted).url ?? '') : shown);
   return {
     success: true,
     error: emptyBrowserError(),
@@ -31,5 +31,6 @@ export function subjectOfCall(
     isLocal: site === '' || isLoopbackUrl(site),
     previewCommand: recipeLine(workspace),
     tabId: tab?.tabId ?? '',
+    pageUrl: shown,
   };
 }

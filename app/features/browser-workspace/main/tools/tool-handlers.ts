@@ -108,7 +108,7 @@ export function createToolHandlers(
     },
     browserSubject: {
       scope: 'page',
-      without: () => ({ site: '', isLocal: true, previewCommand: '', tabId: '' }),
+      without: () => ({ site: '', isLocal: true, previewCommand: '', tabId: '', pageUrl: '' }),
       run: (workspace, params) => subjectOfCall(targets, workspace, params),
     },
     browserSnapshot: {
