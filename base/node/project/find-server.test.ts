@@ -11,6 +11,12 @@ it.each([
   [
     "import { Server } from 'socket.io';\nnew Server(http).on('connection', greet); http.listen(80)",
   ],
+  [
+    "import { WebSocketServer } from 'ws';\nnew WebSocketServer({ port: 8080 }).on('connection', greet)",
+  ],
+  [
+    "const server = require('@hapi/hapi').server({ port: 80 });\nserver.route({ method: 'GET', path: '/guests' })",
+  ],
 ])('a page needs the server beside it: %s', async (code) => {
   expect(await findServer(filesOf({ 'index.html': '', 'index.js': code }))).toBe('index.js');
 });

@@ -3,7 +3,7 @@ import type { ProjectFiles } from './project-files';
 const PROGRAM = /^(?!.*\.(?:config|test|spec)\.)[^.].*\.[cm]?js$/;
 const USES_NETWORK =
   /(?:\brequire\(|\bfrom|\bimport)\s*['"](?:node:)?(?:https?|express|fastify|koa|hono|polka|restify|@hapi\/hapi|@hono\/node-server|socket\.io|ws)['"]/;
-const LISTENS = /\.listen\(|\bserve\(/;
+const LISTENS = /\.listen\(|\bserve\(|[sS]erver\(\s*(?:\d|\{[^}]*\bport\b)/;
 /** Addresses of its own, or connections that stay open: many pages have a server that only shows them. */
 const ANSWERS = new RegExp(
   [
@@ -12,6 +12,7 @@ const ANSWERS = new RegExp(
     /\.use\(\s*['"`]\/\w[^'"`.]*['"`]\s*,(?!\s*\w+\.static\()/,
     /(?:url|pathname)\s*(?:===?|\.startsWith\()\s*['"`]\/\w[^'"`.]*['"`]/,
     /\bcase\s*['"`]\/\w[^'"`.]*['"`]/,
+    /\bpath:\s*['"`]\/\w[^'"`.]*['"`]/,
   ]
     .map(({ source }) => source)
     .join('|'),

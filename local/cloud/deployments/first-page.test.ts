@@ -13,6 +13,7 @@ function look(files: Record<string, string>, packages: object = {}) {
       const ending = text === files['*'] ? 'html' : (path.split('.').at(-1) ?? '');
       response.setHeader('Content-Type', TYPES[ending] ?? 'application/octet-stream');
       if (text === undefined) response.statusCode = 404;
+      if (text === 'Upgrade Required') response.statusCode = 426;
       if (text && /^(?:\/|https:)\S*$/.test(text)) {
         response.writeHead(302, { Location: text }).end();
       } else response.end(text);
@@ -70,6 +71,7 @@ it.each([
   [{ '/index.html': app('/a.js'), '/a.js': '' }, 'lacks /theme.css.'],
   [{ '/index.html': app('/a.js', '<script>render()</script>'), ...theme }, 'lacks /a.js.'],
   [{ '/api/hello': '{}' }, 'no page at / (error 404)'],
+  [{ '/index.html': 'Upgrade Required' }, 'no page at / (error 426)'],
   [{ '/index.html': 'https://shop.localhost:21234/' }, 'by http alone'],
 ])('names what is missing, and lets the app go live: %j', async (files, missing) => {
   expect(await look(files)).toContain(missing);

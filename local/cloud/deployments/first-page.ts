@@ -172,8 +172,9 @@ export async function lookAtFirstPage(
     }
     const { status, headers, text } = answer;
     if (status >= 500) throw new Error(`The first page of the app answers with error ${status}.`);
-    if (status === 404) {
-      return `There is no page at ${url.pathname} (error 404). If the app has pages, the program that listens on PORT has to show them, too.`;
+    // A server for mere connections asks for an upgrade.
+    if (status === 404 || status === 426) {
+      return `There is no page at ${url.pathname} (error ${status}). If the app has pages, the program that listens on PORT has to show them, too.`;
     }
     const isPage = status < 400 && headers['content-type']?.includes('html');
     return isPage ? judgePage(ask, url, text, files) : null;

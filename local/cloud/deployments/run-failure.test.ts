@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
@@ -74,6 +74,20 @@ it.each([
   ['>=18', "npm warn EBADENGINE   required: { node: '>=18' },", null],
 ])('says that an app for Node.js %s needs a newer one', async (node, log, named) => {
   const folder = folderWith({ 'package.json': JSON.stringify({ engines: { node } }) });
+  const text = await describeRunFailure(new Error(ENDED), { folder, log, given: [] });
+  if (named) expect(text).toContain(named);
+  else expect(text).toBe(ENDED);
+});
+
+it.each([
+  ["Error: ENOENT: no such file or directory, scandir '@/public'", '“public”'],
+  ["Error: ENOENT: no such file or directory, open 'data/guests/ann'", '“data/guests”'],
+  ['node: .env: not found', 'The file .env is not published'],
+  ["Error: ENOENT: no such file or directory, open '/etc/own'", null],
+])('names what an app looks for that git leaves out: %s', async (words, named) => {
+  const folder = folderWith({});
+  mkdirSync(join(folder, 'data'));
+  const log = words.replace('@', folder);
   const text = await describeRunFailure(new Error(ENDED), { folder, log, given: [] });
   if (named) expect(text).toContain(named);
   else expect(text).toBe(ENDED);

@@ -1,5 +1,6 @@
 import { saysDiskIsFull } from '../../../base/common/full-disk';
 import { messageOf } from '../../../base/common/message-of';
+import { missingFile } from './missing-file';
 import { missingValues } from './missing-values';
 import { neededNode } from './needed-node';
 
@@ -34,6 +35,9 @@ export async function describeRunFailure(
   const program = missingProgram(message, end);
   if (program) return `${program} is not installed. Install it, then publish again.`;
   if (!PROGRAM_ENDED.test(message)) return message;
-  const advice = (await neededNode(folder, log)) ?? (await missingValues(folder, end, given));
+  const advice =
+    (await neededNode(folder, log)) ??
+    (await missingFile(folder, end)) ??
+    (await missingValues(folder, end, given));
   return advice ? `${message.replace(/(?<![.!?])$/, '.')} ${advice}` : message;
 }

@@ -1,0 +1,29 @@
+import { realpath } from 'node:fs/promises';
+import { relative, resolve, sep } from 'node:path';
+import { isPathInsideRoot } from '../../../base/node/file-identity';
+import { statusOf } from '../../../base/node/status-of';
+
+/** As Node.js says it. */
+const NOT_THERE = /ENOENT: no such file or directory, \w+ '([^'\n]+)'/g;
+const NO_ENVIRONMENT_FILE = /^node: (\S+): not found$/m;
+
+/** What to write where an app ended since it looks for something that only its author's own folder has. */
+export async function missingFile(folder: string, log: string): Promise<string | null> {
+  const [, environment] = NO_ENVIRONMENT_FILE.exec(log) ?? [];
+  if (environment) {
+    return `The file ${environment} is not published: take it out of the "start" script, and write the names of its values into the file .env.example. The next publish then asks for them.`;
+  }
+  const named = [...log.matchAll(NOT_THERE)].at(-1)?.[1];
+  if (!named) return null;
+  const root = await realpath(folder);
+  const path = resolve(root, named);
+  if (!isPathInsideRoot(root, path)) return null;
+  const names = relative(root, path).split(sep);
+  if (names.includes('node_modules')) return null;
+  for (const [index] of names.entries()) {
+    const place = names.slice(0, index + 1).join('/');
+    if (await statusOf(resolve(root, place))) continue;
+    return `It looks for “${place}”, which was not published: git leaves out empty folders, and what .gitignore names. Have the app make it where it is missing, or put a file such as .gitkeep into the folder.`;
+  }
+  return null;
+}
