@@ -15,18 +15,20 @@ export function keptAutoModels(
   ordered: readonly ActorCommandEntry[],
 ): ReadonlyMap<string, ModelSelection> {
   const kept = new Map<string, ModelSelection>();
-  let before: { auto: ModelSelection | null; end: number } | null = null;
+  let before: { entry: ActorCommandEntry; auto: ModelSelection } | null = null;
   for (const entry of ordered) {
     if (entry.deliveredToCommandId) continue;
     const { command } = entry;
     let auto = autoModelSelectionOf(command);
     const { model_selection: model } = command.metadata;
-    const hasWaited = before !== null && (epochOf(command.created_at) ?? Infinity) < before.end;
-    if (!auto && model && hasWaited && before?.auto && isSameModelAndEffort(model, before.auto)) {
-      auto = model;
-      kept.set(command.command_id, model);
+    if (!auto && before && model && isSameModelAndEffort(model, before.auto)) {
+      const end = buildAssistantRow(before.entry)?.completedAt ?? 0;
+      if ((epochOf(command.created_at) ?? Infinity) < end) {
+        auto = model;
+        kept.set(command.command_id, model);
+      }
     }
-    before = { auto, end: buildAssistantRow(entry)?.completedAt ?? 0 };
+    before = auto && { entry, auto };
   }
   return kept;
 }
