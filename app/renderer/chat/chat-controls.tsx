@@ -9,6 +9,7 @@ import { NextActionPills } from '../composer/models/next-action-pills';
 import { EnvVarRequestCard } from '../composer/requests/env-var-request-card';
 import { ComposerTray } from '../composer/trays/composer-tray';
 import { lockOf, sendRefusal } from '../conversation/sending/send-obstacles';
+import { classNames } from '../kit';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
 import { SearchHistoryBar } from '../transcript/scrolling/search-history-bar';
 import { ChatAlertList } from './chat-alert-list';
@@ -89,6 +90,7 @@ export function ChatControls(props: ChatControlsProps) {
   useFocusAfterCard(replacesComposer || envValues !== null, composing.focusComposer);
   const focusAfterPress = useFocusAfterPress(props.ref, composing.focusComposer);
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
+  const asksAboveField = (question || envValues) && !replacesComposer && !isReadOnly;
   // An old answer is no news.
   const [hasWorked, setHasWorked] = useState(isTurnActive);
   if (isTurnActive && !hasWorked) setHasWorked(true);
@@ -100,7 +102,11 @@ export function ChatControls(props: ChatControlsProps) {
   const repeatOffer = useRepeatOffer(session, page.availableProviders, fillIn);
   const removedPrompts = useRemovedPrompts(session, composing.focusComposer);
   return (
-    <div ref={props.ref} className="chat-controls" {...focusAfterPress}>
+    <div
+      ref={props.ref}
+      className={classNames('chat-controls', asksAboveField && 'chat-controls--asking')}
+      {...focusAfterPress}
+    >
       <SearchHistoryBar history={history} />
       {!isReadOnly && (
         <MissingProvider
