@@ -471,6 +471,36 @@ it('an edited prompt is the editor’s until it has left, and then the transcrip
   ]);
 });
 
+it.each([
+  ['ada', ['plan.pdf', 'mark.png'], 2],
+  ['colin', ['plan.pdf'], 0],
+])('a prompt of %s takes along %j when ada edits it', async (author_id, files, quotes) => {
+  const { screen, thread, operations } = openPage();
+  const rect = { x: 0, y: 0, width: 9, height: 9 };
+  const mark = {
+    kind: 'browser_annotation',
+    annotation_id: 'm',
+    source: { workspace_id: 'w', tab_id: 't', document_id: 'd' },
+    page: { url: 'https://shop.example', title: null, viewport: { width: 90, height: 90 } },
+    target: { kind: 'region', id: 'r', rect, document_rect: rect },
+    screenshot_attachment_id: 'mark.png',
+  };
+  const metadata = {
+    attachment_filenames: ['plan.pdf', 'mark.png'],
+    context_pills: [
+      { kind: 'assistant_response', text: 'Push everything', source_message_id: 'm' },
+      mark,
+    ],
+  };
+  const asked = record('a', { state: 'processed', command: { author_id, metadata } });
+  thread.applyProjection(projection(1, [asked]));
+  await operations.handleResubmitMessage('Read it', 'a');
+  expect(screen.sent).toMatchObject([
+    { content: 'Read it', author_id: 'ada', metadata: { attachment_filenames: files } },
+  ]);
+  expect(screen.sent[0]?.metadata.context_pills).toHaveLength(quotes);
+});
+
 it('what a button asks the agent is asked once, also with a double click', async () => {
   const { screen, operations } = openPage();
   const ask = () => operations.handleNextAction({ prompt: 'Start the app' });

@@ -7,6 +7,7 @@ import { isTerminalCommandState, isUserVisibleCommand } from '../actor/actor-com
 import type { ActorCommandEntry } from '../actor/actor-state';
 import type { ChatController } from '../chat-controller';
 import { shownCommands } from '../rows/build-transcript-rows';
+import { editedPrompt } from './edited-prompt';
 import { newCommandId } from './prompt-draft';
 import { PromptSender, type SubmitOptions } from './prompt-sender';
 import { steeringOf, withSteering } from './repeated-turn';
@@ -299,10 +300,11 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       async handleResubmitMessage(text, editedCommandId) {
         page().inputs.clearFinishedBackgroundTasks?.();
         const options = { showImmediateTurnStatus: true, routeModelSelection: true };
+        const edited = commandOf(editedCommandId);
         try {
           await sender.submitCommand(text, {
             ...options,
-            repeats: commandOf(editedCommandId),
+            repeats: edited && editedPrompt(edited, page().accountId),
           });
         } catch (error) {
           if (composerShouldRestore(error)) throw error;

@@ -4,6 +4,7 @@ import { ComposerAttachmentChip } from '../../attachments/composer-attachment-ch
 import { looksLikeAttachmentId } from '../../attachments/looks-like-attachment-id';
 import { isUnsupportedFileType } from '../../attachments/unsupported-file-type';
 import type { ContextPill } from '../../conversation/pills/context-pill';
+import { shownFiles } from '../../conversation/pills/shown-files';
 import { ErrorBanner } from '../../kit';
 import { MessageContextPills } from '../../quotes/message-context-pills';
 import { useTranscriptActions } from './transcript-actions';
@@ -73,11 +74,7 @@ interface UserMessageAttachmentsProps {
 
 export function UserMessageAttachments({ references, pills }: UserMessageAttachmentsProps) {
   const { resolveAttachment } = useTranscriptActions();
-  // The picture of a marked page belongs to its mark.
-  const pictures = pills.map((pill) =>
-    pill.kind === 'browser_annotation' ? pill.screenshotAttachmentId : undefined,
-  );
-  const files = [...new Set(references)].filter((reference) => !pictures.includes(reference));
+  const files = shownFiles(references, pills);
   if (files.length === 0) return null;
   return (
     <div className="chat-user-attachments">
