@@ -71,7 +71,7 @@ const WORDS: Record<string, (input: Arguments) => CallWords> = {
   preview_configure: () => ({ verb: 'Set up', target: 'the preview' }),
   preview_run: ({ restart }) => ({ verb: restart ? 'Restart' : 'Start', target: 'the preview' }),
   preview_stop: () => ({ verb: 'Stop', target: 'the preview' }),
-  preview_status: () => ({ verb: 'Look at', target: 'the preview' }),
+  preview_status: () => ({ verb: 'Look at', target: 'the preview and its log' }),
   request_env_values: ({ vars }) => ({ verb: 'Ask for', target: namesOf(vars) }),
 };
 

@@ -92,6 +92,7 @@ function subjectOf(name: string, type: string): string {
     return `${isLook ? 'Looking at' : 'Opening and using'} pages in the browser beside the chat`;
   }
   if (type === 'deployment') return 'Merging its work into the project, and publishing that';
+  if (name === 'preview_status') return 'Looking at the preview and its log';
   return RUNS_PROGRAM.has(name) ? '' : name;
 }
 

@@ -22,6 +22,7 @@ it.each([
   ['browser_snapshot', 'browser', 'look_signed_in'],
   ['browser_click', 'browser', 'anywhere'],
   ['browser_refresh', 'browser', 'project'],
+  ['preview_status', 'preview', 'look_signed_in'],
   ['preview_run', 'preview', 'anywhere'],
   ['preview_stop', 'preview', 'project'],
   ['preview_configure', 'preview', 'anywhere'],

@@ -5,9 +5,9 @@ export function readPermissionMode(value: unknown): PermissionMode | null {
 }
 
 /**
- * How far a tool call reaches: it only looks, it looks at pages on which the user may be signed in, it
- * stays in the project or the application's own browser, it can change anything on this computer or
- * beyond, or it asks the user by itself.
+ * How far a tool call reaches: it only looks, it looks at pages on which the user may be signed in or at
+ * what his server prints, it stays in the project or the application's own browser, it can change
+ * anything on this computer or beyond, or it asks the user by itself.
  */
 export type Reach = 'look' | 'look_signed_in' | 'project' | 'anywhere' | 'asks_itself';
 
@@ -25,6 +25,8 @@ const LOOKING_TOOLS = new Set([
   'browser_snapshot',
   'browser_tab_list',
   'browser_wait_for',
+  // Its log has whatever the server prints of those who use it.
+  'preview_status',
 ]);
 
 const PRESSING_TOOLS = new Set([
@@ -46,7 +48,6 @@ export function reachOfDesktopTool(
   isLocal = false,
 ): Reach {
   if (LOOKING_TOOLS.has(name)) return 'look_signed_in';
-  if (name === 'preview_status') return 'look';
   // The one names a program of this computer, and the other runs it, with files that may have changed.
   if (name === 'preview_configure' || name === 'preview_run') return 'anywhere';
   switch (capabilityType) {
