@@ -65,7 +65,7 @@ it('the host is asked by name for others, and not at all for himself', async () 
   await press('Show working tree');
   await press('Revert file');
   await press('Delete file');
-  await other.getByText('This is done once the host allows it.').waitFor(WAIT);
+  await other.getByText(/the host may have to allow it first/).waitFor(WAIT);
   const card = page.locator('.permission-request-card', { hasText: 'Delete:from-afar' });
   await card.waitFor(WAIT);
   expect(existsSync(join(folder, 'from-afar'))).toBe(true);

@@ -120,9 +120,12 @@ function OpenChangesPanel(props: ChangesPanelProps) {
 
   // The button outlives many drawings, and the words that are typed meanwhile.
   const latestRun = useLatest(run);
-  const isCreating = activeAction === 'create-pr';
-  // What is offered changes with each step of it.
-  const offersCreation = isCreating || offersPullRequest(actionView, ofBranch?.commitCount ?? 0);
+  const isOffered = offersPullRequest(actionView, ofBranch?.commitCount ?? 0);
+  const [wasOffered, setWasOffered] = useState(isOffered);
+  if (activeAction === null && wasOffered !== isOffered) setWasOffered(isOffered);
+  // The same action sends commits to one that is open. What is offered changes with each step of it.
+  const isCreating = activeAction === 'create-pr' && wasOffered;
+  const offersCreation = isCreating || isOffered;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the button is drawn anew for these
   useEffect(() => {
     onHeaderActionsChange(

@@ -14,5 +14,5 @@ export const whileHostIsAsked = <Answer>(
   afterMs?: number,
 ): Promise<Answer> =>
   conversation?.access_role === 'collaborator'
-    ? tellIfLate('This is done once the host allows it.', answer, afterMs)
+    ? tellIfLate('This can take a while: the host may have to allow it first.', answer, afterMs)
     : answer;

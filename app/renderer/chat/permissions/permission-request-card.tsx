@@ -86,8 +86,8 @@ export function PermissionRequestCard({
       </div>
       {askedBy && (
         <p className="permission-request-card__asker">
-          <code className="permission-request-card__name">{askedBy}</code> asks for this. It would
-          happen on your computer.
+          <code className="permission-request-card__name">{askedBy}</code> asked for this, or had a
+          say in it. It would happen on your computer.
           {actions.some(({ note }) => note) && ' What you allow holds for nobody else.'}
         </p>
       )}

@@ -94,7 +94,7 @@ describe('the card', () => {
       target: 'a.sh',
       choices: [choice(), { ...lasting, pattern: 'Changes to files of this project' }],
     });
-    expect(container.textContent).toContain('Colin⟨U+202E⟩ (colin@example.com) asks for this.');
+    expect(container.textContent).toContain('Colin⟨U+202E⟩ (colin@example.com) asked for this, or');
     expect(container.textContent).toContain('Needed by the background agent Find zebras.');
     const change = screen.getByRole('group', { name: 'Changes of a.sh' });
     expect(change.textContent).toBe('1ls1ls⟨U+00A0⟩# rm x');

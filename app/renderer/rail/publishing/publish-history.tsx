@@ -121,10 +121,11 @@ interface StagesProps {
   version: string;
   steps: DeploymentStep[];
   hasLog: boolean;
+  isOver?: boolean;
   onShowLogs?(): void;
 }
 
-const Stages = ({ version, steps, hasLog, onShowLogs }: StagesProps) => (
+const Stages = ({ version, steps, hasLog, isOver, onShowLogs }: StagesProps) => (
   <tr className="publish-history__stages">
     <td colSpan={4}>
       <PublishStepList label={`Publish stages for ${version}`} steps={steps} />
@@ -132,7 +133,11 @@ const Stages = ({ version, steps, hasLog, onShowLogs }: StagesProps) => (
         variant="link"
         size="xs"
         disabled={!hasLog}
-        disabledReason="Logs will appear once this publish starts producing output."
+        disabledReason={
+          isOver
+            ? 'This publish wrote no logs.'
+            : 'Logs will appear once this publish starts producing output.'
+        }
         onClick={onShowLogs}
       >
         View logs
@@ -193,6 +198,7 @@ function RunRows({
           version={version}
           steps={buildDeploymentSteps(run)}
           hasLog={Boolean(run.runnerOutput)}
+          isOver={!isDeploymentActive(run)}
           onShowLogs={() => onShowLogs(run)}
         />
       )}

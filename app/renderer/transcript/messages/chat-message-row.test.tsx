@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { ToolCallStatus } from '../../conversation/rows/timeline-block';
 import type {
   AssistantTranscriptRow,
   NoticeTranscriptRow,
@@ -247,7 +248,7 @@ describe('an answer', () => {
   });
 
   it('says what the agent is doing until it speaks', () => {
-    const doing = (activity_label?: string): TranscriptRow => ({
+    const doing = (activity_label?: string, status?: ToolCallStatus): TranscriptRow => ({
       ...answer,
       ...live,
       timelineBlocks: [
@@ -255,7 +256,9 @@ describe('an answer', () => {
           block_id: 'b',
           kind: 'assistant_trace',
           order: 0,
-          groups: [{ tool_calls: [{ tool_call_id: 't', tool_name: 'read', activity_label }] }],
+          groups: [
+            { tool_calls: [{ tool_call_id: 't', tool_name: 'read', activity_label, status }] },
+          ],
         },
       ],
     });
@@ -263,12 +266,13 @@ describe('an answer', () => {
     const label = () => document.querySelector('.working-indicator__label')?.textContent;
     const { rerender } = render(row({ ...answer, ...live }, {}, running));
     expect(label()).toBe('Churning…');
-    for (const [told, expected] of [
-      [undefined, 'Thinking…'],
-      ['Reading', 'Reading…'],
-      [' ', 'Reading…'],
-    ]) {
-      rerender(row(doing(told), {}, running));
+    for (const [told, status, expected] of [
+      [undefined, undefined, 'Thinking…'],
+      ['Reading', 'running', 'Reading…'],
+      [' ', 'running', 'Reading…'],
+      ['Reading', 'completed', 'Thinking…'],
+    ] as const) {
+      rerender(row(doing(told, status), {}, running));
       expect(label()).toBe(expected);
     }
     const pause = { block_id: 'p', kind: 'markdown', order: 1, status: 'paused' } as const;

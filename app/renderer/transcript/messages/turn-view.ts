@@ -76,11 +76,14 @@ export function turnViewOf(row: AssistantTranscriptRow, isTurnRunning: boolean):
   };
 }
 
-/** The newest word of the agent on what it is doing. */
-export const latestActivityLabel = (blocks: readonly TimelineBlock[] | null): string =>
-  toolCallsOf((blocks ?? []).filter(({ kind }) => kind === 'assistant_trace')).findLast(
-    ({ activity_label }) => activity_label?.trim(),
-  )?.activity_label ?? '';
+/** The newest word of the agent on what it is doing. Once that is done, the model thinks about it. */
+export function latestActivityLabel(blocks: readonly TimelineBlock[] | null): string {
+  const calls = toolCallsOf((blocks ?? []).filter(({ kind }) => kind === 'assistant_trace'));
+  const told = calls.filter(({ activity_label }) => activity_label?.trim());
+  const call = told.findLast(isRunningToolCall) ?? told.at(-1);
+  if (call?.status && !isRunningToolCall(call)) return 'Thinking';
+  return call?.activity_label ?? '';
+}
 
 /** Whether an answer has begun to say something. */
 export function hasRenderableAssistantContent(row: TranscriptRow): row is AssistantTranscriptRow {

@@ -15,6 +15,7 @@ describe('what the host could not do', () => {
     [failure('NOT_FOUND'), 'Git status failed. (NOT_FOUND)'],
     [failure('CONFLICT', { message: ' Busy. ' }), 'Busy. (CONFLICT)'],
     [failure('FORBIDDEN', { message: 'The host said no.' }), 'The host said no.'],
+    [failure('STALE_STATE', { message: 'Try again.' }), 'Try again.'],
     [{ response: {} }, 'Git branches returned an unsupported result.'],
   ])('%j', async (answer, error) => {
     stubHost([answer]);

@@ -35,6 +35,9 @@ export type HostOperationOutcome = { result: Fields } | HostOperationFailure;
 
 export const HOST_UNAVAILABLE_EVENT = 'vostrel:shared-host-runtime-unavailable';
 
+/** Whoever reads why it was refused learns nothing from the code. */
+const TOLD_IN_WORDS = new Set(['FORBIDDEN', 'STALE_STATE']);
+
 const UNAVAILABLE_CODES = new Set([
   'HOST_RUNTIME_UNAVAILABLE',
   'HOST_OFFLINE',
@@ -84,10 +87,10 @@ export async function runHostOperation(
   const conversation = UNAVAILABLE_CODES.has(code)
     ? await announceUnavailableHost(conversationId)
     : undefined;
-  const reason = message.trim() || 'Git status failed.';
+  const reason = message.trim();
   return {
-    // Who reads that he may not do it learns nothing from the code.
-    error: code === 'FORBIDDEN' ? reason : `${reason} (${code})`,
+    error:
+      reason && TOLD_IN_WORDS.has(code) ? reason : `${reason || 'Git status failed.'} (${code})`,
     code,
     retryable: retryable || isTransientCode(code),
     retryAfterMs,
