@@ -3,6 +3,7 @@ import type { RuntimeEvent } from '../proto/generated/vostrel/local_runtime';
 import { RestartPace } from './process-recovery';
 import { SidecarCalls } from './sidecar-calls';
 import { SidecarCommandError, toSidecarError } from './sidecar-errors';
+import { TIMED_OUT } from './sidecar-failures';
 import type { SidecarRuntimeStatus } from './sidecar-runtime-status';
 import {
   type SidecarProcessConfig,
@@ -167,7 +168,7 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
     await new Promise<void>((resolve, reject) => {
       client.waitForReady(Date.now() + startupTimeoutMs, (cause) => {
         if (!cause) return resolve();
-        const message = `Timed out waiting for sidecar readiness after ${startupTimeoutMs}ms`;
+        const message = `${TIMED_OUT} waiting for sidecar readiness after ${startupTimeoutMs}ms`;
         reject(new Error(message, { cause }));
       });
     });

@@ -4,6 +4,7 @@ import { EventEmitter, once } from 'node:events';
 import type { Writable } from 'node:stream';
 import { messageOf } from '../../base/common/message-of';
 import { CALL_SECRET_DESCRIPTOR } from './call-secret';
+import { EXITED } from './sidecar-failures';
 import { removeStaleUnixSocket } from './stale-socket';
 
 export type SidecarProcessStatus = 'stopped' | 'starting' | 'ready' | 'error';
@@ -202,7 +203,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       return cancelled();
     }
     const words = this.recentStderr.trim();
-    const message = `vostrel-sidecar exited with code ${exit.code}${words && `: ${words}`}`;
+    const message = `${EXITED} ${exit.code}${words && `: ${words}`}`;
     this.setStatus('error', 'unexpected_exit', message);
     this.emit('exit', exit);
     return new Error(message);

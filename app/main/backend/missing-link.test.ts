@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { EXITED } from 'vostrel-sidecar-runtime/services/sidecar-failures';
 import { ALREADY_EXPIRED } from './host-actions/host-action-credential';
 import { firstMissingLink, type LinkFacts, processFailure } from './missing-link';
 
@@ -37,9 +38,10 @@ it.each<[Partial<LinkFacts>, [name: string, hasFailed: boolean, reason: string |
 it.each([
   ['spawn /usr/bin/runtime ENOENT', 'It is missing. Install Vostrel again.'],
   ['spawn ELOOP', 'This computer refuses to start it (ELOOP).'],
-  ['vostrel-sidecar exited with code 1: Traceback\n\nNo module\n', 'No module'],
-  ['vostrel-sidecar exited with code 1: No room', 'No room'],
-  ['vostrel-sidecar exited with code null', 'It ended with code null.'],
+  [`${EXITED} 1: Traceback\n\nNo module\n`, 'No module'],
+  [`${EXITED} 1: No room`, 'No room'],
+  [`${EXITED} 3`, 'It ended with code 3.'],
+  [`${EXITED} null`, 'Something on this computer ended it.'],
   ["exited: ENOSPC: no space left on device, open '/x'", 'The disk is full.'],
 ])('says of "%s" in words: %s', (lastError, expected) =>
   expect(processFailure(lastError)).toContain(expected),

@@ -1,3 +1,4 @@
+import { EXITED, TIMED_OUT } from 'vostrel-sidecar-runtime/services/sidecar-failures';
 import type { SidecarRuntimeStatus } from 'vostrel-sidecar-runtime/services/sidecar-runtime-status';
 import type { SidecarStatusSnapshot } from 'vostrel-sidecar-runtime/services/sidecar-supervisor';
 import type { MissingLink } from '../../shared/channels/backend';
@@ -13,11 +14,13 @@ export function processFailure(lastError: string): string {
   const refusal = /^spawn .*?\b(E[A-Z]+)$/.exec(lastError)?.[1];
   if (refusal === 'ENOENT') return 'It is missing. Install Vostrel again.';
   if (refusal) return `This computer refuses to start it (${refusal}).`;
-  if (lastError.startsWith('Timed out')) return 'It does not answer in time.';
-  const [, code, written] = /^vostrel-sidecar exited with code (\w+):?(.*)$/s.exec(lastError) ?? [];
+  if (lastError.startsWith(TIMED_OUT)) return 'It does not answer in time.';
+  const ending = lastError.startsWith(EXITED) ? lastError.slice(EXITED.length) : null;
+  const [, code, written] = /^ (\w+):?(.*)$/s.exec(ending ?? '') ?? [];
   // The last line of what it wrote says most.
   const words = (written ?? lastError).trim().split('\n').at(-1);
-  return words?.slice(0, LONGEST_WORDS) || `It ended with code ${code}.`;
+  if (words) return words.slice(0, LONGEST_WORDS);
+  return code === 'null' ? 'Something on this computer ended it.' : `It ended with code ${code}.`;
 }
 
 /** Credentials are new when they come: only a wrong clock takes them for old ones. */
