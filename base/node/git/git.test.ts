@@ -9,6 +9,7 @@ import { prepareDesktopToolPath, resolveGitBinaryPath } from './git-environment'
 import {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
+  GIT_IS_MISSING,
   hasImportableGitRepository,
   initializeGitRepository,
   isAgreed,
@@ -63,7 +64,7 @@ async function commit(name: string, text: string): Promise<void> {
 
 it('says that git is gone from where the application was built', async () => {
   const gitPath = await installGit(folder, join(folder, 'removed'));
-  await expect(runGit(['init'], folder, { gitPath })).rejects.toThrow(/^Git is not installed/);
+  await expect(runGit(['init'], folder, { gitPath })).rejects.toThrow(GIT_IS_MISSING);
 });
 
 describe('the git of this process', () => {

@@ -50,7 +50,7 @@ export { lockHolder } from './lock-holder';
 export { findMissingIdentityParts, type IdentityPart } from './missing-identity';
 export { environmentFor, installNetworkEnvironment } from './network-environment';
 export { withProjectGitLock } from './project-git-lock';
-export { explainRefusal } from './refusals';
+export { explainRefusal, GIT_IS_MISSING, isExplained } from './refusals';
 export {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,

@@ -2,6 +2,20 @@ import { join } from 'node:path';
 import { commonFolderOf, gitFolderOf } from './git-folder';
 import { nameLockHolder } from './lock-holder';
 
+/** How explanations begin that the user needs wherever git's answer is shown. */
+const BEGINS = {
+  lacks: 'Git needs',
+  refuses: 'Git refuses',
+  isDamaged: "Git's index is damaged",
+  isKeptOut: "Git can't change",
+};
+
+export const isExplained = (words: string): boolean =>
+  Object.values(BEGINS).some((beginning) => words.startsWith(beginning));
+
+/** So begins what the start script of git says where there is none. */
+export const GIT_IS_MISSING = 'Git is not installed';
+
 /** For what is wrong with the computer or with git's settings: what its user has to know, and to do. */
 const KNOWN: [
   refusal: RegExp,
@@ -12,7 +26,7 @@ const KNOWN: [
     // Only the first of them is looked at: a hook may print thousands.
     /^(?=([\s\S]*?: (?:cannot run )?([^:\n]+): (?:(?:command )?not found|No such file or directory)\n))\1[\s\S]*(?:remote end hung up|filter '.+' failed)/,
     (program) =>
-      `Git needs “${program}” for some files of this project, but can't find it. Install it, then try again.`,
+      `${BEGINS.lacks} “${program}” for some files of this project, but can't find it. Install it, then try again.`,
   ],
   [
     /failed to sign the data|signingkey .*needs to be configured|Couldn't load public key/,
@@ -22,22 +36,22 @@ const KNOWN: [
   [
     /fatal: (?:CR)?LF would be replaced by (?:CR)?LF in (.+)/,
     (file) =>
-      `Git refuses ${file} for its line ends, as its settings demand. Ask the agent to change them, or run git config core.safecrlf warn.`,
+      `${BEGINS.refuses} ${file} for its line ends, as its settings demand. Ask the agent to change them, or run git config core.safecrlf warn.`,
   ],
   [
     /detected dubious ownership in repository at '(.+)'/,
     (folder) =>
-      `Git refuses to work in ${folder}, as it belongs to another user of this computer. If you trust what it has, run git config --global --add safe.directory "${folder}".`,
+      `${BEGINS.refuses} to work in ${folder}, as it belongs to another user of this computer. If you trust what it has, run git config --global --add safe.directory "${folder}".`,
   ],
   [
     /index file smaller than expected|unknown index entry format|index file corrupt/,
     (_, checkout) =>
-      `Git's index is damaged in ${checkout}. Delete ${join(gitFolderOf(checkout) ?? checkout, 'index')} and run git reset there: your files stay as they are.`,
+      `${BEGINS.isDamaged} in ${checkout}. Delete ${join(gitFolderOf(checkout) ?? checkout, 'index')} and run git reset there: your files stay as they are.`,
   ],
   [
     /^(?:fatal|error): (?:insufficient permission for adding|.*(?:Unable to create '|could not lock config file ).*: (?:Permission denied|Read-only file system))/m,
     async (_, checkout) =>
-      `Git can't change the folder ${await commonFolderOf(gitFolderOf(checkout) ?? checkout)}. Make sure that it is yours and not read-only, then try again.`,
+      `${BEGINS.isKeptOut} the folder ${await commonFolderOf(gitFolderOf(checkout) ?? checkout)}. Make sure that it is yours and not read-only, then try again.`,
   ],
   [
     /unexpected capabilities\^\{\}|mismatched algorithms|not support this repository's hash/,

@@ -1,7 +1,7 @@
 import { cp, lstat, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
-import { withProjectGitLock } from '../../../../../base/node/git';
+import { GIT_IS_MISSING, withProjectGitLock } from '../../../../../base/node/git';
 import type { CreatedProjectFolder } from '../../../../shared/channels/session';
 import { DISK_FULL, failureOf, isAboutFullDisk } from '../../../../shared/ipc-failure';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
@@ -29,7 +29,7 @@ async function removeLeftStagings(projects: string): Promise<void> {
 function withRemedy(sentence: string, error: unknown): string {
   const reason = messageOf(error);
   if (isAboutFullDisk(reason)) return `${sentence} ${DISK_FULL}`;
-  return reason.startsWith('Git is not installed') ? `${sentence} ${reason}` : sentence;
+  return reason.startsWith(GIT_IS_MISSING) ? `${sentence} ${reason}` : sentence;
 }
 
 /** Brings all that lies in the one folder into the other; what is there already is never replaced. */

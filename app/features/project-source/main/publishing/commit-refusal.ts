@@ -4,6 +4,8 @@ import { messageOf } from '../../../../../base/common/message-of';
 const LACKS_PACKAGES =
   /(?:command )?not found$|cannot find (?:module|package)|could not determine executable|missing packages/im;
 
+export const NOTHING_COMMITTED = 'Nothing was committed.';
+
 /** A hook's words alone say neither what they are about, nor how to go on. */
 export function describeCommitRefusal(error: unknown): string {
   const words = messageOf(error).trim();
@@ -11,5 +13,5 @@ export function describeCommitRefusal(error: unknown): string {
     ? " Ask the agent to install the project's packages."
     : '';
   const end = wayOn && !/[.!?]$/.test(words) ? '.' : '';
-  return `Nothing was committed. ${words}${end}${wayOn}`;
+  return `${NOTHING_COMMITTED} ${words}${end}${wayOn}`;
 }

@@ -57,7 +57,7 @@ export async function findMissingIdentity(
 
 const NO_IDENTITY =
   'Git needs your name and email before it can create a commit. Configure Git, then try again.';
-const NOTHING_STAGED = 'No staged changes to commit.';
+export const NOTHING_STAGED = 'No staged changes to commit.';
 const CONFLICTS = 'File conflicts must be resolved before continuing.';
 
 const hasConflicts = async (git: (...args: string[]) => Promise<string>) =>

@@ -3,6 +3,12 @@ import type { GitRunner } from './legacy-hooks';
 import type { PullRequestText } from './pull-request-text';
 import { readRemoteHead } from './remote-head';
 
+/** How it begins that a pull request would propose nothing. */
+export const NOTHING_TO_PROPOSE = 'No branch changes found';
+export const COMMIT_FIRST = 'Commit and push this branch before opening the PR.';
+export const BRANCH_MOVED =
+  'The branch moved while PR text was drafted. Refresh Git state and try again.';
+
 interface PublishPullRequest<Result> {
   branch: string;
   /** Where the branch has to be already; absent: "origin". */
@@ -34,14 +40,12 @@ export async function publishPrWithDraft<Result>({
   };
 
   const head = await readHead(sent);
-  if (!head) throw new Error('Commit and push this branch before opening the PR.');
+  if (!head) throw new Error(COMMIT_FIRST);
   const text = await draft();
   const [write, now] = await Promise.all([
     prepareWrite(text, head),
     readHead(readRemoteHead(git, remote, branch)),
   ]);
-  if (now !== head) {
-    throw new Error('The branch moved while PR text was drafted. Refresh Git state and try again.');
-  }
+  if (now !== head) throw new Error(BRANCH_MOVED);
   return write();
 }

@@ -92,12 +92,14 @@ function printedByHook(error: unknown): string {
     : '';
 }
 
+export const PUSH_REFUSED = 'A hook of this project refused the push.';
+
 /** Null where it was no hook. Asked first: a hook's words can be about anything. */
 export function explainHook(error: unknown): string | null {
   const hook = IS_REFUSED_BY_HOOK.exec(messageOf(error));
   if (!hook) return null;
   const said = [printedByHook(error), hook[1]?.trim()].filter(Boolean).join('\n');
-  return `A hook of this project refused the push. ${said || 'Push in a terminal to see why.'}`;
+  return `${PUSH_REFUSED} ${said || 'Push in a terminal to see why.'}`;
 }
 
 /** For whoever pushes a chat's branch, which others can change there as well. */

@@ -1,14 +1,13 @@
 import { assertNoGitOperationInProgress, readBranchFile } from '../../../../../base/node/git';
 import { type ManagedCheckout, readExpectedBranch } from '../custody/managed-checkout';
 import { managedGit } from '../custody/pinned-remote';
+import { COMMIT_FIRST } from '../publishing/publish-pr';
 import { pushGitBranch } from '../publishing/push';
 import { explainBranchPush } from '../publishing/push-failure';
 import { readRemoteHead } from '../publishing/remote-head';
 import { findReplacedCommit } from '../publishing/replaced-commit';
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
 import { commitForPr, type PullRequestWriting, readStateForPr } from './commit-for-pr';
-
-export const COMMIT_FIRST = 'Commit and push this branch before opening the PR.';
 
 async function assertBranches(root: string, branch: string, base: string): Promise<void> {
   if ([branch, base].some((name) => !name || name.startsWith('-'))) {

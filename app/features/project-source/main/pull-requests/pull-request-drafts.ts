@@ -1,5 +1,6 @@
 import type { ModelSelection } from '../../../../shared/model-selection';
 import type { PublicationBranchChanges } from '../publishing/publication-drafts';
+import { NOTHING_TO_PROPOSE } from '../publishing/publish-pr';
 import { draftPublicationPr, type PullRequestText } from '../publishing/pull-request-text';
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
 
@@ -19,7 +20,7 @@ export type GeneratePullRequestDraft = (
 ) => Promise<PullRequestText>;
 
 export const nothingToPropose = ({ branch, baseBranch }: CreatePullRequest) =>
-  new Error(`No branch changes found to create a PR from ${branch} against ${baseBranch}.`);
+  new Error(`${NOTHING_TO_PROPOSE} to create a PR from ${branch} against ${baseBranch}.`);
 
 /**
  * The user's own text as it is; else a model says what the branch has done. An open pull request keeps its

@@ -9,6 +9,8 @@ import { detectDefaultBranch } from './default-branch';
 import { canonicalFilesystemPath } from './project-admission';
 import { run } from './run';
 
+export const NO_LOCAL_BRANCH = 'Check out a local branch before using git actions in Vostrel.';
+
 /** The context of a repository's top level. Git looks for the base only where none is known. */
 export async function buildLocalContext(
   projectPath: string,
@@ -21,7 +23,7 @@ export async function buildLocalContext(
     throw new Error('Git workflows require registering the repository root.');
   }
   if (!branch) {
-    throw new Error('Check out a local branch before using git actions in Vostrel.');
+    throw new Error(NO_LOCAL_BRANCH);
   }
   return {
     mode: 'local',

@@ -5,7 +5,7 @@ import type { GitPublishState } from '../../../contract/publish-state';
 import { pushToGitHub } from '../../github-sync/sync-github-repository';
 import { joinMergedWork } from '../../merged-work/join-merged-work';
 import { TRUNKS } from '../../publishing/github-publish-state';
-import { publishPrWithDraft } from '../../publishing/publish-pr';
+import { COMMIT_FIRST, publishPrWithDraft } from '../../publishing/publish-pr';
 import { readStateForCommit } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
 import { explainBranchPush } from '../../publishing/push-failure';
@@ -18,7 +18,6 @@ import type {
   CreatePullRequest,
 } from '../../workspace/observation/pull-requests';
 import { commitForPr, type PullRequestWriting, readStateForPr } from '../commit-for-pr';
-import { COMMIT_FIRST } from '../prepare-managed-pr';
 import { draftPrText, nothingToPropose } from '../pull-request-drafts';
 import { explainGitHubFailure } from './github-failure';
 import type { GitHubHost } from './github-host';

@@ -1,8 +1,9 @@
 import { isRecord } from '../../../../../../base/common/is-record';
-import { findOpenOperation } from '../../../../../../base/node/git';
+import { findOpenOperation, isExplained } from '../../../../../../base/node/git';
 import type { GitActionView } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
+import { NO_LOCAL_BRANCH } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
 import type {
   GitContextProgressSnapshot,
@@ -108,15 +109,13 @@ function codeOfFailure(error = ''): 'NOT_A_REPO' | 'WORKTREE_MISSING' | null {
   return /ENOENT|no such file or directory|does not exist/i.test(error) ? 'WORKTREE_MISSING' : null;
 }
 
-/** By these words git's own were replaced for the user. */
-const EXPLAINED = /^Git(?:'s index is damaged| needs | refuses | can't )/;
 const BISECTING = 'Git bisect is at work here. End it with git bisect reset first.';
 const NO_BRANCH = 'No branch is checked out here. Ask the agent to check one out.';
 
 /** Why nothing can be committed, where the user can change that. */
 function findReason(projectPath: string, error = ''): string {
-  if (EXPLAINED.test(error)) return error;
-  if (!error.startsWith('Check out a local branch')) return STATUS_UNAVAILABLE;
+  if (isExplained(error)) return error;
+  if (error !== NO_LOCAL_BRANCH) return STATUS_UNAVAILABLE;
   const operation = findOpenOperation(projectPath);
   if (operation === 'bisect') return BISECTING;
   return operation

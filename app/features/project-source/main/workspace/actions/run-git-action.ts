@@ -23,12 +23,15 @@ import {
   type EnsureStarterBaseline,
   findCommitObstacle,
   type GitCommitOptions,
+  NOTHING_STAGED,
 } from '../../publishing/commit';
+import { NOTHING_COMMITTED } from '../../publishing/commit-refusal';
 import type { GuestView } from '../../publishing/guest-view';
 import { commitWithDraft } from '../../publishing/kept-message';
+import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
 import { readStateForCommit } from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
-import { explainBranchPush, explainTrouble } from '../../publishing/push-failure';
+import { explainBranchPush, explainTrouble, PUSH_REFUSED } from '../../publishing/push-failure';
 import { tellWhatOthersLack } from '../../publishing/what-others-lack';
 import { buildLocalContext } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
@@ -84,14 +87,19 @@ const done = (message: string): GitActionResult => ({ success: true, message });
 
 const sentences = (...parts: string[]): string => parts.filter(Boolean).join(' ');
 
-/** How an action refuses that has found nothing to do. */
-const FOUND_NOTHING = /^(?:There are no local|No staged|No branch) changes/;
+const NOTHING_TO_COMMIT = 'There are no local changes to commit.';
 
-/** So begins what a hook has said, which can be about anything. */
-const IS_OF_HOOK = /^(?:Nothing was committed|A hook of this project refused)/;
+const beginsWith = (beginnings: string[]) => (refusal: string) =>
+  beginnings.some((beginning) => refusal.startsWith(beginning));
+
+/** Whether an action refuses that has found nothing to do. */
+const hasFoundNothing = beginsWith([NOTHING_TO_COMMIT, NOTHING_STAGED, NOTHING_TO_PROPOSE]);
+
+/** Whether a hook has said it, which can be about anything. */
+const isOfHook = beginsWith([NOTHING_COMMITTED, PUSH_REFUSED]);
 
 /** How a pull request fails whose branch has new work since it was committed. */
-const HAS_NEW_WORK = /^(?:Commit and push this branch before|The branch moved while)/;
+const HAS_NEW_WORK = [COMMIT_FIRST, BRANCH_MOVED];
 const STILL_AT_WORK =
   'Files have changed while the pull request was prepared. Try again once the agent has finished.';
 
@@ -124,7 +132,7 @@ class GitActionRun {
   private async withoutOwnFiles(result: GitActionResult, note: string): Promise<GitActionResult> {
     this.forgetWhatWasSeen();
     const isOver =
-      !result.success && (FOUND_NOTHING.test(result.error) || result.error === NOTHING_TO_PUSH);
+      !result.success && (hasFoundNothing(result.error) || result.error === NOTHING_TO_PUSH);
     const told = isOver ? done(ONLY_OWN_FILES) : await this.explained(result);
     if (!note) return told;
     return told.success
@@ -184,8 +192,8 @@ class GitActionRun {
   /** Who finds nothing to be done may wonder about a file that never counts. */
   private async explain(refusal: string): Promise<string> {
     if (isAboutFullDisk(refusal)) return DISK_FULL;
-    if (IS_OF_HOOK.test(refusal)) return refusal;
-    if (!FOUND_NOTHING.test(refusal)) return explainTrouble(refusal) ?? refusal;
+    if (isOfHook(refusal)) return refusal;
+    if (!hasFoundNothing(refusal)) return explainTrouble(refusal) ?? refusal;
     return sentences(refusal, await tellOfAllSecrets(this.checkout).catch(() => ''));
   }
 
@@ -206,7 +214,7 @@ class GitActionRun {
         return done(sentences('Committed changes successfully.', tellOfSecrets(this.checkout)));
       return this.push(state, 'Committed and pushed successfully.');
     }
-    if (!isPush) return refuse('There are no local changes to commit.');
+    if (!isPush) return refuse(NOTHING_TO_COMMIT);
     if (!(await this.hasCommitsToPush(state))) {
       return refuse(NOTHING_TO_PUSH);
     }
@@ -329,7 +337,7 @@ class GitActionRun {
       guest,
     });
     if (!result.success) {
-      return HAS_NEW_WORK.test(result.error) ? { ...result, error: STILL_AT_WORK } : result;
+      return HAS_NEW_WORK.includes(result.error) ? { ...result, error: STILL_AT_WORK } : result;
     }
     this.forgetWhatWasSeen();
     const { pr, existing } = result;
