@@ -1,4 +1,5 @@
 import { columnsOf, type DiffColumns, type DiffViewMode, followRow } from './diff-columns';
+import type { FoundLine } from './search-matches';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 
 /** In pixels, as in the style sheet: with them every place is known without measuring. */
@@ -86,6 +87,14 @@ export function rowsInSight(
     within(Math.floor((top - rowsTop) / step)),
     within(Math.ceil((top + height - rowsTop) / step)),
   ];
+}
+
+/** Where a line begins; in a closed file, where the file does. */
+export function topOfLine({ cards }: CardLayout, { fileKey, line }: FoundLine): number {
+  const card = cards.find(({ file }) => file.key === fileKey);
+  const rows = card?.columns?.map((column) => column.indexOf(line)).filter((row) => row >= 0);
+  const within = rows?.length ? HEADER_HEIGHT + Math.min(...rows) * ROW_HEIGHT : 0;
+  return (card?.top ?? 0) + within;
 }
 
 /** How far to scroll so that the reader sees the same line at the same height as before. */

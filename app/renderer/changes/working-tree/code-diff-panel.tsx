@@ -12,7 +12,7 @@ import { useLatest } from '../../kit/use-latest';
 import { DiffFileList } from './diff-file-list';
 import { DiffPanelHeader } from './diff-panel-header';
 import { revertQuestion } from './revert-question';
-import { matchCountInPieces, searchedText } from './search-matches';
+import { matchesInPieces, searchedText } from './search-matches';
 import { useInPieces } from './use-in-pieces';
 import {
   useWorkingTreeDiff,
@@ -86,11 +86,9 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
   const files = diff?.files ?? [];
   const [query, setQuery] = useState('');
   const searched = searchedText(useDeferredValue(query));
-  const count = useCallback(
-    () => matchCountInPieces(diff?.files ?? [], searched),
-    [diff, searched],
-  );
-  const { result: matchCount = 0 } = useInPieces(count);
+  const search = useCallback(() => matchesInPieces(diff?.files ?? [], searched), [diff, searched]);
+  const { result: matches } = useInPieces(search);
+  const matchCount = matches?.count ?? 0;
 
   /** The user is asked whether this one shall be reverted. */
   const [reverted, setReverted] = useState<WorkingTreeDiffFile | null>(null);
@@ -131,7 +129,7 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
         </p>
       )}
       {files.length > 0 ? (
-        <DiffFileList {...tree} {...{ files, searched, actions }} />
+        <DiffFileList {...tree} {...{ files, searched, matches, actions }} />
       ) : (
         <DiffNotice tree={tree} />
       )}

@@ -2,9 +2,18 @@ import { useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from
 import { observeSize } from '../../kit';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { digitsOf } from '../../transcript/files/read-hunks';
-import { cardsInSight, keepPlace, layoutCards, type ScrollWindow } from './card-layout';
+import {
+  cardsInSight,
+  HEADER_HEIGHT,
+  keepPlace,
+  layoutCards,
+  ROW_HEIGHT,
+  type ScrollWindow,
+  topOfLine,
+} from './card-layout';
 import { type DiffFileActions, DiffFileCard } from './diff-file-card';
 import { selectionStore } from './diff-selection';
+import type { Matches } from './search-matches';
 import type { WorkingTreeDiffState } from './use-working-tree-diff';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 import './diff-file-list.css';
@@ -26,6 +35,7 @@ interface DiffFileListProps
   extends Pick<WorkingTreeDiffState, 'mode' | 'viewMode' | 'collapsedFiles' | 'busyFile'> {
   files: readonly WorkingTreeDiffFile[];
   searched: string;
+  matches: Matches | undefined;
   actions: DiffFileActions;
 }
 
@@ -37,6 +47,7 @@ export function DiffFileList({
   collapsedFiles,
   busyFile,
   searched,
+  matches,
   actions,
 }: DiffFileListProps) {
   const surface = useRef<HTMLDivElement>(null);
@@ -70,6 +81,19 @@ export function DiffFileList({
     }
     readWindow();
   }, [layout, scroll, readWindow]);
+
+  const lastSearched = useRef('');
+  useLayoutEffect(() => {
+    const element = surface.current;
+    // Once for each search: from there on the reader goes where he likes.
+    if (!element || !matches || matches.searched === lastSearched.current) return;
+    lastSearched.current = matches.searched;
+    if (!matches.first) return;
+    const top = topOfLine(layout, matches.first);
+    const inSight = top - element.scrollTop;
+    const isSeen = inSight >= HEADER_HEIGHT && inSight + ROW_HEIGHT <= element.clientHeight;
+    if (!isSeen) element.scrollTop = top - element.clientHeight / 3;
+  }, [matches, layout]);
 
   const [first = 0, end = 0] = useSyncExternalStore(scroll.subscribe, () =>
     cardsInSight(layout, scroll.getSnapshot()).join(' '),

@@ -1,10 +1,18 @@
 import { describe, expect, it } from 'vitest';
 import { atOnce } from '../../../../base/common/in-pieces';
 import { digitsOf, digitsOfPatches, readHunks } from '../../transcript/files/read-hunks';
-import { cardsInSight, keepPlace, layoutCards, rowsInSight } from './card-layout';
+import {
+  cardsInSight,
+  HEADER_HEIGHT,
+  keepPlace,
+  layoutCards,
+  ROW_HEIGHT,
+  rowsInSight,
+  topOfLine,
+} from './card-layout';
 import { buildDiffColumns, type DiffRow, isHunk } from './diff-columns';
 import { selectedText } from './diff-selection';
-import { findMatches, matchCountInPieces } from './search-matches';
+import { findMatches, matchesInPieces } from './search-matches';
 import { textsInPieces } from './use-file-colours';
 import { parseWorkingTreeDiff, type WorkingTreeDiffFile } from './working-tree-diff';
 
@@ -115,8 +123,16 @@ it('takes what is selected from the data', () => {
   expect(selectedText(after, [end(1, 0), end(2, 0)])).toBe('three');
 });
 
-it('counts matches in all lines, never one over the other', () => {
+it('counts matches in all lines, never one over the other, and knows where the first one stands', () => {
   expect(findMatches('AAaa', 'aa')).toEqual([0, 2]);
   expect(findMatches('abc', '')).toEqual([]);
-  expect(atOnce(matchCountInPieces([fileOf('a', ['Line', 'two lines'])], 'line'))).toBe(2);
+  const files = [fileOf('a', ['One', 'two']), fileOf('b', ['Other', 'Line', 'two lines'])];
+  const { count, first } = atOnce(matchesInPieces(files, 'line'));
+  expect(count).toBe(2);
+  const topIn = (collapsed: string[]) =>
+    first && topOfLine(layoutCards(files, 'unified', new Set(collapsed)), first);
+  const [, card] = layoutCards(files, 'unified', new Set()).cards;
+  // Below the file's header, the hunk's and the line before.
+  expect(topIn([])).toBe((card?.top ?? 0) + HEADER_HEIGHT + 2 * ROW_HEIGHT);
+  expect(topIn(['b'])).toBe(card?.top);
 });
