@@ -35,7 +35,7 @@ interface DiffFileListProps
   extends Pick<WorkingTreeDiffState, 'mode' | 'viewMode' | 'collapsedFiles' | 'busyFile'> {
   files: readonly WorkingTreeDiffFile[];
   searched: string;
-  matches: Matches | undefined;
+  matches?: Matches;
   actions: DiffFileActions;
 }
 
