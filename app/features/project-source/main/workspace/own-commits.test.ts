@@ -85,6 +85,17 @@ it('stay here once he has taken them back, also where the agent has made them an
   expect(await find()).toEqual(['other.txt']);
 });
 
+it('are told apart from what he has taken out while he squashed them into one', async () => {
+  await commitFile(project, 'key.sql', '-- secret\n');
+  await commitFile(project, 'key.sql', 'select 1;\n');
+  await inChat('rebase', '-q', 'main');
+  await inProject('reset', '-q', '--soft', 'origin/main');
+  await inProject('commit', '-qm', 'All in one');
+  expect(await find()).toEqual(['key.sql', 'key.sql x', 'lines', 'mine.txt']);
+  await inProject('push', '-q', 'origin', 'main');
+  expect(await find()).toEqual(['key.sql x']);
+});
+
 it('are none that the chat has made, though the user has tried them on his own branch', async () => {
   await inProject('push', '-q', 'origin', 'main');
   await inProject('merge', '-q', 'vostrel/chat');

@@ -1,12 +1,8 @@
-import {
-  ifNothing,
-  isAgreed,
-  isMadeForConversation,
-  splitList,
-} from '../../../../../base/node/git';
+import { ifNothing, isMadeForConversation, splitList } from '../../../../../base/node/git';
 import { findStarterCommit } from '../starters/starter-baseline';
 import { BASE_SETTINGS, readBranchBases } from './branch-base';
 import { checkedOutBranch } from './branch-names';
+import { findWithKnownLines } from './known-lines';
 import { run } from './run';
 
 export interface OwnCommit {
@@ -140,44 +136,30 @@ class CommitHistory {
     return new Set(linesOf(await this.git('rev-list', ...range)));
   }
 
-  /** The commits here whose change is not there, by whatever id. */
-  async listMissing(there: string): Promise<(id: string) => Promise<boolean>> {
+  /** Those of the commits whose change is not there, by whatever id. */
+  async withoutSame(commits: readonly OwnCommit[], there: string): Promise<OwnCommit[]> {
     const range = ['--cherry-pick', '--right-only', '--no-merges', `${there}...HEAD`];
     const missing = new Set(linesOf(await this.git('rev-list', ...range)));
-    return async (id) => {
+    const former = commits.flatMap(({ id }) => this.amended.get(id) ?? []);
+    const unreached = new Set(
+      former.length > 0 ? linesOf(await this.git('rev-list', ...former, '--not', there, '--')) : [],
+    );
+    const open = commits.filter(({ id }) => {
       const before = this.amended.get(id);
-      if (!before) return missing.has(id) && !(await this.wasRebased(id, there));
-      const isThere = isAgreed(this.git('merge-base', '--is-ancestor', before, there));
-      return !(await isThere) && !(await this.wasRebased(before, there));
-    };
+      return before ? unreached.has(before) : missing.has(id);
+    });
+    const idOf = ({ id }: OwnCommit) => this.amended.get(id) ?? id;
+    // Whatever can't be compared is asked about.
+    const known = await findWithKnownLines(this.checkout, open.map(idOf), there).catch(
+      () => new Set(),
+    );
+    return open.filter((commit) => !known.has(idOf(commit)));
   }
 
-  /** Beside what others have changed a commit looks new to git, though it adds the same. */
-  private async wasRebased(id: string, there: string): Promise<boolean> {
-    const authored = '--format=%H %at %ae';
-    const [, author] = cut(await this.git('log', '-1', authored, id, '--'));
-    const range = ['--no-merges', authored, `${id}..${there}`, '--'];
-    const twins = linesOf(await this.git('log', ...range)).map(cut);
-    const same = twins.filter(([, other]) => other === author);
-    const linesBy = async (commit: string) => {
-      const show = ['diff-tree', '-p', '-U0', '--root', '--no-commit-id', '--no-renames', commit];
-      return linesOf(await this.git(...show));
-    };
-    if (same.length === 0) return false;
-    const added = await linesBy(id);
-    if (added.some((line) => line.startsWith('Binary files '))) return false;
-    for (const [twin] of same) {
-      const known = new Set(await linesBy(twin));
-      if (added.every((line) => !line.startsWith('+') || known.has(line))) return true;
-    }
-    return false;
-  }
-
-  /** Of these refs, those that there are. */
-  async listRefs(...refs: string[]): Promise<string[]> {
-    return refs.length > 0
-      ? linesOf(await this.git('for-each-ref', '--format=%(refname)', ...refs))
-      : [];
+  /** At which commits those of these refs are that there are. */
+  async listTips(...refs: string[]): Promise<string[]> {
+    if (refs.length === 0) return [];
+    return [...new Set(linesOf(await this.git('for-each-ref', '--format=%(objectname)', ...refs)))];
   }
 }
 
@@ -195,7 +177,7 @@ export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
   const onHost = (name: string) => `${ON_HOST}/${name}`;
   const isKnown = (await history.ask('for-each-ref', '--count=1', ON_HOST)) !== '';
   // An empty repository gets the trunk first.
-  const [trunk] = isKnown ? [] : await history.listRefs('refs/heads/main', 'refs/heads/master');
+  const [trunk] = isKnown ? [] : await history.listTips('refs/heads/main', 'refs/heads/master');
   let commits = await history.listUnsent('HEAD', ...(trunk ? [trunk] : []));
   let branch = current;
   if (isOfChat && commits.length > 0) {
@@ -213,16 +195,11 @@ export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
   if (commits.length === 0) return nothing;
 
   const names = ['HEAD', ...new Set([branch, ...TRUNKS].filter(Boolean))];
-  const withoutSame = async (ref: string) => {
-    const isMissing = await history.listMissing(ref);
-    const kept = await Promise.all(commits.map(({ id }) => isMissing(id)));
-    return commits.filter((_, place) => kept[place]);
-  };
-  for (const ref of isKnown ? await history.listRefs(...names.map(onHost)) : []) {
-    if (commits.length > 0) commits = await withoutSame(ref);
+  for (const tip of isKnown ? await history.listTips(...names.map(onHost)) : []) {
+    if (commits.length > 0) commits = await history.withoutSame(commits, tip);
   }
   if (commits.length === 0) return nothing;
-  const [own] = isOfChat && branch ? await history.listRefs(`refs/heads/${branch}`) : [];
-  const lost = new Set(own ? (await withoutSame(own)).map(({ id }) => id) : []);
+  const [own] = isOfChat && branch ? await history.listTips(`refs/heads/${branch}`) : [];
+  const lost = new Set(own ? (await history.withoutSame(commits, own)).map(({ id }) => id) : []);
   return { branch, commits: commits.map((one) => ({ ...one, isTakenBack: lost.has(one.id) })) };
 }
