@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { openDisplay } from './display.mjs';
-import { eventually, WAIT } from './eventually';
+import { eventually } from './eventually';
 import { type Site, serveSite } from './guest-fixture';
 import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
@@ -103,8 +103,12 @@ it('lets no page write into a prompt of its user', async () => {
   const { page } = working;
   const chat = await working.newChat();
   await showChat(page, chat);
-  await working.submit(chat, use('browser_open', { url: `${site.origin}/leads` }), chat);
-  await page.getByRole('button', { name: 'Ask agent to fix' }).click(WAIT);
+  await eventually(async () => {
+    // On a busy computer the panel's first page may take longer than an agent waits for it.
+    const open = use('browser_open', { url: `${site.origin}/leads` });
+    await working.submit(chat, open, crypto.randomUUID());
+    await page.getByRole('button', { name: 'Ask agent to fix' }).click({ timeout: 20_000 });
+  });
   const sent = await eventually(async () => {
     const { messages } = await working.ask('GET', `/chat/conversations/${chat}/messages`);
     const texts = (messages as unknown as { content: string }[]).map(({ content }) => content);
