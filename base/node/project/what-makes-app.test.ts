@@ -17,6 +17,12 @@ it.each([
     ['dist/server/entry.mjs', 'dist/index.html'],
     'dist/server/entry.mjs',
   ],
+  [
+    { ...start('ng serve'), ...using('@angular/ssr') },
+    [],
+    ['dist/shop/server/server.mjs', 'dist/shop/browser/index.html'],
+    'dist/shop/server/server.mjs',
+  ],
   // A build may compile anything into such a file.
   [{}, [], ['build/index.js'], null],
   // What was committed is older, or goes along with something else.

@@ -9,19 +9,23 @@ import { showsBuild } from './shows-build';
 /** What answers the visitors of a project: a program, or files. */
 export type App = { script: string } | { pages: string };
 
-/** Servers that builds leave; where others write such a file, too, with the package that makes it one. */
+/**
+ * Servers that builds leave; where others write such a file, too, with the package that makes it one. The
+ * star stands for a name.
+ */
 const SERVERS = [
   { file: '.output/server/index.mjs' },
   { file: 'build/index.js', madeBy: '@sveltejs/adapter-node' },
   { file: 'dist/server/entry.mjs', madeBy: '@astrojs/node' },
+  { file: 'dist/*/server/server.mjs', madeBy: '@angular/ssr' },
 ];
-/** Folders in which builds leave pages; the star stands for a name. */
+/** Folders in which builds leave pages. */
 const PAGES = ['dist', 'dist/*/browser', 'build', 'build/client', 'out', '_site', '.output/public'];
 /** As it was committed, `public` has what goes along with pages, or with a server. */
 const BUILT = [...PAGES, 'public'];
 const COMMITTED = [...PAGES, ''];
 
-async function foldersAt(files: ProjectFiles, place: string): Promise<string[]> {
+async function placesAt(files: ProjectFiles, place: string): Promise<string[]> {
   const [before = '', after] = place.split('*');
   if (after === undefined) return [place];
   const names = await files.names(before);
@@ -35,8 +39,10 @@ export async function appAmong(
 ): Promise<App | null> {
   const packages = packagesOf(await readPackageManifest(files));
   for (const { file, madeBy } of SERVERS) {
-    const isServer = !madeBy || packages.includes(madeBy);
-    if (isServer && (await files.has(file))) return { script: `node ${file}` };
+    if (madeBy && !packages.includes(madeBy)) continue;
+    for (const server of await placesAt(files, file)) {
+      if (await files.has(server)) return { script: `node ${server}` };
+    }
   }
   for (const place of places) {
     // Eleventy makes the page of it, or a server shows it.
@@ -44,7 +50,7 @@ export async function appAmong(
     if (place === '' && (await isPart())) continue;
     // With React Router the pages may be only a part of what its server answers.
     if (place === 'build/client' && (await files.has('build/server/index.js'))) continue;
-    for (const pages of await foldersAt(files, place)) {
+    for (const pages of await placesAt(files, place)) {
       if (await files.has(join(pages, 'index.html'))) return { pages };
     }
   }

@@ -97,22 +97,26 @@ it('asks for what has a mere placeholder, unless the version went live with it',
   await waiting(shop, await shop.publish(shop.commit(greeter(placeholder))));
 });
 
-it("tells SvelteKit's server its address, which no one has to give", async () => {
+it.each([
+  ['@sveltejs/adapter-node', 'ORIGIN', /^http:.*localhost:\d+$/],
+  ['@angular/ssr', 'NG_ALLOWED_HOSTS', /^[\w-]+\.localhost$/],
+])('tells the server of %s its address, which no one has to give', async (name, variable, form) => {
   const shop = await open('Kit');
-  const name = '@sveltejs/adapter-node';
   const root = { workspaces: ['adapter', 'apps/*'], scripts: { start: 'node server.js' } };
   const run = await shop.publish(
     shop.commit({
-      '.env.example': 'ORIGIN=\n',
+      '.env.example': `${variable}=\n`,
       'adapter/package.json': JSON.stringify({ name, version: '1.0.0' }),
       'apps/web/package.json': JSON.stringify({ name: 'web', devDependencies: { [name]: '*' } }),
       'package.json': JSON.stringify(root),
-      'server.js': `require('node:http').createServer((_, answer) => answer.end(process.env.ORIGIN))
+      'server.js': `require('node:http').createServer((_, answer) => answer.end(process.env.${variable}))
         .listen(process.env.PORT);`,
     }),
   );
   const { cloud_run_uri } = await shop.until(run, 'live');
-  expect((await visit(String(cloud_run_uri))).text).toBe(cloud_run_uri);
+  const { text } = await visit(String(cloud_run_uri));
+  expect(text).toMatch(form);
+  expect(cloud_run_uri).toContain(text);
 });
 
 it('new values count once the app runs with them, and of two that save one is told to look again', async () => {

@@ -61,10 +61,13 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     return Object.fromEntries(kept);
   }
 
-  /** SvelteKit's own server takes forms from nowhere but the address that it is told. */
+  /** Some servers answer for nothing but the address that they are told: SvelteKit's takes forms from there. */
   async function originOf({ id, project_id }: Deployment): Promise<Values> {
-    const isAsked = await usesPackage(filesIn(join(versions, id)), '@sveltejs/adapter-node');
-    return isAsked ? { ORIGIN: options.addressOf(project_id) } : {};
+    const files = filesIn(join(versions, id));
+    const address = options.addressOf(project_id);
+    if (await usesPackage(files, '@sveltejs/adapter-node')) return { ORIGIN: address };
+    if (!(await usesPackage(files, '@angular/ssr'))) return {};
+    return { NG_ALLOWED_HOSTS: new URL(address).hostname };
   }
 
   /** What a version starts with: always the values with which it was built. */
