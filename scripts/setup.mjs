@@ -1,5 +1,7 @@
 // Installs what is missing on this machine: the first step of `npm start`, `npm test` and `npm run build`.
 // It uses nothing but Node.js, since it brings everything else.
+import { existsSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { arePackagesInstalled, installPackages } from './setup/packages.mjs';
@@ -16,10 +18,18 @@ function checkNode() {
   );
 }
 
+function checkTemporaryFolder() {
+  if (existsSync(tmpdir())) return;
+  throw new Error(
+    `The folder for temporary files is missing: ${tmpdir()}. Create it, or let TMPDIR name another one.`,
+  );
+}
+
 /** Says what it does, and nothing when all is there; ends the process when something stays away. */
 export function setUp({ withTests = false } = {}) {
   try {
     checkNode();
+    checkTemporaryFolder();
     const missing = missingPrograms({ withTests });
     if (missing.length > 0) installPrograms(missing, { withTests });
     if (!arePackagesInstalled(root)) {

@@ -1,4 +1,4 @@
-import { useCallback, useMemo } from 'react';
+import { useCallback, useMemo, useState } from 'react';
 import type { AuthUser } from '../../shared/channels/auth';
 import { useConversationRuntime } from '../conversation/runtime/use-conversation-runtime';
 import { preparingRows } from '../conversation/sending/preparing-rows';
@@ -45,6 +45,14 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   });
   const { setUIState } = ui;
   const showError = useCallback((error: string | null) => setUIState({ error }), [setUIState]);
+
+  // What was said of the project's folder no longer holds once it is linked to another.
+  const folder = activeProject?.path;
+  const [knownFolder, setKnownFolder] = useState(folder);
+  if (knownFolder !== folder) {
+    setKnownFolder(folder);
+    setUIState({ error: null });
+  }
 
   const isLoaded = conversation !== null && conversation.id === conversationId;
   const ofNewChat = conversationId ? null : activeProject?.id;

@@ -29,7 +29,7 @@ export const profilePage = (
     html`<p>${
       linking
         ? 'You can then sign in to this account with it, too.'
-        : 'Both profiles live on this computer. Sign in to a second window as the other one to work together.'
+        : 'Both live on this computer. Choose “Host” for your own work: the other one is there to try what people do together.'
     }</p>
       <form method="post" action="${action}">
         ${choices.map(
