@@ -147,7 +147,7 @@ class PageReader {
         this.isTruncated = true;
         return [];
       }
-      const located = locator.locate(element, isLarge || this.elapsedMs > LIMITS.extraction_ms);
+      const located = locator.locate(element, isLarge || this.isOver(LIMITS.extraction_ms));
       return located ? [{ element, located }] : [];
     });
     let bytes = 0;
