@@ -1,3 +1,4 @@
+import { atOnce, inPieces, type Pieces, piecesOf } from '../../../../../base/common/in-pieces';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   GIT_TIMEOUT_MS,
@@ -5,17 +6,26 @@ import {
   runGit,
 } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
-import { parseStatusRecords, type StatusRecord } from './status-records';
+import { statusRecordsInPieces } from './status-records';
 
-/** Reads the long form of `git status`. */
-export function parsePorcelainV2Status(output: string): GitPublishState {
-  const { headers, files } = parseStatusRecords(output);
-  const pathsOf = (isOne: (record: StatusRecord) => boolean) =>
-    new Set(files.filter(isOne).map(({ path }) => path));
-  const staged = pathsOf(({ kind, codes }) => kind === 'changed' && codes[0] !== '.');
-  const unstaged = pathsOf(({ kind, codes }) => kind === 'changed' && codes[1] !== '.');
-  const untracked = pathsOf(({ kind }) => kind === 'untracked');
-  const conflicted = pathsOf(({ kind }) => kind === 'conflicted');
+/** Reads the long form of `git status`, bit by bit: thousands of files may have changed at once. */
+function* publishStateInPieces(output: string): Pieces<GitPublishState> {
+  const { headers, files } = yield* statusRecordsInPieces(output);
+  const staged = new Set<string>();
+  const unstaged = new Set<string>();
+  const untracked = new Set<string>();
+  const conflicted = new Set<string>();
+  for (const some of piecesOf(files)) {
+    for (const { kind, codes, path } of some) {
+      if (kind === 'untracked') untracked.add(path);
+      else if (kind === 'conflicted') conflicted.add(path);
+      else {
+        if (codes[0] !== '.') staged.add(path);
+        if (codes[1] !== '.') unstaged.add(path);
+      }
+    }
+    yield;
+  }
 
   const head = headers.get('branch.head');
   const commit = headers.get('branch.oid');
@@ -41,6 +51,9 @@ export function parsePorcelainV2Status(output: string): GitPublishState {
     behind,
   };
 }
+
+export const parsePorcelainV2Status = (output: string): GitPublishState =>
+  atOnce(publishStateInPieces(output));
 
 /** For a panel, which waits for it. */
 const PANEL_TIMEOUT_MS = 10_000;
@@ -73,7 +86,7 @@ export async function readGitPublishState(
       maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
     },
   );
-  return parsePorcelainV2Status(output);
+  return inPieces(publishStateInPieces(output), signal);
 }
 
 /** The publish state for whoever commits or sends it: in a large project git may need longer than a panel waits. */

@@ -1,3 +1,5 @@
+import { atOnce, type Pieces } from '../../../../../base/common/in-pieces';
+
 const ESCAPED: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
 /** The path as it is on the disk; between double quotes git escapes what is not plain text. */
@@ -41,13 +43,23 @@ function afterFields(record: string, count: number): string {
   return record.slice(start);
 }
 
+interface StatusRecords {
+  headers: Map<string, string>;
+  files: StatusRecord[];
+}
+
+/** So many records are read at a stretch. */
+const PIECE_RECORDS = 2000;
+
 /** Reads the long form of `git status`, whose records end with a zero byte or with their line. */
-export function parseStatusRecords(output: string) {
+export function* statusRecordsInPieces(output: string): Pieces<StatusRecords> {
   const isLines = !output.includes('\0');
   const headers = new Map<string, string>();
   const files: StatusRecord[] = [];
   const records = output.split(isLines ? '\n' : '\0').values();
+  let count = 0;
   for (const record of records) {
+    if (++count % PIECE_RECORDS === 0) yield;
     const [, name, value = ''] = /^# (\S+)(.*)/s.exec(record) ?? [];
     if (name) headers.set(name, value.trim());
     const form = RECORDS[record.slice(0, 2)];
@@ -61,3 +73,6 @@ export function parseStatusRecords(output: string) {
   }
   return { headers, files };
 }
+
+export const parseStatusRecords = (output: string): StatusRecords =>
+  atOnce(statusRecordsInPieces(output));
