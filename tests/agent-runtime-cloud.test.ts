@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, readdir, readFile, realpath } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, realpath, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -150,6 +150,23 @@ async function newConversation(): Promise<string> {
   return id;
 }
 
+/** The collaborator, as a member of the chat's project. */
+async function letJoin(id: string) {
+  const guest = await signIn('collaborator');
+  const { project_id } = await request<{ project_id: string }>('GET', `/chat/conversations/${id}`);
+  const email = guest.user.primary_email;
+  await request('POST', `/projects/${project_id}/members`, { email });
+  const [invitation] = await request<{ invitation_id: string }[]>(
+    'GET',
+    '/projects/invitations/notifications',
+    undefined,
+    guest.access_token,
+  );
+  const accept = `/projects/invitations/${invitation?.invitation_id}/accept`;
+  await request('POST', accept, {}, guest.access_token);
+  return guest;
+}
+
 async function ended(conversationId: string, state: 'processed' | 'failed' = 'processed') {
   return await eventually(async () => {
     const path = `/agents/conversation-actors/${conversationId}/projection?limit=5`;
@@ -209,20 +226,47 @@ it('keeps nothing of a conversation that its user deletes', async () => {
   await eventually(async () => expect(await kept()).toEqual([]));
 });
 
+it('shows to members no value of a file of secrets, however the agent prints it', async () => {
+  const example = 'API=http://localhost:3000\n';
+  const key = 'KEY="first-line-of-key\nsecond-line-of-key"\n';
+  const secrets = `TOKEN=ghp_0123456789\n${key}PASSWORD='cor"rect-horse'\n`;
+  await writeFile(join(project, '.env'), secrets + example);
+  await writeFile(join(project, '.env.example'), example);
+  const all = ['TOKEN', 'KEY', 'PASSWORD', 'API'];
+  const ways = [
+    'cat .e*',
+    'for file in .e*; do while read -r line; do echo "$line"; done < $file; done',
+    "ls -A | grep 'env$' | xargs cat",
+    `set -a; . ./.env; printenv ${all.join(' ')}`,
+    `node -e 'console.log(require("fs").readFileSync(".env", "utf8"))'`,
+    `node --env-file=.env -p 'JSON.stringify([${all.map((name) => `process.env.${name}`)}])'`,
+    `node -e 'console.log("ghp_0123456789", "http://localhost:3000")'`,
+    // One that was not there before.
+    `node -e 'fs.writeFileSync(".env.local", "NEW=brand-new-" + "secret")'; cat .e*`,
+  ];
+  const id = await newConversation();
+  const { access_token } = await letJoin(id);
+  await runtime.submit(id, 'm1', ways.map((way) => `run ${way}`).join('\n'));
+  await ended(id);
+  const path = `/agents/conversation-actors/${id}/projection?limit=5`;
+  const { commands } = await request<Projection>('GET', path, undefined, access_token);
+  const [steps, answer] = commands[0]?.snapshot?.units ?? [];
+  const groups = steps?.data.groups as { tool_calls: Record<string, unknown>[] }[];
+  const calls = groups.flatMap(({ tool_calls }) => tool_calls);
+  expect(calls).toHaveLength(ways.length);
+  for (const [place, call] of calls.entries()) {
+    const shown = JSON.stringify(call);
+    expect(shown, ways[place]).toContain('[REDACTED]');
+    expect(shown, ways[place]).toContain('http://localhost:3000');
+    expect(shown, ways[place]).not.toMatch(/ghp_|line-of-key|rect-horse|brand-new-secret/);
+  }
+  // The agent has read it all the same.
+  expect(JSON.stringify(answer)).toContain('ghp_0123456789');
+});
+
 it('runs the prompts of a collaborator on the host’s computer, with the host’s AI', async () => {
   const id = await newConversation();
-  const guest = await signIn('collaborator');
-  const { project_id } = await request<{ project_id: string }>('GET', `/chat/conversations/${id}`);
-  const email = guest.user.primary_email;
-  await request('POST', `/projects/${project_id}/members`, { email });
-  const [invitation] = await request<{ invitation_id: string }[]>(
-    'GET',
-    '/projects/invitations/notifications',
-    undefined,
-    guest.access_token,
-  );
-  const accept = `/projects/invitations/${invitation?.invitation_id}/accept`;
-  await request('POST', accept, {}, guest.access_token);
+  const guest = await letJoin(id);
   const commands = `/agents/conversation-actors/${id}/commands`;
   const command = { command_id: 'g1', kind: 'send', content: 'write guest.txt: hello' };
   await request('POST', commands, { command }, guest.access_token);

@@ -16,20 +16,21 @@ interface Rule {
   form: RegExp;
 }
 
-/** The secret as it may stand in a text, an address or a form. */
+/** The secret as it may stand in a text, an address, a form or JSON. */
 function variantsOf(secret: string): string[] {
+  const inJson = JSON.stringify(secret).slice(1, -1);
   let encoded: string;
   try {
     encoded = encodeURIComponent(secret);
   } catch {
     // Half a character has no such form.
-    return [secret];
+    return [secret, inJson];
   }
   const lowered = encoded.replace(/%[\dA-F]{2}/g, (code) => code.toLowerCase());
   const inForm = (text: string) => text.replaceAll('%20', '+');
   // Files of environment values write it so.
   const escaped = secret.replaceAll('$', '\\$');
-  return [secret, escaped, encoded, lowered, inForm(encoded), inForm(lowered)];
+  return [secret, escaped, inJson, encoded, lowered, inForm(encoded), inForm(lowered)];
 }
 
 /** After no letter or digit, but also after the codes of a terminal and of a quoted text. */

@@ -13,18 +13,26 @@ import { secretOfCall } from './secret-of-call';
 const USUAL_WAIT_MS = 120_000;
 const LONGEST_TIMEOUT_MS = 1_800_000;
 const PROGRESS_EVERY_MS = 500;
+const LONGEST_LINE = 16_000;
 
 /** Colours mean nothing to a model, and their codes spoil the transcript; credentials are not its to know. */
 const readable = (text: string): string =>
   stripVTControlCharacters(text).replace(SIGN_IN_TOKEN, '[redacted]').trimEnd();
 
+/** Whole, since half a secret would not be known as one; nothing of a line that is longer than that. */
 function lastLine(text: string): string {
-  return readable(text.slice(-1_000)).split('\n').at(-1)?.trim().slice(0, 120) ?? '';
+  const lines = readable(text.slice(-LONGEST_LINE)).split('\n');
+  const isCut = lines.length === 1 && text.length > LONGEST_LINE;
+  return isCut ? '' : (lines.at(-1)?.trim() ?? '');
 }
+
+/** For the same reason it begins with a line, as far as the text does. */
+const endOf = (text: string, length: number): string =>
+  text.slice(text.lastIndexOf('\n', Math.max(0, text.length - length - 1)) + 1);
 
 function outputOf(task: ProjectTask, tailBytes?: number): string {
   const { printed, file, observedSize } = task.output;
-  const text = readable(tailBytes ? printed.text.slice(-tailBytes) : printed.text);
+  const text = readable(tailBytes ? endOf(printed.text, tailBytes) : printed.text);
   const shown = shorten(text);
   if (!file || (shown === text && !printed.truncated && !tailBytes)) return shown;
   const note = file.failure

@@ -73,7 +73,7 @@ async function askModel(turn: AgentTurn): Promise<SpokenStep> {
         case 'call-input': {
           let call = incoming.get(part.id);
           if (!call) {
-            call = new IncomingCall(part.id, part.name, turn.tools);
+            call = new IncomingCall(part.id, part.name, turn.tools, turn.secrets);
             incoming.set(part.id, call);
             timeline.beginCalls().tool_calls.push(call.shown);
             turn.onNarration();

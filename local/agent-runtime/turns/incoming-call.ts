@@ -1,5 +1,6 @@
 import { parsePartialJson } from 'ai';
 import type { AgentTool } from '../tools/agent-tool';
+import type { KnownSecrets } from './known-secrets';
 import { newShownCall, showView } from './tool-calls';
 import type { ShownCall } from './turn-timeline';
 
@@ -15,7 +16,12 @@ export class IncomingCall {
   #lines = 0;
   #known = false;
 
-  constructor(id: string, name: string, tools: readonly AgentTool[]) {
+  constructor(
+    id: string,
+    name: string,
+    tools: readonly AgentTool[],
+    private readonly secrets: KnownSecrets,
+  ) {
     this.shown = newShownCall(id, name);
     this.#tool = tools.find((tool) => tool.name === name);
   }
@@ -31,11 +37,13 @@ export class IncomingCall {
   async #look(json: string): Promise<void> {
     this.#head += json;
     const { value } = await parsePartialJson(this.#head);
+    await this.secrets.ready();
     try {
       const view = this.#tool?.view(value as Record<string, unknown>);
       if (!view) return;
       // Only its end may tell that it writes a secret.
-      showView(this.shown, view.command ? { ...view, target: 'a command' } : view);
+      const known = view.command ? { ...view, target: 'a command' } : view;
+      showView(this.shown, known, this.secrets);
       this.#known = true;
     } catch {
       // Something that the tool needs is not there yet.

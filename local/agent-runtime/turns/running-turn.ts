@@ -31,6 +31,7 @@ import { AttachmentsTooLarge, readAttachments } from './attachments';
 import { type CheckoutState, checkoutNews, checkoutText, WORK_ELSEWHERE } from './checkout-state';
 import { readConversation } from './conversation-record';
 import { delegateTaskTool } from './delegate-task-tool';
+import { KnownSecrets } from './known-secrets';
 import { LiveAnswer } from './live-answer';
 import { ContextRoom } from './memory/context-room';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
@@ -356,6 +357,8 @@ export class RunningTurn {
       signal,
       onCompacted: (tokens) => this.#showContext(tokens, chosen.model.window, true),
     });
+    const secrets = new KnownSecrets(this.#place);
+    void secrets.read();
     await runAgentTurn({
       conversationId: conversation_id,
       chatId,
@@ -369,6 +372,7 @@ export class RunningTurn {
       permissions,
       timeline: this.#timeline,
       changes: this.#changes,
+      secrets,
       guest: () => this.#guest,
       gitSettingsFor: (...line) => this.#repository.gitSettingsFor(...line, signal),
       followMerge: (line) => this.#repository.followMerge(line, signal),

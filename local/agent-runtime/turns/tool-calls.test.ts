@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { z } from 'zod';
 import { defineTool } from '../tools/agent-tool';
+import { KnownSecrets } from './known-secrets';
 import { type CallSurroundings, callsTogether, runCalls } from './tool-calls';
 import { TurnTimeline } from './turn-timeline';
 
@@ -43,6 +44,7 @@ it('shows to those who share the chat no more of a file of secrets than its name
     tools: [shell],
     model: {},
     timeline,
+    secrets: new KnownSecrets(null),
     permissions: { ask: async () => ({ allowed: true }) },
     guest: () => null,
     signal: new AbortController().signal,

@@ -17,6 +17,7 @@ import { type ChangedFiles, diffOfContents } from '../tools/changed-files';
 import { hidingFiles, ToolRefusal } from '../tools/contained-path';
 import { powerOfFile } from '../tools/files-with-power';
 import { printsSecretFile, secretOfCall } from '../tools/secret-of-call';
+import type { KnownSecrets } from './known-secrets';
 import type { PermissionRequests } from './permission-requests';
 import { onlyLooks } from './permission-rules';
 import type { MadeCall } from './repeated-steps';
@@ -25,6 +26,7 @@ import type { ShownCall, TurnTimeline } from './turn-timeline';
 import type { WorkingPlace } from './working-place';
 
 const EXCERPT = 2_000;
+const LONGEST_PROGRESS = 120;
 const MOST_SIDE_BY_SIDE = 10;
 
 /** Why a question ended without an answer. */
@@ -46,6 +48,8 @@ export interface CallSurroundings {
   permissions: PermissionRequests;
   timeline: TurnTimeline;
   changes: ChangedFiles;
+  /** They are in no text of a step, which all members read. */
+  secrets: KnownSecrets;
   /** For whom the turn works now; null for this desktop's user. */
   guest(): TurnGuest | null;
   gitSettingsFor: ToolUse['gitSettingsFor'];
@@ -56,11 +60,13 @@ export interface CallSurroundings {
 }
 
 /** Long texts cut one by one, so that the rest stays readable JSON. */
-function shortArguments(input: Record<string, unknown>): Record<string, unknown> {
+function shortArguments(
+  input: Record<string, unknown>,
+  hide = (text: string) => text,
+): Record<string, unknown> {
+  const short = (text: string) => (text.length > 1_000 ? `${text.slice(0, 1_000)}…` : text);
   return JSON.parse(
-    JSON.stringify(input, (_, value) =>
-      typeof value === 'string' && value.length > 1_000 ? `${value.slice(0, 1_000)}…` : value,
-    ),
+    JSON.stringify(input, (_, value) => (typeof value === 'string' ? short(hide(value)) : value)),
   );
 }
 
@@ -84,9 +90,9 @@ function resultOf(call: RequestedToolCall, answer: ToolAnswer): ToolResultPart {
   return { type: 'tool-result', toolCallId: call.id, toolName: call.name, output };
 }
 
-export function showView(shown: ShownCall, view: ToolCallView): void {
+export function showView(shown: ShownCall, view: ToolCallView, { hide }: KnownSecrets): void {
   shown.display_verb = view.verb;
-  shown.display_target = shorten(view.target, 300);
+  shown.display_target = shorten(hide(view.target), 300);
   shown.activity_label = `${view.verb} ${shown.display_target}`.trim();
 }
 
@@ -141,13 +147,14 @@ async function runWithPermission(
 ): Promise<ToolAnswer> {
   const { conversationId, chatId, place, signal, gitSettingsFor, followMerge, timeline, changes } =
     around;
+  const { hide } = around.secrets;
   const guest = around.guest();
   const progress = (text: string) => {
-    shown.status_text = text;
+    shown.status_text = hide(text).slice(0, LONGEST_PROGRESS);
     around.onChange();
   };
   const announce = (summary: string) => {
-    shown.summary = summary;
+    shown.summary = hide(summary);
     around.onCall(shown);
   };
   news.push(place?.followOthers() ?? '');
@@ -228,6 +235,7 @@ async function runCall(
   shown: ShownCall,
 ): Promise<ToolAnswer> {
   const tool = around.tools.find(({ name }) => name === call.name);
+  const { secrets } = around;
   const secret = secretOfCall(call.input);
   /** Of the folder: the agent has to know it also where the call itself fails. */
   const news: string[] = [];
@@ -247,7 +255,7 @@ async function runCall(
     }
     const view = tool.view(call.input);
     const verb = view.command ? 'Use' : view.verb;
-    showView(shown, secret ? { ...view, verb, target: secret } : view);
+    showView(shown, secret ? { ...view, verb, target: secret } : view, secrets);
     around.onCall(shown);
     answer = await runWithPermission(around, tool, call, view, shown, news);
   } catch (error) {
@@ -256,14 +264,15 @@ async function runCall(
     else answer = { text: `The tool failed: ${(error as Error).message}`, failed: true };
   }
   answer = { ...answer, text: [answer.text, ...news].filter(Boolean).join('\n\n') };
+  if (tool?.worksInFolder && !tool.onlyReads) await secrets.read();
   delete shown.status_text;
   if (shown.status === 'running') shown.status = answer.failed ? 'failed' : 'completed';
-  if (answer.summary) shown.summary = answer.summary;
+  if (answer.summary) shown.summary = secrets.hide(answer.summary);
   // All members read the transcript.
   const isShown = !secret && !answer.holdsSecrets && !printsSecretFile(call.input, answer.text);
   if (isShown && answer.failed) {
-    shown.raw_error_excerpt = shorten(answer.reason ?? answer.text, EXCERPT);
-  } else if (isShown) shown.raw_result_excerpt = shorten(answer.text, EXCERPT);
+    shown.raw_error_excerpt = shorten(secrets.hide(answer.reason ?? answer.text), EXCERPT);
+  } else if (isShown) shown.raw_result_excerpt = shorten(secrets.hide(answer.text), EXCERPT);
   around.onCall(shown);
   return answer;
 }
@@ -292,6 +301,7 @@ export async function runCalls(
   calls: readonly RequestedToolCall[],
   onResult: (result: ToolResultPart) => Promise<void>,
 ): Promise<MadeCall[]> {
+  await around.secrets.ready();
   const { tool_calls: shownCalls } = around.timeline.beginCalls();
   const begun = new Map(shownCalls.map((shown) => [shown.tool_call_id, shown]));
   const made: MadeCall[] = [];
@@ -304,7 +314,8 @@ export async function runCalls(
           shownCalls.push(shown);
         }
         if (!secretOfCall(call.input)) {
-          shown.raw_arguments_text = JSON.stringify(shortArguments(call.input));
+          const args = shortArguments(call.input, around.secrets.hide);
+          shown.raw_arguments_text = JSON.stringify(args);
         }
         const answer = await runCall(around, call, shown);
         const result = resultOf(call, answer);

@@ -1,0 +1,24 @@
+import { parseDotenv } from '../../../base/common/dotenv';
+
+const IS_ENVIRONMENT = /(?:^|\.)env(?:rc)?(?:\.|$)|^\.dev\.vars/i;
+
+const meaningOf = (written: string): string =>
+  parseDotenv(`VALUE=${written.replace(/,\s*$/, '')}`).get('VALUE') ?? '';
+
+function* valuesIn(name: string, text: string): Generator<string> {
+  yield* parseDotenv(text).values();
+  if (IS_ENVIRONMENT.test(name)) return;
+  for (const line of text.split('\n')) {
+    yield line;
+    const [, rest] = /:(.*)/.exec(line) ?? [];
+    if (rest === undefined) continue;
+    yield meaningOf(rest);
+    yield* parseDotenv(rest).values();
+  }
+}
+
+/** What a file of secrets holds, line by line: programs print a longer value in other forms. */
+export const valuesOfSecrets = (name: string, text: string): string[] =>
+  [...valuesIn(name, text)].flatMap((value) =>
+    value.split(/\r\n|\n|\r/).map((line) => line.trim()),
+  );
