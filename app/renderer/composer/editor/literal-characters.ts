@@ -1,6 +1,7 @@
 import type { JSONContent } from '@tiptap/core';
 import { LITERAL } from '../../../../base/common/as-sent';
 import { withLiteralMarks, withLiteralStart } from '../../conversation/sending/literal-lines';
+import { referenceOf } from './reference-of';
 
 /**
  * What somebody typed reads as typed, also for an agent: `Map<T>`, `snake_case` and `C:\temp` stay as
@@ -29,6 +30,16 @@ function protectLines(pieces: JSONContent[]): JSONContent[] {
   });
 }
 
+/** An address would take in a word right behind it; one that has a name ends there. */
+function endAddress(piece: JSONContent, next: JSONContent | undefined): JSONContent {
+  const isLink = piece.type === 'promptSmartLink';
+  const isJoined =
+    next?.type === piece.type || (next && /^[\p{L}\p{N}]/u.test(next.text ?? '') && !isCode(next));
+  if (!isLink || !isJoined) return piece;
+  const { href, label } = referenceOf(piece);
+  return { ...piece, attrs: { href, label: label ?? href } };
+}
+
 /** Before a document is written. */
 export function protectLiterals(node: JSONContent): JSONContent {
   if (node.type === 'codeBlock') return node;
@@ -40,7 +51,9 @@ export function protectLiterals(node: JSONContent): JSONContent {
     ...(node.text && {
       text: withLiteralMarks(node.text).replace(/[\\`*~[_\]&<>!]/g, standIn),
     }),
-    ...(content && { content: content.map(protectLiterals) }),
+    ...(content && {
+      content: content.map((piece, at) => protectLiterals(endAddress(piece, content[at + 1]))),
+    }),
   };
 }
 

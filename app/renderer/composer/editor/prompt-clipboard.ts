@@ -13,6 +13,12 @@ function sliceOf(content: Fragment): Slice {
   return new Slice(content, openAt(content.firstChild), openAt(content.lastChild));
 }
 
+/** "24. December" is no second item. */
+function isCounted({ content }: Slice, { $from }: Selection): boolean {
+  const number = $from.node(-2)?.attrs.start + $from.index(-2) + ($from.parentOffset > 0 ? 1 : 0);
+  return [undefined, 1, number].includes(content.firstChild?.attrs.start);
+}
+
 /** A list that comes to an item of its own kind goes on there; null for all else. */
 function insertItems({ selection, tr }: EditorState, { content }: Slice): Transaction | null {
   const { $from, empty } = selection;
@@ -35,17 +41,29 @@ function wordsOf({ content }: Slice): Slice {
   return isWithin ? wordsOf(new Slice(firstChild.content, 0, 0)) : new Slice(content, 0, 0);
 }
 
+/** Whether a part of a list comes into one, for example: there it goes on with the same words. */
+function isWithinSame({ content, openStart }: Slice, { $from }: Selection): boolean {
+  let node = content.firstChild;
+  for (let depth = $from.depth - openStart + 1; depth <= $from.depth; depth++) {
+    if (depth < 1 || node?.type !== $from.node(depth).type) return false;
+    node = node.firstChild;
+  }
+  return openStart > 0;
+}
+
 const isOfBlocks = ({ content, openStart }: Slice) =>
   openStart === 0 && !content.firstChild?.isInline;
 
 /** `copied` is what the text was in a prompt. */
 export function paste(editor: Editor, pasted: string, copied: Slice | null = null): void {
   const { state, schema, view } = editor;
-  const { $from, from } = state.selection;
+  const { $from, $to, from, to } = state.selection;
   const { parent, parentOffset } = $from;
   const isCode = editor.isActive('codeBlock') || editor.isActive('code');
   const written = withLineFeeds(pasted);
-  const joinsWords = parentOffset > 0 && /^[^\n]*\n*$/.test(written);
+  const isBeforeWords = !copied && $to.parentOffset < $to.parent.content.size;
+  const joinsWords =
+    (parentOffset > 0 && /^[^\n]*\n*$/.test(written)) || (isBeforeWords && !written.includes('\n'));
   // Nobody wants the line break that a cell of a table brings along.
   const isCell = joinsWords && !copied && !parent.type.spec.code;
   const text = isCell ? written.replace(/\n+$/, '') : written;
@@ -58,7 +76,14 @@ export function paste(editor: Editor, pasted: string, copied: Slice | null = nul
   };
   const insert = () => {
     const content = slice();
-    return insertItems(state, content) ?? state.tr.replaceSelection(content);
+    const mayGoOn = copied || isCounted(content, state.selection);
+    const items = mayGoOn ? insertItems(state, content) : null;
+    if (items) return items;
+    const isPart = copied && isWithinSame(copied, state.selection);
+    const tr = state.tr.replaceSelection(isPart ? copied : content);
+    const end = to + tr.doc.content.size - state.doc.content.size;
+    // Behind a list the library would go on to the next line.
+    return tr.setSelection(Selection.near(tr.doc.resolve(end), -1));
   };
   const tr = isCode ? state.tr.insertText(text) : insert();
   const marks = joinsWords ? (state.storedMarks ?? $from.marks()) : [];

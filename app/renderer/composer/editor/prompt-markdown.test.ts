@@ -98,6 +98,17 @@ it.each([
   expect(write(read(written))).toBe(written);
 });
 
+it('ends an address before a word that was typed right behind it', () => {
+  const { content = [] } = read('https://a.example/x').content?.[0] ?? {};
+  const draft = (text: string) =>
+    write({
+      type: 'doc',
+      content: [{ type: 'paragraph', content: [...content, { type: 'text', text }] }],
+    });
+  expect(draft('を見て')).toBe('[https://a.example/x](<https://a.example/x>)を見て');
+  expect(draft('/issues, please')).toBe('https://a.example/x/issues, please');
+});
+
 it('keeps pictures, also one that stands alone', () => {
   expect(chipIn('![a plan](<my plan.png>)')).toMatchObject({
     type: 'promptImageReference',

@@ -1,0 +1,53 @@
+import { Editor } from '@tiptap/core';
+import { afterAll, expect, it } from 'vitest';
+import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
+import { paste, selectedText } from './prompt-clipboard';
+import { documentOf, textOf } from './prompt-document';
+import { promptEditorExtensions } from './prompt-editor-extensions';
+
+const editor = new Editor({ extensions: promptEditorExtensions, injectCSS: false });
+afterAll(() => editor.destroy());
+
+/** Each "|" is an end of the selection. */
+function open(draft: string): void {
+  const { doc, tr } = editor.state;
+  editor.view.dispatch(
+    tr.replaceWith(0, doc.content.size, documentOf(editor.schema, draft).content),
+  );
+  const ends: number[] = [];
+  editor.state.doc.descendants(({ text = '' }, place) => {
+    for (const { index } of text.matchAll(/\|/g)) ends.push(place + index - ends.length);
+  });
+  for (const end of ends) editor.commands.deleteRange({ from: end, to: end + 1 });
+  const [from = 0, to = from] = ends;
+  editor.commands.setTextSelection({ from, to });
+}
+
+function written(): string {
+  editor.view.dispatch(editor.state.tr.insertText('|'));
+  return withoutLiteralStarts(textOf(editor.getJSON()));
+}
+
+it.each([
+  ['| ist Abgabe', '24. Dezember', '24. Dezember| ist Abgabe'],
+  ['1. Heute\n2. |', '24. Dezember', '1. Heute\n2. 24. Dezember|'],
+  ['1. one\n2. |', '1. two\n2. three', '1. one\n2. two\n3. three|'],
+  ['These:|\nWhy?', '1. one\n2. two', 'These:\n1. one\n2. two|\n\nWhy?'],
+  ['|Why?', '- one\n', '- one\n\n|Why?'],
+])('into %j comes %j', (draft, pasted, result) => {
+  open(draft);
+  paste(editor, pasted);
+  expect(written()).toBe(result);
+});
+
+it.each(['- o|ne\n- tw|o\n\nBoth', '> o|ne\n> tw|o', '# Ti|tle\n\nTe|xt'])(
+  'what is cut out of %j comes back as it was',
+  (draft) => {
+    open(draft);
+    const copied = editor.state.selection.content();
+    const text = selectedText(editor, copied);
+    editor.commands.deleteSelection();
+    paste(editor, text, copied);
+    expect(written()).toBe(draft.replace('|', ''));
+  },
+);
