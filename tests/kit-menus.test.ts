@@ -100,6 +100,17 @@ it('closes a menu by a press that reaches nothing below it', async () => {
   }
   await below.click();
   await panel.waitFor();
+  await button('Branch actions').click();
+  await expect.poll(() => panel.count()).toBe(0);
+  expect(await menu.count()).toBe(0);
+
+  // Whoever goes on writing does so at once.
+  const text = page.locator('input[value="Harbour Notes"]');
+  await button('Branch actions').click();
+  await menu.waitFor();
+  await text.click();
+  await expect.poll(() => menu.count()).toBe(0);
+  expect(await text.evaluate((element) => element.matches(':focus'))).toBe(true);
 });
 
 it('leaves the arrow keys to a slider and to text, and letters to the search field', async () => {

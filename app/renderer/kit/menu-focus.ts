@@ -7,7 +7,7 @@ const stops = [
   '.disabled-control-hint[data-active="true"]:has(:disabled, [data-disabled])',
 ].join();
 
-const textField = 'input:is([type="text"], [type="search"], :not([type]))';
+export const textField = 'input:is([type="text"], [type="search"], :not([type]))';
 
 /** What moves something of its own with the arrow keys. */
 const ownsArrows = [

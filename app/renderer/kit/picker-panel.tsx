@@ -3,6 +3,7 @@ import { type CSSProperties, type ReactNode, useEffect, useState } from 'react';
 import { classNames } from './class-names';
 import { moveInMenu, typeInMenu } from './menu-focus';
 import { parsePlacement } from './placement';
+import { useClosingPress } from './use-closing-press';
 import { useLatest } from './use-latest';
 import { useSurface } from './use-surface';
 
@@ -56,13 +57,14 @@ export function PickerPanel({ open, onClose, referenceElement, ...panel }: Picke
   return (
     <Popover.Root open={open} onOpenChange={(next) => next || onClose()}>
       <Popover.Anchor virtualRef={{ current: referenceElement }} />
-      <Panel open={open} referenceElement={referenceElement} {...panel} />
+      <Panel open={open} onClose={onClose} referenceElement={referenceElement} {...panel} />
     </Popover.Root>
   );
 }
 
 function Panel({
   open,
+  onClose,
   referenceElement,
   placement = 'bottom-start',
   sideOffset = 6,
@@ -74,8 +76,9 @@ function Panel({
   ariaLabel,
   autoFocusOnOpen = false,
   children,
-}: Omit<PickerPanelProps, 'onClose' | 'referenceElement'> & { referenceElement: HTMLElement }) {
+}: Omit<PickerPanelProps, 'referenceElement'> & { referenceElement: HTMLElement }) {
   const { surface, setSurface } = useSurface(open, { anchor: referenceElement });
+  useClosingPress(surface, open, onClose, referenceElement);
 
   // The focus stays on the anchor while the panel opens; the arrow keys lead from there into it.
   useEffect(() => {

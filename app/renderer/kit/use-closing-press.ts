@@ -1,15 +1,29 @@
 import { useEffect } from 'react';
+import { textField } from './menu-focus';
 import { useLatest } from './use-latest';
+import { isOnTop } from './use-surface';
 
 const REST_OF_PRESS = ['mousedown', 'pointerup', 'pointercancel', 'mouseup', 'click'];
 
-/** The press beside an open surface closes it, and reaches nothing that lies below. */
-export function useClosingPress(surface: HTMLElement | null, open: boolean, close: () => void) {
+const TEXTS = `textarea, [contenteditable="true"], ${textField}`;
+
+/**
+ * The press beside an open surface closes it, and reaches nothing that lies below. Only whoever goes
+ * into a text writes there at once. `anchor` opens and closes the surface by itself.
+ */
+export function useClosingPress(
+  surface: HTMLElement | null,
+  open: boolean,
+  close: () => void,
+  anchor?: HTMLElement,
+) {
   const latest = useLatest(close);
   useEffect(() => {
     if (!open || !surface) return;
     const onPress = (press: PointerEvent) => {
-      if (press.button !== 0 || surface.contains(press.target as Node)) return;
+      const target = press.target as Element;
+      if (press.button !== 0 || !isOnTop(surface) || target.closest(TEXTS)) return;
+      if (surface.contains(target) || anchor?.contains(target)) return;
       const rest = new AbortController();
       const keep = (event: Event) => {
         event.preventDefault();
@@ -25,5 +39,5 @@ export function useClosingPress(surface: HTMLElement | null, open: boolean, clos
     };
     window.addEventListener('pointerdown', onPress, true);
     return () => window.removeEventListener('pointerdown', onPress, true);
-  }, [open, surface, latest]);
+  }, [open, surface, latest, anchor]);
 }

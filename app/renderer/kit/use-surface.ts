@@ -6,6 +6,8 @@ import { onceWindowHasFocus } from './window-focus';
 /** All that is open above the page, the topmost last. */
 const openSurfaces: Element[] = [];
 
+export const isOnTop = (surface: Element) => openSurfaces.at(-1) === surface;
+
 /** Whether a press has left the focus nowhere; one that selects text means to leave it there. */
 const isFocusLost = () =>
   document.activeElement === document.body && getSelection()?.isCollapsed !== false;
@@ -46,7 +48,7 @@ export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
     openSurfaces.push(surface);
     isPressOnTop.current = true;
     const onPress = () => {
-      isPressOnTop.current = openSurfaces.at(-1) === surface;
+      isPressOnTop.current = isOnTop(surface);
     };
     document.addEventListener('pointerdown', onPress, true);
 
