@@ -16,24 +16,33 @@ import type { useAttempt } from './use-attempt';
 const ASK_FOR_PREVIEW =
   'I want to see this project’s app beside our chat. Start its dev server as a preview.';
 const askForRepair = (reason: string) =>
-  `The preview of this project does not start: ${reason} Find out why, fix it and start it again.`;
+  `The preview of this project does not start: ${reason} Find out why from its log, fix it and start it again.`;
 
-/** In words that say what can be done. */
-function reasonOf({ lastError, logsTail }: PreviewRuntimeRecord): string | null {
+interface Failure {
+  /** In words that say what can be done. */
+  reason: string;
+  /** What the app has printed of it. That may be anybody's, and is not for the user to send as his own. */
+  printed?: string;
+}
+
+function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | null {
   const log = readableLog(logsTail.join('\n'));
   const last = log.split('\n').at(-1) ?? '';
   if (lastError === PREVIEW_PORT_CONFLICT) {
-    return 'Another program uses the port of the project’s app.';
+    return { reason: 'Another program uses the port of the project’s app.' };
   }
   if (lastError === PREVIEW_CHAT_CONFLICT) {
-    return 'The preview of another chat uses the port of the project’s app. To run beside it, the app has to read its port from the variable PORT.';
+    return {
+      reason:
+        'The preview of another chat uses the port of the project’s app. To run beside it, the app has to read its port from the variable PORT.',
+    };
   }
   if (lastError === PREVIEW_TIMEOUT) {
-    return `The project’s app did not answer in time. ${last}`.trim();
+    return { reason: 'The project’s app did not answer in time.', printed: last };
   }
-  if (!lastError?.startsWith(PREVIEW_ENDED_EARLY)) return lastError;
-  const reason = namedError(log) ?? last;
-  return `The project’s app ended before it could answer. ${reason}`.trim();
+  if (!lastError?.startsWith(PREVIEW_ENDED_EARLY)) return lastError ? { reason: lastError } : null;
+  const printed = namedError(log) ?? last;
+  return { reason: 'The project’s app ended before it could answer.', printed };
 }
 
 interface BlankPageProps {
@@ -95,7 +104,8 @@ export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPa
       />
     );
   }
-  const failure = previewRuntime?.phase === 'failed' ? reasonOf(previewRuntime) : null;
+  const failure = previewRuntime?.phase === 'failed' ? failureOf(previewRuntime) : null;
+  const why = failure && `${failure.reason} ${failure.printed ?? ''}`.trim();
   const idle = isOfApp
     ? 'Start it to see this page.'
     : 'The project’s app is not running. You can also type a URL in the address bar.';
@@ -105,13 +115,13 @@ export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPa
     <EmptyState
       {...blank}
       title={failure || isOfApp ? 'The preview is not running' : blank.title}
-      description={failure ?? (hasMovedPreview ? moved : idle)}
+      description={why ?? (hasMovedPreview ? moved : idle)}
       actions={
         <>
           <Button size="sm" onClick={() => void attempt(startPreview())}>
             {failure ? 'Try again' : 'Start preview'}
           </Button>
-          {failure && askAgent('Ask agent', askForRepair(failure))}
+          {failure && askAgent('Ask agent', askForRepair(failure.reason))}
         </>
       }
     />

@@ -146,6 +146,9 @@ it('starts the project’s app from its own page, and says why it did not answer
   };
   await tell(failed, { previewConfig, previewRuntime: { ...previewRuntime, ...ended } });
   screen.getByText(/ended before it could answer\. Error: Cannot find module 'tea'$/);
+  // What the app prints is nothing that its user says.
+  fireEvent.click(screen.getByText('Ask agent'));
+  expect(askAgent.mock.lastCall?.[0]).toMatch(/ended before it could answer\. Find out why/);
   runPreview.mockReturnValueOnce(new Promise(() => {}));
   await act(async () => void fireEvent.click(screen.getByText('Try again')));
   expect(runPreview).toHaveBeenCalledWith('w');
