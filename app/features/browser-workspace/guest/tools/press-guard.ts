@@ -31,7 +31,7 @@ export function guardPress(receiver: Element): void {
     event.stopImmediatePropagation();
   };
   for (const type of EVENTS) window.addEventListener(type, listener, options);
-  const timer = setTimeout(() => end(), LONGEST_MS);
+  const timer = setTimeout(() => listening.abort(), LONGEST_MS);
   end = () => {
     clearTimeout(timer);
     listening.abort();
