@@ -123,6 +123,20 @@ const LOOSE = page(
   </script>`,
 );
 
+/** Call themselves something else when they were pressed; the first one says that it has states. */
+const RENAMED = page(
+  'Renamed',
+  `<button aria-expanded="false" onclick="tell(textContent); textContent = 'Less'">More</button>
+  <button onclick="tell(textContent); textContent = 'Order'">Next</button>
+  <ul>${['Chair', 'Table'].map((name) => `<li>${name} <button>Add</button></li>`).join('')}</ul>
+  <script>
+    for (const item of document.querySelectorAll('li')) {
+      const [name] = item.textContent.split(' ');
+      item.lastChild.onclick = ({ target }) => { tell(target.textContent + name); target.textContent = 'Drop' };
+    }
+  </script>`,
+);
+
 /** Looks at a field only when it is left; the second button waits for something else. */
 const CHECKED = page(
   'Checked',
@@ -271,6 +285,7 @@ beforeAll(async () => {
     '/sorted': people('sorted'),
     '/loaded': people('loaded'),
     '/loose': LOOSE,
+    '/renamed': RENAMED,
     '/checked': CHECKED,
     '/covered': COVERED,
     '/drawn': DRAWN,
@@ -347,6 +362,27 @@ it.each(['same', 'moved', 'anew', 'sorted', 'loaded'])(
   },
 );
 
+it('presses what an earlier look at the page has told, also when there was a later one', async () => {
+  await open('/same');
+  const press = async (name: string, { elements }: Awaited<ReturnType<typeof read>>) => {
+    const { locator_kind, locator_value, index } = elements.find(
+      (each: Record<string, string>) => each.description === 'Delete' && each.row === name,
+    );
+    const locator = { locator_kind, locator_value, index, ...PATIENT };
+    expect(await call('browser_click', locator)).toMatchObject({ clicked: true });
+  };
+  const first = await read();
+  await press('Ann Smith', first);
+  const second = await read();
+  await press('Bob Hill', first);
+  await press('Cid Hill', second);
+  await press('Dora Fox', await read());
+  await press('Eve Fox', first);
+  await hears(
+    'Delete Ann Smith, Delete Bob Hill, Delete Cid Hill, Delete Dora Fox, Delete Eve Fox,',
+  );
+});
+
 it('tells rows of pages without boxes for them, and forms that say other things by now', async () => {
   await open('/loose');
   const { elements } = await read();
@@ -367,6 +403,27 @@ it('tells rows of pages without boxes for them, and forms that say other things 
   expect(await press('Save', 'Mail')).toMatchObject({ clicked: true });
   expect((await press('Delete', 'Ann, Team One')).error.code).toBe('element_changed');
   await hears('Two Bob One Bob mail');
+});
+
+it('presses what says something else by now only when the agent knows of it', async () => {
+  await open('/renamed');
+  const { elements } = await read();
+  const press = async (word: string, row?: string) => {
+    const { locator_kind, locator_value, index } = elements.find(
+      (each: Record<string, string>) => each.description === word && each.row === row,
+    );
+    const locator = { locator_kind, locator_value, index };
+    return (await call('browser_click', { ...locator, ...PATIENT })).error.message;
+  };
+  expect([await press('More'), await press('More')]).toEqual(['', '']);
+  expect([await press('Next'), await press('Add', 'Chair')]).toEqual(['', '']);
+  expect(await press('Next')).toMatch(
+    /“Next” says “Order” now. If you mean that, do the same again/,
+  );
+  expect(await press('Add', 'Chair')).toMatch(/“Add” of “Chair” says “Drop” now/);
+  await hears('More Less Next AddChair');
+  expect([await press('Next'), await press('Add', 'Chair')]).toEqual(['', '']);
+  await hears('More Less Next AddChair Order DropChair');
 });
 
 it('leaves a field before it presses a button that is still disabled, or says that it stays so', async () => {

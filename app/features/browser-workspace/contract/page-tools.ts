@@ -97,6 +97,8 @@ export interface PageTools {
   /** For a page that was loaded again. */
   recall(looks: string[]): void;
   probe(request: ProbeRequest): Promise<LocatorProbe>;
+  /** The agent has been told why the element can't be found again. */
+  noteRefusal(query: ElementQuery): void;
   /** What would have been pressed in place of the guarded element, and wasn't; empty when all went well. */
   endPress(): string;
   /** What a field holds, if that isn't what has been typed into it. */

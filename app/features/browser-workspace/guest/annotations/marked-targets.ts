@@ -62,13 +62,13 @@ export function elementTarget(element: Element): BrowserAnnotationElement | null
     .map((each) => element.getAttribute(each))
     .find(Boolean);
   const field = element instanceof HTMLInputElement ? wordsOnPage(element, new Visibility()) : '';
-  const selector = selectorFor(element);
-  const row = shortText(new ElementNames().note({ selector }, element), LIMITS.nameChars);
+  const noted = new ElementNames().note({ selector: selectorFor(element) }, element);
+  const row = shortText(noted.row, LIMITS.nameChars);
   return {
     kind: 'element',
     id: makeId('element'),
     rect,
-    selector,
+    selector: noted.selector,
     tag: element.localName.slice(0, LIMITS.tagChars),
     role: shortText(element.getAttribute('role'), LIMITS.roleChars),
     name: shortText(name ?? field, LIMITS.nameChars),

@@ -21,6 +21,8 @@ interface Named {
   rows: RowWords[];
   /** Which one it is of those that no words set apart. */
   place: { index: number; count: number };
+  /** What the agent has been told that it says now. */
+  told?: string;
 }
 
 declare global {
@@ -43,6 +45,22 @@ const MOST_COMPARED = 5000;
 function keyOf({ selector, index }: ElementQuery): string {
   const [, start = selector, nth] = /^(.*) >> nth=(\d+)$/.exec(selector) ?? [];
   return `${index ?? nth ?? ''} ${start.replace(/^css=/, '')}`;
+}
+
+const isSameThing = (one: Named, other: Named) =>
+  one.words === other.words &&
+  one.rows.length === other.rows.length &&
+  one.rows.every(({ name }, at) => name === other.rows[at]?.name);
+
+/** A selector that means nothing else yet: agents also use what they have read some looks ago. */
+function selectorFor(query: ElementQuery, element: Named): string {
+  let { selector } = query;
+  for (let round = 1; ; round++) {
+    const known = named.get(keyOf({ ...query, selector }));
+    if (!known || isSameThing(known, element)) return selector;
+    // No element is called so.
+    selector = query.selector.replace(/( >> nth=\d+)?$/, `:not(x${round})$1`);
+  }
 }
 
 /** An id needs no words where nothing else says the same: lists number their ids, too. */
@@ -91,8 +109,8 @@ export class ElementNames {
   private readonly elements = new Map<string, Map<string, Element[]>>();
   private readonly rows = new Map<Element[], Row[]>();
 
-  /** Answers how one would call its row, where others say the same. */
-  note(query: ElementQuery, element: Element): string {
+  /** Answers how one would call its row, where others say the same, and the selector to tell. */
+  note(query: ElementQuery, element: Element): { row: string; selector: string } {
     const kind = kindOf(element);
     const said = wordsOf(element);
     const plain = withoutNumbers(said);
@@ -100,19 +118,21 @@ export class ElementNames {
     const words = length > 0 && length <= MOST_ALIKE ? plain : said;
     const rows = this.rowsOf(this.saying(kind, words));
     const { words: rowWords, same } = wordsThatSetApart(element, rows);
-    if (named.size >= MOST_NAMED) named.clear();
     const known = {
       kind,
       words,
       rows: rows.length > 1 ? rowWords : wordsOfLoneRow(element),
       place: { index: Math.max(0, same.indexOf(element)), count: same.length || 1 },
     };
-    this.noted.set(keyOf(query), known);
-    named.set(keyOf(query), { ...known, element: new WeakRef(element) });
-    return rowWords
-      .map(({ name }) => name)
-      .filter(Boolean)
-      .join(', ');
+    const selector = selectorFor(query, known);
+    const key = keyOf({ ...query, selector });
+    this.noted.set(key, known);
+    named.delete(key);
+    named.set(key, { ...known, element: new WeakRef(element) });
+    const [oldest = ''] = named.keys();
+    if (named.size > MOST_NAMED) named.delete(oldest);
+    const names = rowWords.map(({ name }) => name).filter(Boolean);
+    return { row: names.join(', '), selector };
   }
 
   write = (): string => JSON.stringify({ address: addressOf(location), names: [...this.noted] });
@@ -143,18 +163,43 @@ export class ElementNames {
   }
 }
 
+/** "Follow" says "Following" when it was pressed. Lists also show other things in the same elements. */
+function findRenamed({ element, kind, words, rows }: Named): Element | null {
+  const former = element?.deref();
+  if (!former?.isConnected || isSaying(former, words)) return null;
+  const isOther = (each: Named) =>
+    each.kind === kind && isSaying(former, each.words) && each.element?.deref() !== former;
+  const isSame =
+    rows.length > 0
+      ? rows.every((row) => withWords([former], row).length > 0)
+      : ![...named.values()].some(isOther);
+  return isSame ? former : null;
+}
+
+/** Some buttons say of themselves that they have states, and their words may go with these. */
+const WITH_STATES = '[aria-expanded],[aria-pressed],[aria-checked]';
+
+/** Others may do something else by now, as "Next" that says "Order": the agent has to know of it. */
+const isMeant = (renamed: Element, { told }: Named) =>
+  renamed.matches(WITH_STATES) || told === wordsOf(renamed);
+
+/** The agent was refused, and told why. */
+export function noteRefusal(query: ElementQuery): void {
+  const known = named.get(keyOf(query));
+  const renamed = known && findRenamed(known);
+  if (renamed) known.told = wordsOf(renamed);
+}
+
 /** Why an element that an agent has read of is none that there is now. */
-function explain({ element, words, rows }: Named, count: number): string {
+function explain({ words, rows }: Named, count: number, renamed: Element | null): string {
   const names = [words, ...rows.map(({ name }) => name)].filter(Boolean);
   const called = names.map((name) => `“${name}”`).join(' of ') || 'The element';
-  const former = element?.deref();
-  const said = former?.isConnected ? wordsOf(former) : words;
   const change = () => {
-    if (count > 0) return `${called} can't be told from others any more`;
-    const isOther = withoutNumbers(said) !== words;
-    return isOther ? `${called} says “${said}” now` : `${called} is no longer there`;
+    if (renamed) return `says “${wordsOf(renamed)}” now. If you mean that, do the same again.`;
+    return `${count > 0 ? "can't be told from others any more" : 'is no longer there'}.`;
   };
-  return `The page has changed since it was read: ${change()}. Take a fresh snapshot, and use its locators.`;
+  const advice = `${renamed ? 'Otherwise take' : 'Take'} a fresh snapshot, and use its locators.`;
+  return `The page has changed since it was read: ${called} ${change()} ${advice}`;
 }
 
 /** Wherever it stands by now, or else why that can't be told. */
@@ -174,7 +219,10 @@ function findAgain(known: Named): Element | string {
     const others = round === 0 ? twins.flatMap((twin) => twin.rows.slice(0, 1)) : [];
     found = withWords(found, row, others.filter(isOther));
   }
-  if (found.length !== place.count) return explain(known, found.length);
+  if (found.length !== place.count) {
+    const renamed = findRenamed(known);
+    return renamed && isMeant(renamed, known) ? renamed : explain(known, found.length, renamed);
+  }
   return found.find((each) => each === former) ?? (found[place.index] as Element);
 }
 

@@ -4,7 +4,7 @@
  */
 import type { PageTools } from '../../contract/page-tools';
 import { pasteText } from './focused-field';
-import { recallNames } from './named-elements';
+import { noteRefusal, recallNames } from './named-elements';
 import { endPress } from './press-guard';
 import { probeLocator } from './probe-locator';
 import { readBack } from './read-back';
@@ -20,6 +20,7 @@ globalThis.__vostrelPageTools = {
   snapshot,
   recall: recallNames,
   probe: probeLocator,
+  noteRefusal,
   endPress,
   readBack,
   select: selectOptions,

@@ -153,8 +153,8 @@ class PageReader {
     let bytes = 0;
     for (const { element, located } of found) {
       const index = located.count > 1 ? located.index : undefined;
-      const row = this.names.note({ selector: located.selector, index }, element);
-      const entry = elementEntry(element, located, row, this.visibility);
+      const { row, selector } = this.names.note({ selector: located.selector, index }, element);
+      const entry = elementEntry(element, { ...located, selector }, row, this.visibility);
       const size = entry === 'too-long' ? Number.POSITIVE_INFINITY : bytesOf(entry);
       if (entry === 'too-long' || bytes + size > MOST_ENTRY_BYTES) {
         this.isTruncated = true;

@@ -34,7 +34,7 @@ export async function changePage(
     const outcome = await pass;
     action.matchCount = outcome.matchCount;
     if (outcome.status === 'error') throw new ToolFailure(outcome.code, outcome.message);
-    action.checkLost(outcome.lost ?? '');
+    await action.checkLost(outcome.lost ?? '', request);
     return outcome;
   };
 

@@ -1,7 +1,12 @@
 import type { BrowserLocator } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
 import type { GuestContents, KeyboardInput, MouseInput } from '../../../../shell';
 import type { BrowserError } from '../../contract/browser-url';
-import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
+import type {
+  ElementQuery,
+  LocatorProbe,
+  ProbedElement,
+  ProbeRequest,
+} from '../../contract/page-tools';
 import { type ActionTime, pageInspectionWithTimeout } from './action-time';
 import { isOfSite } from './call-subject';
 import { elementQuery, strictLocatorError, validateLocator } from './locators';
@@ -66,10 +71,11 @@ export class PageAction {
   }
 
   /** Throws when an element that the agent has read of stays away. */
-  checkLost(lost: string): void {
+  async checkLost(lost: string, query: ElementQuery): Promise<void> {
     if (!lost) this.lostSince = null;
     else this.lostSince ??= Date.now();
     if (this.lostSince === null || Date.now() - this.lostSince < LONGEST_DRAWING_MS) return;
+    await this.runtime.inspect(this.guest, 'noteRefusal', [query]).catch(() => {});
     throw new ToolFailure('element_changed', lost);
   }
 
@@ -184,7 +190,7 @@ export class PageAction {
     this.matchCount = probe.matchCount;
     if (probe.error) throw new ToolFailure('invalid_locator', probe.error);
     throwError(strictLocatorError(locator, probe.matchCount));
-    this.checkLost(probe.lost);
+    await this.checkLost(probe.lost, request);
     return probe;
   }
 
