@@ -151,7 +151,7 @@ function OpenChangesPanel(props: ChangesPanelProps) {
           onDismiss={() => setOutcome(null)}
         />
       )}
-      {offersCreation && (
+      {offersCreation && !outcome?.askedFor && (
         <PushFirstNotices
           view={actionView}
           running={activeAction}

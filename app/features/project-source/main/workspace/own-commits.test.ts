@@ -96,6 +96,18 @@ it('are told apart from what he has taken out while he squashed them into one', 
   expect(await find()).toEqual(['key.sql x']);
 });
 
+it('are none of the project whose fork the user has, where GitHub has both', async () => {
+  await commitFile(colleague, 'new.txt', 'new');
+  await inProject('remote', 'add', 'upstream', colleague);
+  await inProject('pull', '-q', '--rebase', 'upstream', 'main');
+  await inChat('rebase', '-q', '--onto', 'main', 'HEAD^');
+  expect(await find()).toEqual(['lines', 'mine.txt', 'new.txt']);
+  await inProject('remote', 'set-url', 'upstream', 'https://github.com/team/shop.git');
+  expect(await find()).toEqual(['lines', 'mine.txt', 'new.txt']);
+  await inProject('remote', 'set-url', 'origin', 'git@github.com:ada/shop.git');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+});
+
 it('are none that the chat has made, though the user has tried them on his own branch', async () => {
   await inProject('push', '-q', 'origin', 'main');
   await inProject('merge', '-q', 'vostrel/chat');

@@ -1,4 +1,10 @@
-import { ifNothing, isMadeForConversation, splitList } from '../../../../../base/node/git';
+import {
+  ifNothing,
+  isMadeForConversation,
+  parseGitSettings,
+  splitList,
+} from '../../../../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { findStarterCommit } from '../starters/starter-baseline';
 import { BASE_SETTINGS, readBranchBases } from './branch-base';
 import { checkedOutBranch } from './branch-names';
@@ -18,13 +24,14 @@ export interface OwnCommits {
   branch: string;
   /** The newest first. */
   commits: OwnCommit[];
+  /** Nothing of the project was ever sent. */
+  isHostEmpty?: boolean;
 }
 
 /** Nobody reads the names of more. */
 const MOST_COMMITS = 1000;
 const TRUNKS = ['main', 'master', 'develop', 'trunk'];
-const ON_HOST = 'refs/remotes/origin';
-const HOST_ALONE = ['--not', '--remotes=origin', '--'];
+const REMOTE_ADDRESSES = '^remote\\..*\\.url$';
 
 const linesOf = (text: string): string[] => text.split('\n').filter(Boolean);
 
@@ -68,7 +75,32 @@ class CommitHistory {
   /** By their ids: what the user's commits were before the chat has amended them. */
   private readonly amended = new Map<string, string>();
 
-  constructor(private readonly checkout: string) {}
+  private constructor(
+    private readonly checkout: string,
+    /** The remotes whose commits the host has. */
+    readonly remotes: readonly string[],
+  ) {}
+
+  /** A fork's commits come from the repository whose fork it is, and GitHub has both. */
+  static async open(checkout: string): Promise<CommitHistory> {
+    const list = ['config', '--null', '--get-regexp', REMOTE_ADDRESSES];
+    const settings = parseGitSettings(await run('git', list, checkout).catch(ifNothing('')));
+    const remotes = settings.map(({ key, value }) => ({
+      name: key.slice('remote.'.length, -'.url'.length),
+      isOnGitHub: parseGitHubRepositoryFullName(value) !== null,
+    }));
+    const origin = remotes.find(({ name }) => name === 'origin');
+    const others = remotes.filter(
+      ({ name, isOnGitHub }) =>
+        isOnGitHub && (!origin || (origin.isOnGitHub && name === 'upstream')),
+    );
+    const names = [origin, ...others].flatMap((remote) => remote?.name ?? []);
+    return new CommitHistory(checkout, names);
+  }
+
+  private get hostAlone(): string[] {
+    return ['--not', ...this.remotes.map((name) => `--remotes=${name}`), '--'];
+  }
 
   git = (...args: string[]) => run('git', args, this.checkout);
   ask = (...args: string[]) => this.git(...args).catch(ifNothing(''));
@@ -115,14 +147,14 @@ class CommitHistory {
   /** A rebase makes commits anew. */
   private async listCopies(begun: string): Promise<string[]> {
     const range = ['--cherry-mark', '--right-only', '--no-merges', `${begun}...HEAD`];
-    const marked = linesOf(await this.git('rev-list', ...range, ...HOST_ALONE));
+    const marked = linesOf(await this.git('rev-list', ...range, ...this.hostAlone));
     return marked.flatMap((line) => (line.startsWith('=') ? [line.slice(1)] : []));
   }
 
   /** Those that the host lacks, the newest first. */
   async listUnsent(...tips: string[]): Promise<OwnCommit[]> {
     const list = ['log', '--no-merges', '--topo-order', '--format=%H %s', '-z'];
-    const range = [`--max-count=${MOST_COMMITS}`, ...tips, ...HOST_ALONE];
+    const range = [`--max-count=${MOST_COMMITS}`, ...tips, ...this.hostAlone];
     return splitList(await this.git(...list, ...range)).map((line) => {
       const [id, subject] = cut(line);
       return { id, subject, isTakenBack: false };
@@ -132,7 +164,7 @@ class CommitHistory {
   /** Of the commits that the host lacks, those that were once the user's own. */
   async listFrom(states: readonly string[]): Promise<ReadonlySet<string>> {
     if (states.length === 0) return new Set();
-    const range = ['--no-merges', '--ignore-missing', ...states, ...HOST_ALONE];
+    const range = ['--no-merges', '--ignore-missing', ...states, ...this.hostAlone];
     return new Set(linesOf(await this.git('rev-list', ...range)));
   }
 
@@ -168,14 +200,14 @@ class CommitHistory {
  * yet. In his own folder they all are his; with a chat's branch goes all on which it began.
  */
 export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
-  const history = new CommitHistory(checkout);
+  const history = await CommitHistory.open(checkout);
   const current = (await checkedOutBranch(checkout)) ?? '';
   const isOfChat = isMadeForConversation(checkout);
   if (!(await history.ask('rev-parse', '--verify', '--quiet', 'HEAD'))) {
     return { branch: current, commits: [] };
   }
-  const onHost = (name: string) => `${ON_HOST}/${name}`;
-  const isKnown = (await history.ask('for-each-ref', '--count=1', ON_HOST)) !== '';
+  const onHost = (name = '') => history.remotes.map((remote) => `refs/remotes/${remote}/${name}`);
+  const isKnown = (await history.listTips(...onHost())).length > 0;
   // An empty repository gets the trunk first.
   const [trunk] = isKnown ? [] : await history.listTips('refs/heads/main', 'refs/heads/master');
   let commits = await history.listUnsent('HEAD', ...(trunk ? [trunk] : []));
@@ -195,11 +227,15 @@ export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
   if (commits.length === 0) return nothing;
 
   const names = ['HEAD', ...new Set([branch, ...TRUNKS].filter(Boolean))];
-  for (const tip of isKnown ? await history.listTips(...names.map(onHost)) : []) {
+  for (const tip of isKnown ? await history.listTips(...names.flatMap(onHost)) : []) {
     if (commits.length > 0) commits = await history.withoutSame(commits, tip);
   }
   if (commits.length === 0) return nothing;
   const [own] = isOfChat && branch ? await history.listTips(`refs/heads/${branch}`) : [];
   const lost = new Set(own ? (await history.withoutSame(commits, own)).map(({ id }) => id) : []);
-  return { branch, commits: commits.map((one) => ({ ...one, isTakenBack: lost.has(one.id) })) };
+  return {
+    branch,
+    commits: commits.map((one) => ({ ...one, isTakenBack: lost.has(one.id) })),
+    isHostEmpty: !isKnown,
+  };
 }

@@ -119,10 +119,11 @@ export function nameCommits(commits: readonly OwnCommit[]): string {
 
 /** The user's own commits that leave this computer with the checkout's branch, and only with his yes. */
 export async function findUnaskedCommits(checkout: string, isSent: IsSent) {
-  const { branch, commits } = await findOwnCommits(checkout);
+  const { branch, commits, isHostEmpty } = await findOwnCommits(checkout);
   const isOpen = ({ id, isTakenBack }: OwnCommit) => isTakenBack || !agreedCommits.has(id);
   const unasked = commits.filter(isOpen);
-  return { branch, commits: unasked.length > 0 && (await isSent(checkout)) ? unasked : [] };
+  const isAsked = unasked.length > 0 && (await isSent(checkout));
+  return { branch, commits: isAsked ? unasked : [], isHostEmpty };
 }
 
 /** Why work must stay here as long as it has commits that the user has taken back; null for none. */
@@ -148,7 +149,7 @@ export async function settleOwnCommits(
   checkout: string,
   { isSent, sendsOwnCommits }: CommitsSettling,
 ): Promise<IpcFailure | null> {
-  const { branch, commits } = await findUnaskedCommits(checkout, isSent);
+  const { branch, commits, isHostEmpty } = await findUnaskedCommits(checkout, isSent);
   const refusal = refuseTakenBack(branch, commits);
   if (refusal) return refusal;
   if (sendsOwnCommits) agreeToSend(...commits.map(({ id }) => id));
@@ -156,13 +157,14 @@ export async function settleOwnCommits(
   const { repository } = await readGitHubOrigin(checkout);
   const host = repository || !(await hasOtherHost(checkout)) ? 'GitHub' : 'origin';
   const count = commits.length === 1 ? 'a commit' : `${commits.length} commits`;
-  const has = `has ${count} that ${host} lacks: ${nameCommits(commits)}. Nothing was sent.`;
+  const named = `${nameCommits(commits)}. Nothing was sent.`;
   const isOfChat = isMadeForConversation(checkout);
   const whose = branch ? `your ${branch}` : 'work of yours';
-  return refuse(
-    isOfChat ? `This chat began on ${whose}, which ${has}` : `Your ${branch} ${has}`,
-    'OWN_COMMITS',
-  );
+  const began = isHostEmpty
+    ? `${host} has nothing of this project yet, so ${whose} would go along, with ${count}`
+    : `This chat began on ${whose}, which has ${count} that ${host} lacks`;
+  const told = isOfChat ? began : `Your ${branch} has ${count} that ${host} lacks`;
+  return refuse(`${told}: ${named}`, 'OWN_COMMITS');
 }
 
 /**
