@@ -10,6 +10,11 @@ import { isSubmodule } from './submodule-at-commit';
 const LARGEST_COMPARED = 1024 * 1024;
 const MOST_COMPARED = 1000;
 const LEAST_IN_COMMON = '40%';
+/** Many files begin so. Git calls them by one of these ids, as the repository names its objects. */
+const EMPTY_FILES = [
+  'e69de29bb2d1d6434b8b29ae775ad8c2e48c5391',
+  '473a0f4c3be8a93681a267e3b1e9a7dcda1185436fe141f7749120a303721813',
+];
 
 /** Of what came along, the files that no commit has. */
 async function listNeverCommitted(worktree: string, carried: FileVersions): Promise<string[]> {
@@ -77,9 +82,9 @@ export async function findReworkedFiles(
   const versions = await readOpenVersions(worktree, added);
   const byContent = new Map(own.map((name) => [carried.get(name)?.split(' ')[1], name]));
   for (const [name, version] of versions) {
-    const origin = byContent.get(version.split(' ')[1]);
-    // Many files begin empty.
-    if (origin && statusAtOnce(pathIn(worktree, name))?.size) found.set(name, origin);
+    const [, content = ''] = version.split(' ');
+    const origin = byContent.get(content);
+    if (origin && !EMPTY_FILES.includes(content)) found.set(name, origin);
   }
   const isSeen = new Set(found.values());
   const gone = own.filter((name) => !isSeen.has(name));
