@@ -1,4 +1,11 @@
-import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type MouseEvent as ReactMouseEvent,
+  type RefObject,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
 
 const READING_MS = 800;
 
@@ -13,6 +20,21 @@ function watchSight(element: Element, onChange: (isInSight: boolean) => void): (
   );
   observer.observe(element);
   return () => observer.disconnect();
+}
+
+/** The second press of a double click on a card was meant for it, too, whatever has come into its place since. */
+function keepDoubleClick(card: Element): void {
+  const nextPress = new AbortController();
+  const keep = (event: MouseEvent) => {
+    if (event.detail < 2) nextPress.abort();
+    else if (!card.contains(event.target as Node)) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
+  };
+  for (const type of ['mousedown', 'click'] as const) {
+    window.addEventListener(type, keep, { capture: true, signal: nextPress.signal });
+  }
 }
 
 /**
@@ -47,11 +69,11 @@ export function useTimeToRead(card: RefObject<Element | null>, question: string)
       onKeyDownCapture({ repeat }: KeyboardEvent) {
         if (!repeat) isEarly.current = isUnread;
       },
-      onClickCapture(event: { preventDefault(): void; stopPropagation(): void }) {
+      onClickCapture(event: ReactMouseEvent) {
         if (isUnread || isEarly.current) {
           event.preventDefault();
           event.stopPropagation();
-        }
+        } else keepDoubleClick(event.currentTarget);
         isEarly.current = false;
       },
     },

@@ -163,6 +163,26 @@ it('takes no answer before each question can have been read, however it is press
   expect(answered).toEqual(['first', 'second']);
 });
 
+it('keeps the second press of a double click from what takes the place of the card', () => {
+  vi.useFakeTimers();
+  const reached = vi.fn();
+  const { rerender } = render(
+    <PermissionPromptCard prompt={question('a')} onSelect={vi.fn()} onDeny={vi.fn()} />,
+  );
+  act(() => vi.advanceTimersByTime(900));
+  fireEvent.click(screen.getByRole('button', { name: 'Allow once' }), { detail: 1 });
+  rerender(<button type="button" onMouseDown={reached} onClick={reached} />);
+  const press = (detail: number) => {
+    fireEvent.mouseDown(screen.getByRole('button'), { detail });
+    fireEvent.click(screen.getByRole('button'), { detail });
+  };
+  press(2);
+  expect(reached).not.toHaveBeenCalled();
+  press(1);
+  press(2);
+  expect(reached).toHaveBeenCalledTimes(4);
+});
+
 it('the overlay takes no older questions, says what went wrong, and carries the answer', async () => {
   const fake = stubBridge();
   fake.answer(backendChannels.getPermissionSnapshot, () => ({ revision: 0, prompts: [] }));
