@@ -66,3 +66,10 @@ it('knows before the build that the starter of SvelteKit leaves no server', asyn
   expect(await made(auto)).toBe(null);
   expect(await made({ ...auto, '@sveltejs/adapter-static': '1' })).toBe('build');
 });
+
+it('knows before the build that the starter of Qwik leaves no server', async () => {
+  const starter = { ...start('vite --open --mode ssr'), ...using('@builder.io/qwik-city') };
+  expect(await whatMakesApp(projectWith(starter))).toBe(null);
+  expect(await whatMakesApp(projectWith(starter, 'adapters/static/vite.config.ts'))).toBe('files');
+  expect(await whatMakesApp(projectWith({ ...starter, ...start('node server.js') }))).toBe('files');
+});

@@ -90,8 +90,18 @@ export async function findApp(files: ProjectFiles, built: ProjectFiles): Promise
 const lacksServer = (packages: readonly string[]) =>
   packages.filter((name) => /adapter/.test(name)).join() === '@sveltejs/adapter-auto';
 
+/** The starter of Qwik, too: its "start" shows the project while it is developed, and its build leaves no pages. */
+export async function lacksQwikServer(files: ProjectFiles): Promise<boolean> {
+  const manifest = await readPackageManifest(files);
+  if (!packagesOf(manifest).includes('@builder.io/qwik-city')) return false;
+  const { start } = await readProjectCommands(files);
+  const isShown = start === null || showsBuild(start, recordOf(manifest?.scripts));
+  return isShown && (await files.names('adapters')).length === 0;
+}
+
 /** Whether a project can be published: "build" where only its build can tell. */
 export async function whatMakesApp(files: ProjectFiles): Promise<'files' | 'build' | null> {
+  if (await lacksQwikServer(files)) return null;
   const { start, build } = await readProjectCommands(files);
   if (start || (await appAmong(files, COMMITTED))) return 'files';
   return build && !lacksServer(packagesOf(await readPackageManifest(files))) ? 'build' : null;

@@ -3,12 +3,15 @@ import { findServer } from './find-server';
 import { scriptsForRoot } from './monorepo-scripts';
 import { type PackageManifest, packagesOf, readPackageManifest } from './package-manager';
 import type { ProjectFiles } from './project-files';
+import { lacksQwikServer } from './what-makes-app';
 
 const NO_APP =
   'This project needs a "start" script in package.json that listens on PORT, or an index.html at its top or in "dist".';
 /** By the generation of SvelteKit: the newest one refuses those before. */
 const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
 
+const NO_QWIK_SERVER =
+  'This project has no server yet. Run “npm run qwik add express”, and write "start": "node server/entry.express" into the scripts of package.json.';
 const NO_PAGES =
   'To make the pages of this project, write "build": "eleventy" into the scripts of package.json.';
 
@@ -35,6 +38,7 @@ export async function whatToWrite(files: ProjectFiles): Promise<string> {
   const packages = packagesOf(manifest);
   if (packages.includes('@sveltejs/adapter-auto')) return tellAdapter(manifest);
   if (packages.includes('@11ty/eleventy')) return NO_PAGES;
+  if (await lacksQwikServer(files)) return NO_QWIK_SERVER;
   const scripts = await scriptsForRoot(files, manifest);
   return scripts ? tellApp(scripts) : NO_APP;
 }
