@@ -81,9 +81,9 @@ it('sends what a plain list of characters says, whatever is done in the field', 
   let copied: Sign[] | null = null;
   const draft = () => drafts[shown] as Draft;
 
-  const press = async (key: string, times = 1) => {
-    for (let time = 0; time < times; time++) await keyboard.press(key);
-  };
+  // To wait for each by itself takes minutes on a busy machine.
+  const press = (key: string, times = 1) =>
+    Promise.all(Array.from({ length: times }, () => keyboard.press(key)));
   /** In lines, with code in its marks. */
   const drawn = () =>
     page.evaluate<string>(`(() => {
