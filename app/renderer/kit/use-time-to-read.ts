@@ -1,5 +1,5 @@
 import {
-  type KeyboardEvent,
+  type KeyboardEvent as ReactKeyboardEvent,
   type MouseEvent as ReactMouseEvent,
   type RefObject,
   useEffect,
@@ -8,6 +8,7 @@ import {
 } from 'react';
 
 const READING_MS = 800;
+const DOUBLE_PRESS_MS = 500;
 
 /** Calls back whenever an element comes into sight, and when it is out of it. */
 function watchSight(element: Element, onChange: (isInSight: boolean) => void): () => void {
@@ -22,17 +23,25 @@ function watchSight(element: Element, onChange: (isInSight: boolean) => void): (
   return () => observer.disconnect();
 }
 
-/** The second press of a double click on a card was meant for it, too, whatever has come into its place since. */
-function keepDoubleClick(card: Element): void {
+/**
+ * The second of two quick presses on a card was meant for it, too, as is a key that is still held, whatever has
+ * come into its place since.
+ */
+function keepSecondPress({ currentTarget: card, timeStamp }: ReactMouseEvent): void {
   const nextPress = new AbortController();
-  const keep = (event: MouseEvent) => {
-    if (event.detail < 2) nextPress.abort();
-    else if (!card.contains(event.target as Node)) {
+  const isSecond = (event: MouseEvent | KeyboardEvent) =>
+    event instanceof KeyboardEvent
+      ? /^(?:Enter| )$/.test(event.key) &&
+        (event.repeat || event.timeStamp - timeStamp < DOUBLE_PRESS_MS)
+      : event.detail > 1;
+  const keep = (event: MouseEvent | KeyboardEvent) => {
+    if (card.contains(event.target as Node)) return;
+    if (isSecond(event)) {
       event.preventDefault();
       event.stopImmediatePropagation();
-    }
+    } else nextPress.abort();
   };
-  for (const type of ['mousedown', 'click'] as const) {
+  for (const type of ['mousedown', 'click', 'keydown'] as const) {
     window.addEventListener(type, keep, { capture: true, signal: nextPress.signal });
   }
 }
@@ -66,14 +75,14 @@ export function useTimeToRead(card: RefObject<Element | null>, question: string)
       onPointerDownCapture() {
         isEarly.current = isUnread;
       },
-      onKeyDownCapture({ repeat }: KeyboardEvent) {
+      onKeyDownCapture({ repeat }: ReactKeyboardEvent) {
         if (!repeat) isEarly.current = isUnread;
       },
       onClickCapture(event: ReactMouseEvent) {
         if (isUnread || isEarly.current) {
           event.preventDefault();
           event.stopPropagation();
-        } else keepDoubleClick(event.currentTarget);
+        } else keepSecondPress(event);
         isEarly.current = false;
       },
     },

@@ -163,7 +163,7 @@ it('takes no answer before each question can have been read, however it is press
   expect(answered).toEqual(['first', 'second']);
 });
 
-it('keeps the second press of a double click from what takes the place of the card', () => {
+it('keeps the second of two quick presses from what takes the place of the card', () => {
   vi.useFakeTimers();
   const reached = vi.fn();
   const { rerender } = render(
@@ -171,15 +171,19 @@ it('keeps the second press of a double click from what takes the place of the ca
   );
   act(() => vi.advanceTimersByTime(900));
   fireEvent.click(screen.getByRole('button', { name: 'Allow once' }), { detail: 1 });
-  rerender(<button type="button" onMouseDown={reached} onClick={reached} />);
-  const press = (detail: number) => {
-    fireEvent.mouseDown(screen.getByRole('button'), { detail });
-    fireEvent.click(screen.getByRole('button'), { detail });
+  rerender(<button type="button" onMouseDown={reached} onClick={reached} onKeyDown={reached} />);
+  const below = screen.getByRole('button');
+  const click = (detail: number) => {
+    fireEvent.mouseDown(below, { detail });
+    fireEvent.click(below, { detail });
   };
-  press(2);
+  click(2);
+  fireEvent.keyDown(below, { key: 'Enter' });
+  fireEvent.keyDown(below, { key: 'Enter', repeat: true });
   expect(reached).not.toHaveBeenCalled();
-  press(1);
-  press(2);
+  fireEvent.keyDown(below, { key: 'a' });
+  fireEvent.keyDown(below, { key: 'Enter' });
+  click(2);
   expect(reached).toHaveBeenCalledTimes(4);
 });
 
