@@ -19,6 +19,8 @@ export interface UserTranscriptRow {
   createdAt: number;
   attachmentFilenames: string[] | null;
   contextPills: ContextPill[] | null;
+  /** It has not left yet: an edited one would be sent besides it. */
+  isWaiting?: boolean;
 }
 
 /** An error that the agent's turn itself told. */

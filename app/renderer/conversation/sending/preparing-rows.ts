@@ -19,6 +19,7 @@ export function preparingRows(
       content: draft.content,
       attachmentFilenames: draft.attachmentFilenames,
       contextPills: draft.pills,
+      isWaiting: true,
     },
     {
       ...shared,

@@ -8,6 +8,7 @@ import type {
   TranscriptRow,
   UserTranscriptRow,
 } from '../../conversation/rows/transcript-row';
+import { preparingRows } from '../../conversation/sending/preparing-rows';
 import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { ChatMessageRow, type ChatMessageRowProps } from './chat-message-row';
@@ -169,13 +170,19 @@ describe('a prompt', () => {
     expect(places()).toEqual([]);
   });
 
-  it('is not edited after Escape, nor where nobody takes it', async () => {
+  it('is not edited after Escape, nor where nobody takes it, nor before it has left', async () => {
     const { unmount } = render(row(prompt, { onResubmitMessage: vi.fn() }));
     fireEvent.click(button('Edit prompt'));
     fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Escape' });
     expect(screen.queryByRole('textbox')).toBeNull();
     unmount();
     render(row(prompt));
+    const waiting = preparingRows(
+      { ...prompt, commandId: 'c2', createdAt: '', attachmentFilenames: [], pills: [] },
+      'me',
+    );
+    for (const message of waiting) render(row(message, { onResubmitMessage: vi.fn() }));
+    expect(screen.getAllByText(/Do it/)).toHaveLength(2);
     expect(screen.queryByRole('button', { name: 'Edit prompt' })).toBeNull();
   });
 

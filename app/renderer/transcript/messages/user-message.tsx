@@ -47,7 +47,8 @@ const isControl = (target: EventTarget) =>
 
 export function UserMessage({ row }: { row: UserTranscriptRow }) {
   const { content, createdAt, messageId, turnId, attachmentFilenames, contextPills } = row;
-  const { resolvePromptAuthor, onResubmitMessage, ...actions } = useTranscriptActions();
+  const { resolvePromptAuthor, ...actions } = useTranscriptActions();
+  const onResubmitMessage = row.isWaiting ? undefined : actions.onResubmitMessage;
   const group = useRef<HTMLDivElement>(null);
   const editing = usePromptEdit(promptEdits.placeOf(turnId, actions.conversationId));
   const isEditing = editing.text !== null && onResubmitMessage !== undefined;
