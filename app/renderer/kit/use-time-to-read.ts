@@ -27,7 +27,7 @@ function watchSight(element: Element, onChange: (isInSight: boolean) => void): (
  * The second of two quick presses on a card was meant for it, too, as is a key that is still held, whatever has
  * come into its place since.
  */
-function keepSecondPress({ currentTarget: card, timeStamp }: ReactMouseEvent): void {
+function keepSecondPress({ currentTarget: card, timeStamp, detail }: ReactMouseEvent): void {
   const nextPress = new AbortController();
   const isSecond = (event: MouseEvent | KeyboardEvent) =>
     event instanceof KeyboardEvent
@@ -41,7 +41,8 @@ function keepSecondPress({ currentTarget: card, timeStamp }: ReactMouseEvent): v
       event.stopImmediatePropagation();
     } else nextPress.abort();
   };
-  for (const type of ['mousedown', 'click', 'keydown'] as const) {
+  // A click by a key has no count.
+  for (const type of detail ? (['mousedown', 'click'] as const) : (['keydown'] as const)) {
     window.addEventListener(type, keep, { capture: true, signal: nextPress.signal });
   }
 }

@@ -163,29 +163,32 @@ it('takes no answer before each question can have been read, however it is press
   expect(answered).toEqual(['first', 'second']);
 });
 
-it('keeps the second of two quick presses from what takes the place of the card', () => {
-  vi.useFakeTimers();
-  const reached = vi.fn();
-  const { rerender } = render(
-    <PermissionPromptCard prompt={question('a')} onSelect={vi.fn()} onDeny={vi.fn()} />,
-  );
-  act(() => vi.advanceTimersByTime(900));
-  fireEvent.click(screen.getByRole('button', { name: 'Allow once' }), { detail: 1 });
-  rerender(<button type="button" onMouseDown={reached} onClick={reached} onKeyDown={reached} />);
-  const below = screen.getByRole('button');
-  const click = (detail: number) => {
-    fireEvent.mouseDown(below, { detail });
-    fireEvent.click(below, { detail });
-  };
-  click(2);
-  fireEvent.keyDown(below, { key: 'Enter' });
-  fireEvent.keyDown(below, { key: 'Enter', repeat: true });
-  expect(reached).not.toHaveBeenCalled();
-  fireEvent.keyDown(below, { key: 'a' });
-  fireEvent.keyDown(below, { key: 'Enter' });
-  click(2);
-  expect(reached).toHaveBeenCalledTimes(4);
-});
+it.each([
+  { by: 'pointer', detail: 1 },
+  { by: 'key', detail: 0 },
+])(
+  'keeps the second of two quick presses by $by from what takes the place of the card',
+  ({ detail }) => {
+    vi.useFakeTimers();
+    const reached = vi.fn();
+    const { rerender } = render(
+      <PermissionPromptCard prompt={question('a')} onSelect={vi.fn()} onDeny={vi.fn()} />,
+    );
+    act(() => vi.advanceTimersByTime(900));
+    fireEvent.click(screen.getByRole('button', { name: 'Allow once' }), { detail });
+    rerender(<button type="button" onMouseDown={reached} onKeyDown={reached} />);
+    const below = screen.getByRole('button');
+    const press = (isSecond: boolean) =>
+      detail
+        ? fireEvent.mouseDown(below, { detail: isSecond ? 2 : 1 })
+        : fireEvent.keyDown(below, { key: isSecond ? 'Enter' : 'a' });
+    press(true);
+    expect(reached).not.toHaveBeenCalled();
+    press(false);
+    press(true);
+    expect(reached).toHaveBeenCalledTimes(2);
+  },
+);
 
 it('the overlay takes no older questions, says what went wrong, and carries the answer', async () => {
   const fake = stubBridge();
