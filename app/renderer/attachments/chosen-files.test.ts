@@ -9,11 +9,13 @@ afterEach(() => {
 });
 
 it('asks again for files whose bytes could not be kept, and has what was pasted', async () => {
+  const save = vi.spyOn(keptTexts('ada'), 'save');
   const before = new AttachmentDrafts('ada');
   before.stage('new', new File(['x'], 'notes.pdf'), true);
   before.stage('new', new File(['A long letter'], 'Pasted text.txt'), true, 'pasted-text');
   before.remove(before.stage('new', new File(['x'], 'gone.txt'), true));
   await vi.waitFor(() => expect(keptTexts('ada').read('files', 'new')).toContain('letter'));
+  expect(save).toHaveBeenCalled();
 
   const after = new AttachmentDrafts('ada');
   const [notes, pasted, ...others] = after.list('new');

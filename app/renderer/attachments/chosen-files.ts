@@ -71,5 +71,6 @@ export class ChosenFiles {
     const files = await Promise.all(held.map(chosenFile));
     if (this.latest.get(place) !== held) return;
     this.kept.write('files', place, files.length > 0 ? JSON.stringify(files) : null);
+    void this.kept.save();
   }
 }

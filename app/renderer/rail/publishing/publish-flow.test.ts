@@ -237,7 +237,10 @@ it('tells at the next start or sign-in of a publish that was cut off, but not of
   const tellsWith = async (found: object[]) => {
     runs = [];
     const { flow, send } = open();
+    const save = vi.spyOn(keptTexts(), 'save');
     send.mockImplementationOnce(async () => {
+      expect(save).toHaveBeenCalledOnce();
+      save.mockRestore();
       flow.leave();
       throw new Error('Sign in before publishing.');
     });

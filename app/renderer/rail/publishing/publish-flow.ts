@@ -220,6 +220,7 @@ export class PublishFlow {
       this.sending.set(place.projectId, attempt);
       const noted = { place, runBefore: attempt.runBefore };
       keptTexts().write('publish', place.projectId, JSON.stringify(noted));
+      void keptTexts().save();
       this.state.publish({ ...IDLE, isPublishing: true });
       inputs.deployments.setAwaited(true);
       await this.send(place, attempt);
