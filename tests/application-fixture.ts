@@ -262,16 +262,10 @@ export class TestApplication {
     if (text) this.output += `\nThe window showed:\n${text}\n`;
   }
 
-  /** The window's browser notices the end a moment later, and would save its profile first. */
-  private async endBrowser(): Promise<void> {
-    for (const id of await processesWith(this.userDataFolder)) killIfAlive(id);
-    expect(await processesWith(this.userDataFolder)).toEqual([]);
-  }
-
   async remove(): Promise<void> {
     await this.noteWhatShows();
-    await this.kill();
-    await vi.waitFor(() => this.endBrowser(), WAIT);
+    // Also one that it has started itself, or that was still ending when it was started again.
+    await this.lose();
     await removeFolder(this.home);
   }
 

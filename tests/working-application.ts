@@ -64,6 +64,9 @@ export class WorkingApplication {
       return working;
     } catch (error) {
       console.log(application.output);
+      // Nobody else knows of them yet.
+      await application.remove();
+      await cloud.stop();
       throw error;
     }
   }
