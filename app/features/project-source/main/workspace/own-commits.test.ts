@@ -1,8 +1,11 @@
+import { execFile } from 'node:child_process';
 import { appendFile, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { refuseTakenBack } from './actions/settle-own-files';
 import { noteBranchBase } from './branch-base';
 import { findOwnCommits } from './own-commits';
 
@@ -83,6 +86,23 @@ it('stay here once he has taken them back, also where the agent has made them an
   const last = await inChat('rev-parse', 'HEAD^');
   await inChat('rebase', '-q', '--onto', 'main', last);
   expect(await find()).toEqual(['other.txt']);
+});
+
+it('leave the chat what its agent has put into them, once he has taken them back', async () => {
+  await inChat('reset', '-q', '--hard', 'main');
+  await writeFile(join(chat, 'added.txt'), 'by the agent');
+  await inChat('add', '.');
+  await inChat('commit', '-q', '--amend', '--no-edit');
+  await commitFile(chat, 'added.txt', 'by the agent, and more');
+  await inProject('reset', '-q', '--hard', 'origin/main');
+  const { branch, commits } = await findOwnCommits(chat);
+  const [, command = ''] =
+    /: (git replace .+)$/.exec(refuseTakenBack(branch, commits)?.error ?? '') ?? [];
+  await promisify(execFile)('sh', ['-c', command], { cwd: chat });
+  expect(await find()).toEqual([]);
+  expect(await inChat('log', '--format=%s', 'main..')).toBe('added.txt\nWork of this chat');
+  expect(await inChat('diff', '--name-only', 'main')).toBe('added.txt');
+  expect(await inChat('replace', '--list')).toBe('');
 });
 
 it('are told apart from what he has taken out while he squashed them into one', async () => {

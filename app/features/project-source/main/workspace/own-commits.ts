@@ -17,6 +17,8 @@ export interface OwnCommit {
   subject: string;
   /** Neither his branch nor the host has its change: he wants it nowhere any more. */
   isTakenBack: boolean;
+  /** What it was before the chat's agent has put work of its own into it. */
+  before?: string;
 }
 
 export interface OwnCommits {
@@ -188,6 +190,12 @@ class CommitHistory {
     return open.filter((commit) => !known.has(idOf(commit)));
   }
 
+  /** Tells which of the commits the chat has amended. */
+  withFormer = (commit: OwnCommit): OwnCommit => {
+    const before = this.amended.get(commit.id);
+    return before ? { ...commit, before } : commit;
+  };
+
   /** At which commits those of these refs are that there are. */
   async listTips(...refs: string[]): Promise<string[]> {
     if (refs.length === 0) return [];
@@ -235,7 +243,7 @@ export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
   const lost = new Set(own ? (await history.withoutSame(commits, own)).map(({ id }) => id) : []);
   return {
     branch,
-    commits: commits.map((one) => ({ ...one, isTakenBack: lost.has(one.id) })),
+    commits: commits.map((one) => history.withFormer({ ...one, isTakenBack: lost.has(one.id) })),
     isHostEmpty: !isKnown,
   };
 }

@@ -126,14 +126,32 @@ export async function findUnaskedCommits(checkout: string, isSent: IsSent) {
   return { branch, commits: isAsked ? unasked : [], isHostEmpty };
 }
 
+/** How the chat goes on without the commits, the newest first; what its agent has put into them stays. */
+function tellHowToGoOn(branch: string, commits: readonly OwnCommit[]): string {
+  const [newest, ...others] = commits.map(({ id, before }) => ({
+    id: id.slice(0, 10),
+    before: before?.slice(0, 10),
+  }));
+  const rebase = (last = '') => `git rebase --onto ${branch} ${last} --autostash`;
+  const amended = others.filter(({ before }) => before);
+  if (amended.length > 0) {
+    const shown = [newest, ...amended].flatMap((commit) =>
+      commit?.before ? [`git diff ${commit.before} ${commit.id}`] : [],
+    );
+    return `They also hold this chat's own work: its agent has to take out the rest, and keep what these show: ${shown.join(', ')}`;
+  }
+  if (!newest?.before) return `Its agent can go on without it: ${rebase(newest?.id)}`;
+  // As a commit of its own that follows the user's.
+  const work = `git commit-tree -p ${newest.before} -m "Work of this chat" ${newest.id}:`;
+  return `Its agent can go on without it, and keep its own work there: git replace ${newest.id} $(${work}) && ${rebase(newest.before)}; git replace -d ${newest.id}`;
+}
+
 /** Why work must stay here as long as it has commits that the user has taken back; null for none. */
 export function refuseTakenBack(branch: string, commits: readonly OwnCommit[]): IpcFailure | null {
   const takenBack = commits.filter(({ isTakenBack }) => isTakenBack);
-  const [newest] = takenBack;
-  if (!newest) return null;
-  const rebase = `git rebase --onto ${branch} ${newest.id.slice(0, 10)} --autostash`;
+  if (takenBack.length === 0) return null;
   return refuse(
-    `This chat still has what you have taken back on your ${branch}: ${nameCommits(takenBack)}. Nothing was sent. Its agent can go on without it: ${rebase}`,
+    `This chat still has what you have taken back on your ${branch}: ${nameCommits(takenBack)}. Nothing was sent. ${tellHowToGoOn(branch, takenBack)}`,
     'TAKEN_BACK',
   );
 }
