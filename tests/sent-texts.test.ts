@@ -110,12 +110,21 @@ it('what is written around a pasted text stays apart from it', async () => {
     await press('Control+v', 'Control+a', 'Control+x', 'Control+v');
     await send();
   }
+  const list = '- one\n- two';
+  await type(list);
+  await press('ArrowLeft', 'Control+Shift+Home', 'Control+x', 'Control+v');
+  await send();
   await type('Am  ist Abgabe');
   await press('Home', 'ArrowRight', 'ArrowRight', 'ArrowRight');
   await copy('24. Dezember 2026\n');
   await press('Control+v');
   await send();
-  const all = [...rows.map(([, , sent]) => sent), ...blocks, 'Am 24. Dezember 2026 ist Abgabe'];
+  const all = [
+    ...rows.map(([, , sent]) => sent),
+    ...blocks,
+    list,
+    'Am 24. Dezember 2026 ist Abgabe',
+  ];
   await eventually(() => expect(heard()).toEqual(all));
 });
 

@@ -1,7 +1,7 @@
 import { Editor } from '@tiptap/core';
 import { afterAll, expect, it } from 'vitest';
 import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
-import { paste, selectedText } from './prompt-clipboard';
+import { copy, paste } from './prompt-clipboard';
 import { documentOf, textOf } from './prompt-document';
 import { promptEditorExtensions } from './prompt-editor-extensions';
 
@@ -40,14 +40,31 @@ it.each([
   expect(written()).toBe(result);
 });
 
-it.each(['- o|ne\n- tw|o\n\nBoth', '> o|ne\n> tw|o', '# Ti|tle\n\nTe|xt'])(
-  'what is cut out of %j comes back as it was',
-  (draft) => {
-    open(draft);
-    const copied = editor.state.selection.content();
-    const text = selectedText(editor, copied);
-    editor.commands.deleteSelection();
-    paste(editor, text, copied);
-    expect(written()).toBe(draft.replace('|', ''));
-  },
-);
+it.each([
+  '- o|ne\n- tw|o\n\nBoth',
+  '- |one\n- tw|o',
+  '- o|ne\n- two|\n- three',
+  '- one|\n- |two',
+  '1. |one|\n2. two',
+  '> o|ne\n> tw|o',
+  '# Ti|tle\n\nTe|xt',
+  '```\nnpm |ci\n```\nWh|y?',
+  'Wh|y?\n```\nnpm |ci\n```\nHow?',
+])('what is cut out of %j comes back as it was', (draft) => {
+  open(draft);
+  const copied = editor.state.selection.content();
+  const text = copy(editor, copied);
+  editor.commands.deleteSelection();
+  paste(editor, text, copied);
+  expect(written()).toBe(draft.replace('|', ''));
+});
+
+it('what is cut comes to another place as it does when it is copied', () => {
+  open('- |one\n- tw|o\n\nBoth');
+  const copied = editor.state.selection.content();
+  const text = copy(editor, copied);
+  editor.commands.deleteSelection();
+  editor.commands.setTextSelection(editor.state.doc.content.size - 1);
+  paste(editor, text, copied);
+  expect(written()).toBe('- o\n\nBoth\n- one\n- tw|');
+});

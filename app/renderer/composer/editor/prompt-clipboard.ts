@@ -54,9 +54,27 @@ function isWithinSame({ content, openStart }: Slice, { $from }: Selection): bool
 const isOfBlocks = ({ content, openStart }: Slice) =>
   openStart === 0 && !content.firstChild?.isInline;
 
+/** What a draft was when something was last copied or cut out of it. */
+let lastCopied: { state: EditorState; text: string } | null = null;
+
+/** A cut that is taken back at once: the slice alone doesn't tell whole items from parts of them. */
+function restoreCut({ doc, selection, tr }: EditorState, text: string): Transaction | null {
+  if (!lastCopied || lastCopied.text !== text) return null;
+  const { state: former } = lastCopied;
+  const cut = former.tr.deleteSelection();
+  if (!cut.doc.eq(doc) || !cut.selection.eq(selection)) return null;
+  tr.replaceWith(0, doc.content.size, former.doc.content);
+  return tr.setSelection(Selection.near(tr.doc.resolve(former.selection.to), -1));
+}
+
 /** `copied` is what the text was in a prompt. */
 export function paste(editor: Editor, pasted: string, copied: Slice | null = null): void {
   const { state, schema, view } = editor;
+  const restored = copied && restoreCut(state, withLineFeeds(pasted));
+  if (restored) {
+    view.dispatch(restored.setStoredMarks(marksBeside(restored.selection)).scrollIntoView());
+    return;
+  }
   const { $from, $to, from, to } = state.selection;
   const { parent, parentOffset } = $from;
   const isCode = editor.isActive('codeBlock') || editor.isActive('code');
@@ -92,8 +110,7 @@ export function paste(editor: Editor, pasted: string, copied: Slice | null = nul
 }
 
 /** Words of one line as they are, and several lines as they are sent. */
-export function selectedText({ state: { selection } }: Editor, { content }: Slice): string {
-  const { $from, $to } = selection;
+function selectedText({ $from, $to }: Selection, { content }: Slice): string {
   const { parent } = $from;
   if (!parent.isTextblock || !$from.sameParent($to)) {
     const text = withoutLiteralStarts(textOf({ type: 'doc', content: content.toJSON() }));
@@ -102,4 +119,11 @@ export function selectedText({ state: { selection } }: Editor, { content }: Slic
   }
   const hrefOf = (leaf: DocumentNode) => referenceOf(leaf).href;
   return parent.textBetween($from.parentOffset, $to.parentOffset, '\n', hrefOf);
+}
+
+/** Answers with the text for the clipboard, also of what is being cut. */
+export function copy({ state }: Editor, slice: Slice): string {
+  const text = selectedText(state.selection, slice);
+  lastCopied = { state, text };
+  return text;
 }

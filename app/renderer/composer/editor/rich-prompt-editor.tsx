@@ -11,7 +11,7 @@ import { beforeLeaving } from '../../services/before-leaving';
 import { beginLine } from './begin-line';
 import { marksBeside } from './beside-marks';
 import { createIdleText, type IdleText } from './idle-text';
-import { paste, selectedText } from './prompt-clipboard';
+import { copy, paste } from './prompt-clipboard';
 import { documentOf, textOf } from './prompt-document';
 import { promptEditorExtensions } from './prompt-editor-extensions';
 import type { CaretPlace, PromptFieldProps } from './prompt-field';
@@ -79,7 +79,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
       latest().onKeyDown?.(press, caretPlace(view.state.selection));
       return press.defaultPrevented;
     },
-    clipboardTextSerializer: (slice) => selectedText(editor, slice),
+    clipboardTextSerializer: (slice) => copy(editor, slice),
     handlePaste(_, event, slice) {
       // The composer took it as a file.
       if (event.defaultPrevented) return true;
