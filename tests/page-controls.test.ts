@@ -540,6 +540,8 @@ it('says what a field made of its text, and writes into editors of code', async 
         return (await guestOf(activeTabId)).evaluate('drawn.textContent');`,
     }),
   ).toBe('if new:');
+  const around = await call('browser_fill', { ...css('#drawn'), value: 'new', timeout_ms: 1000 });
+  expect(around.error.message).toMatch(/It takes no text/);
 });
 
 it('keeps presses from a page that is being marked, also when no further mark has room', async () => {

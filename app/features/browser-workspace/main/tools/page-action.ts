@@ -84,8 +84,9 @@ export class PageAction {
     if (!locator) throw new ToolFailure('invalid_locator', 'Locator is required.');
     throwError(validateLocator(locator));
     let isDisabled = false;
+    let takesNoText = false;
     const timeout = () => {
-      const reason = isDisabled ? ' It is disabled.' : '';
+      const reason = isDisabled ? ' It is disabled.' : takesNoText ? ' It takes no text.' : '';
       return this.timeout(`Locator was not actionable within ${this.time.totalMs}ms.${reason}`);
     };
     while (this.time.leftMs > 0) {
@@ -97,6 +98,8 @@ export class PageAction {
           this.stayHere();
           return selected;
         }
+        // Agents also fill the box around a field, as that of an editor of code.
+        takesNoText = selected?.offered === true && !selected.editable;
       } catch (error) {
         if (!isTransientPageExecutionError(error)) {
           throw toolFailure(error, timeout, 'Could not inspect the page.');
