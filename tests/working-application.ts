@@ -96,6 +96,8 @@ export class WorkingApplication {
     }, WAIT);
 
   async restart(): Promise<void> {
+    // A second one would only hand over to the one that still runs.
+    await this.application.stop();
     await this.application.resume();
     this.page = await this.application.page();
     await this.isReady();
