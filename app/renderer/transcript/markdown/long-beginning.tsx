@@ -32,10 +32,12 @@ function keepHeight(text: string, height: number): void {
   if (heights.size > MOST_KEPT && oldest !== undefined) heights.delete(oldest);
 }
 
-const LINK = /\]\(|https?:/g;
+/** Also a footnote, or one whose address stands elsewhere. */
+const LINK = /\][([]|\[\^|https?:/g;
 /** A link takes as long to draw as so many characters. */
 const LINK_LENGTH = 100;
-const lengthOf = ({ text }: Piece) => text.length + LINK_LENGTH * (text.match(LINK)?.length ?? 0);
+const lengthOfLinks = (text: string) => LINK_LENGTH * (text.match(LINK)?.length ?? 0);
+const lengthOf = ({ text }: Piece) => text.length + lengthOfLinks(text);
 
 /** How many pieces of a text can be drawn after its end. */
 export function countBeginning(pieces: readonly Piece[]): number {
@@ -46,7 +48,8 @@ export function countBeginning(pieces: readonly Piece[]): number {
     count -= 1;
     end += lengths[count] ?? 0;
   }
-  return count;
+  // A single line of very many links would hold up the window by itself.
+  return lengthOfLinks(pieces[count]?.text ?? '') < LONG_TEXT ? count : count + 1;
 }
 
 interface LongBeginningProps {

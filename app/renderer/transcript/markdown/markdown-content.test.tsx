@@ -51,12 +51,20 @@ describe('a text', () => {
     expect(deep.textContent).toMatch(/>\s+end\s*$/);
   });
 
-  it('draws very many links without icons, and those of many lines bit by bit', () => {
-    const links = (joint: string) => Array(1500).fill('[a](https://a.example)').join(joint);
-    const line = draw(links(' '));
-    expect(line.querySelectorAll('a')).toHaveLength(1500);
-    expect(line.querySelector('a > *')).toBeNull();
-    expect(draw(links('\n\n')).querySelectorAll('a').length).toBeLessThan(300);
+  it.each([
+    ['in a line', ' ', '[a](https://a.example)', false],
+    ['in a prompt', ' ', 'https://a.example', true],
+    ['whose address stands elsewhere', ' ', '[a][b]', false],
+    ['in many lines', '\n\n', '[a](https://a.example)', false],
+    ['to footnotes', '\n\n', 'a[^b]', false],
+  ])('draws very many links %s bit by bit, and without icons', async (_, joint, link, isTyped) => {
+    const links = Array(1500).fill(link).join(joint);
+    const text = isTyped ? links : `${links}\n\n[b]: https://a.example\n\n[^b]: c`;
+    const drawn = draw(text, { isTyped });
+    expect(drawn.querySelectorAll('.markdown-content > p a').length).toBeLessThan(300);
+    if (joint !== ' ') return;
+    await waitFor(() => expect(drawn.querySelectorAll('a')).toHaveLength(1500));
+    expect(drawn.querySelector('a > *')).toBeNull();
   });
 
   it.each([

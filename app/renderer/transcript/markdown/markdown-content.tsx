@@ -24,7 +24,7 @@ import { parsedPlugin, parseMarkdown } from './parse-markdown';
 import { pictureLinksPlugin } from './picture-links';
 import { findReferences, noteCountHandlers, parsePiece, type References } from './references';
 import { columnsPlugin, restOfItemPlugin, restPlugin } from './rest-of-block';
-import { smartLinkLabelsPlugin } from './smart-link-labels';
+import { fewIconsPlugin, smartLinkLabelsPlugin } from './smart-link-labels';
 import { isCutWithin } from './split-markdown';
 import { type Piece, splitText } from './split-text';
 import { useExistingFilePaths } from './use-existing-file-paths';
@@ -105,10 +105,11 @@ const MarkdownPiece = memo(function MarkdownPiece({
   return useMemo(() => {
     const fileLinks = filePathLinksPlugin(projectPath, existingPaths);
     const chatPlugins = isTyped
-      ? [fileLinks]
+      ? [fileLinks, fewIconsPlugin]
       : [
           lineBreaksPlugin,
           fileLinks,
+          fewIconsPlugin,
           identifierCodePlugin,
           () => smartLinkLabelsPlugin(namesakes.split('\n')),
         ];

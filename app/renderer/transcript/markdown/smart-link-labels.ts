@@ -1,4 +1,4 @@
-import type { Link, Root } from 'mdast';
+import type { Link, LinkReference, Root } from 'mdast';
 import { visit } from 'unist-util-visit';
 import { linkTargetKind, parseLinkTarget } from '../../services/links/link-target';
 import {
@@ -15,6 +15,15 @@ export const NO_ICON = 'data-no-icon';
 
 /** With the icons of more in one text, the browser would take seconds to find a place for all. */
 const MOST_ICONS = 100;
+
+export const fewIconsPlugin = () => (tree: Root) => {
+  const links: (Link | LinkReference)[] = [];
+  visit(tree, (node) => {
+    if (node.type === 'link' || node.type === 'linkReference') links.push(node);
+  });
+  if (links.length <= MOST_ICONS) return;
+  for (const link of links) link.data = { hProperties: { [NO_ICON]: true } };
+};
 
 function repositoryOf(link: string): string | null {
   const url = URL.canParse(link) ? new URL(link) : null;
@@ -75,7 +84,6 @@ export const smartLinkLabelsPlugin =
     const repositories = places.get(GITHUB_HOST) ?? NOTHING;
 
     for (const link of links) {
-      if (links.length > MOST_ICONS) link.data = { hProperties: { [NO_ICON]: true } };
       const { url, children } = link;
       const [text] = children;
       if (children.length !== 1 || text?.type !== 'text') continue;
