@@ -1,3 +1,4 @@
+import { inPieces, type Pieces } from '../../../../../base/common/in-pieces';
 import { findProgram } from '../../../../../base/node/find-program';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
@@ -88,16 +89,23 @@ async function listOpenChanges(workspace: string): Promise<string[] | null> {
   return changedFiles.filter((_path, place) => kept[place]);
 }
 
-/** Those that the user himself has begun come first: he may not want them there. */
-async function ownFilesFirst(workspace: string, changes: readonly string[]): Promise<string[]> {
-  const names = [...(await findOwnFiles(workspace)).keys()].map(readablePath);
-  const own = new Set(names);
-  // A new folder counts as one change.
-  for (const name of names) {
+/** Also the folders in which the files are: a new one counts as one change. */
+function* namesWithFolders(files: Iterable<string>): Pieces<ReadonlySet<string>> {
+  const own = new Set<string>();
+  for (const file of files) {
+    yield;
+    const name = readablePath(file);
+    own.add(name);
     for (let end = name.indexOf('/'); end >= 0; end = name.indexOf('/', end + 1)) {
       own.add(name.slice(0, end + 1));
     }
   }
+  return own;
+}
+
+/** Those that the user himself has begun come first: he may not want them there. */
+async function ownFilesFirst(workspace: string, changes: readonly string[]): Promise<string[]> {
+  const own = await inPieces(namesWithFolders((await findOwnFiles(workspace)).keys()));
   return [...changes.filter((path) => own.has(path)), ...changes.filter((path) => !own.has(path))];
 }
 

@@ -110,7 +110,7 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
   const head = await git(['rev-parse', '--verify', 'HEAD']);
   const list = (...args: string[]) => git(args).then(splitList);
   const range = ['-r', '--no-renames', '-z', head, merged];
-  const coming = parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, head, merged]));
+  const coming = await parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, head, merged]));
   const added = await list('diff-tree', '--name-only', '--diff-filter=A', ...range);
   const inTheWay = await findInTheWay(folder, added, coming);
   if (inTheWay.length > 0) throw new Error(`it has something else at ${listNames(inTheWay)}.`);

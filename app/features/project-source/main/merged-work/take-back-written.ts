@@ -36,7 +36,7 @@ export async function takeBackWritten(
 ): Promise<void> {
   const git = gitIn(folder);
   try {
-    const coming = parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, 'HEAD', merged]));
+    const coming = await parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, 'HEAD', merged]));
     const written: string[] = [];
     // Git needs room for this, too: that of the file which filled the disk.
     const [, last = ''] = /unable to write file (.+)/.exec(words) ?? [];

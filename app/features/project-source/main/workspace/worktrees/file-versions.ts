@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
-import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
+import { inPieces, type Pieces, piecesOf } from '../../../../../../base/common/in-pieces';
 import {
   GIT_HOOK_TIMEOUT_MS,
   isolatedFromInheritedRepository,
@@ -23,14 +23,45 @@ export type FileVersions = ReadonlyMap<string, string>;
 /** How git lists what differs between two states. */
 export const RAW_LIST = ['--raw', '--no-renames', '--no-abbrev', '-z'];
 
-export function parseRawList(output: string): FileVersions {
+function* rawListInPieces(output: string): Pieces<FileVersions> {
   const fields = splitList(output);
   const versions = new Map<string, string>();
   for (let place = 0; place + 1 < fields.length; place += 2) {
+    yield;
     const [, mode, , content] = (fields[place] ?? '').split(' ');
     versions.set(fields[place + 1] ?? '', `${mode} ${content}`);
   }
   return versions;
+}
+
+export const parseRawList = (output: string): Promise<FileVersions> =>
+  inPieces(rawListInPieces(output));
+
+/** Those of the files that the test lets through, which may be very many. */
+function* filesThat(
+  files: FileVersions,
+  isMeant: (name: string, version: string) => boolean,
+): Pieces<FileVersions> {
+  const found = new Map<string, string>();
+  for (const [name, version] of files) {
+    yield;
+    if (isMeant(name, version)) found.set(name, version);
+  }
+  return found;
+}
+
+export const filterFiles = (
+  files: FileVersions,
+  isMeant: (name: string, version: string) => boolean,
+): Promise<FileVersions> => inPieces(filesThat(files, isMeant));
+
+function* pathInputInPieces(names: readonly string[]): Pieces<Uint8Array> {
+  const parts: Uint8Array[] = [];
+  for (const some of piecesOf(names)) {
+    parts.push(pathInput(some));
+    yield;
+  }
+  return Buffer.concat(parts);
 }
 
 export type Git = (args: readonly string[], names?: readonly string[]) => Promise<string>;
@@ -39,7 +70,7 @@ export type Git = (args: readonly string[], names?: readonly string[]) => Promis
 export const gitIn =
   (folder: string, options: CheckpointGitOptions = { timeoutMs: GIT_HOOK_TIMEOUT_MS }): Git =>
   async (args, names) => {
-    const stdin = names && pathInput(names);
+    const stdin = names && (await inPieces(pathInputInPieces(names)));
     const answer = await answerOf(runCheckpointGit(args, folder, { ...options, stdin }));
     return answer.replace(/\n$/, '');
   };
@@ -105,7 +136,7 @@ async function withFilesOf<Seen>(
     await listAsFound(git, folder, names, isStoring ? [] : ['--info-only']);
     return await look(
       git,
-      parseRawList(await git(['diff-index', '--cached', ...RAW_LIST, commit, '--'])),
+      await parseRawList(await git(['diff-index', '--cached', ...RAW_LIST, commit, '--'])),
     );
   } finally {
     await rm(place, { recursive: true, force: true });

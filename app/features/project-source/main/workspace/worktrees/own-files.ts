@@ -1,8 +1,10 @@
+import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { isMadeForConversation, splitList } from '../../../../../../base/node/git';
 import { readCarriedChanges } from './carried-changes';
 import { findCheckout } from './checkout';
 import {
   type FileVersions,
+  filterFiles,
   gitIn,
   listAsFound,
   parseRawList,
@@ -28,10 +30,10 @@ async function listUntouched(worktree: string, carried: FileVersions): Promise<F
     // Git fails where it finds none.
     git(['check-ignore', '-z', '--stdin'], names).then(splitList, () => []),
   ]);
-  const isOwn = ([name, version]: [string, string]) =>
-    version === carried.get(name) && (staged.get(name) ?? version) === version;
   const hidden = new Set(ignored);
-  return new Map([...open].filter((file) => isOwn(file) && !hidden.has(file[0])));
+  const isOwn = (name: string, version: string) =>
+    version === carried.get(name) && (staged.get(name) ?? version) === version && !hidden.has(name);
+  return filterFiles(open, isOwn);
 }
 
 /**
@@ -53,6 +55,26 @@ interface OwnFile {
   isReworked: boolean;
 }
 
+function* ownFilesInPieces(
+  carried: FileVersions,
+  untouched: FileVersions,
+  reworked: ReadonlyMap<string, string>,
+  versions: FileVersions,
+): Pieces<ReadonlyMap<string, OwnFile>> {
+  const originOf = (name: string) => `${name}\n${carried.get(name)}`;
+  const found = new Map<string, OwnFile>();
+  for (const [name, version] of untouched) {
+    yield;
+    found.set(name, { version, origin: originOf(name), isReworked: false });
+  }
+  for (const [name, from] of reworked) {
+    yield;
+    const version = versions.get(name);
+    if (version) found.set(name, { version, origin: originOf(from), isReworked: true });
+  }
+  return found;
+}
+
 /** All that would go to others with a commit of the worktree and is the user's own, by its names. */
 export async function findOwnFiles(worktree: string): Promise<ReadonlyMap<string, OwnFile>> {
   if (!isMadeForConversation(worktree)) return new Map();
@@ -62,21 +84,9 @@ export async function findOwnFiles(worktree: string): Promise<ReadonlyMap<string
     listUntouched(worktree, carried),
     findReworkedFiles(worktree, carried),
   ]);
-  const others = [...reworked].filter(([name]) => !untouched.has(name));
-  const versions = await readOpenVersions(
-    worktree,
-    others.map(([name]) => name),
-  );
-  const originOf = (name: string) => `${name}\n${carried.get(name)}`;
-  const found = new Map<string, OwnFile>();
-  for (const [name, version] of untouched) {
-    found.set(name, { version, origin: originOf(name), isReworked: false });
-  }
-  for (const [name, from] of others) {
-    const version = versions.get(name);
-    if (version) found.set(name, { version, origin: originOf(from), isReworked: true });
-  }
-  return found;
+  const others = await filterFiles(reworked, (name) => !untouched.has(name));
+  const versions = await readOpenVersions(worktree, [...others.keys()]);
+  return inPieces(ownFilesInPieces(carried, untouched, others, versions));
 }
 
 /** Those of which the project's folder no longer has the same. */

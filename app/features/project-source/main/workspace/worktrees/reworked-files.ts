@@ -1,9 +1,10 @@
+import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { runGit } from '../../../../../../base/node/git';
 import { statusAtOnce } from '../../../../../../base/node/status-of';
 import { answerOf, pathIn, readablePath, runCheckpointGit } from '../checkpoints/checkpoint-git';
 import { listNewFiles } from './carry-changes';
 import { findCheckout } from './checkout';
-import { type FileVersions, type Git, gitIn, readOpenVersions } from './file-versions';
+import { type FileVersions, filterFiles, type Git, gitIn, readOpenVersions } from './file-versions';
 import { isSubmodule } from './submodule-at-commit';
 
 /** Nobody formats or writes longer ones by hand. */
@@ -18,9 +19,8 @@ const EMPTY_FILES = [
 
 /** Of what came along, the files that no commit has. */
 async function listNeverCommitted(worktree: string, carried: FileVersions): Promise<string[]> {
-  const names = [...carried]
-    .filter(([, version]) => !/^0+ /.test(version) && !isSubmodule(version))
-    .map(([name]) => name);
+  const isFile = (_name: string, version: string) => !/^0+ /.test(version) && !isSubmodule(version);
+  const names = [...(await filterFiles(carried, isFile)).keys()];
   if (names.length === 0) return [];
   const plain = names.filter((name) => !name.includes('\n'));
   const stdin = Buffer.from(plain.map((name) => `HEAD:${name}\n`).join(''), 'latin1');
@@ -64,6 +64,22 @@ async function findSimilar(
   );
 }
 
+/** Tells the new files that came along, each with its name, from all others. */
+function* sortNewFiles(
+  present: readonly string[],
+  own: readonly string[],
+): Pieces<{ found: Map<string, string>; added: string[] }> {
+  const isOwn = new Set(own);
+  const found = new Map<string, string>();
+  const added: string[] = [];
+  for (const name of present) {
+    yield;
+    if (isOwn.has(name)) found.set(name, name);
+    else added.push(name);
+  }
+  return { found, added };
+}
+
 /**
  * The new files that hold what the user has never committed, after the agent has changed, moved or copied it:
  * by their names now, each with the name under which it came along.
@@ -74,10 +90,8 @@ export async function findReworkedFiles(
 ): Promise<ReadonlyMap<string, string>> {
   const own = await listNeverCommitted(worktree, carried);
   if (own.length === 0) return new Map();
-  const isOwn = new Set(own);
   const present = await listNewFiles(worktree);
-  const found = new Map(present.filter((name) => isOwn.has(name)).map((name) => [name, name]));
-  const added = present.filter((name) => !isOwn.has(name));
+  const { found, added } = await inPieces(sortNewFiles(present, own));
   if (added.length === 0) return found;
   const versions = await readOpenVersions(worktree, added);
   const byContent = new Map(own.map((name) => [carried.get(name)?.split(' ')[1], name]));
