@@ -51,7 +51,9 @@ const ROWS = page(
 );
 
 /** Six people in a list that is drawn in one of these ways, also after each press. */
-const people = (way: 'same elements' | 'moved elements' | 'anew' | 'sorted' | 'loaded') =>
+const people = (
+  way: 'same elements' | 'moved elements' | 'anew' | 'sorted' | 'loaded' | 'routed',
+) =>
   page(
     'People',
     `<style>li { display: flex; gap: 9px }</style><p id="news"></p><ul></ul><script>
@@ -89,8 +91,9 @@ const people = (way: 'same elements' | 'moved elements' | 'anew' | 'sorted' | 'l
       if (target.textContent === 'Delete') people = people.filter((each) => each !== name);
       if (way === 'sorted') people.reverse();
       draw();
-      if (way !== 'loaded') return;
-      history.replaceState({ past: heard.textContent, left: people.join() }, '');
+      if (way !== 'loaded' && way !== 'routed') return;
+      const address = way === 'routed' ? '/routed/left' : '';
+      history.replaceState({ past: heard.textContent, left: people.join() }, '', address);
       location.reload();
     });
     draw();
@@ -284,6 +287,8 @@ beforeAll(async () => {
     '/anew': people('anew'),
     '/sorted': people('sorted'),
     '/loaded': people('loaded'),
+    '/routed': people('routed'),
+    '/routed/left': people('routed'),
     '/loose': LOOSE,
     '/renamed': RENAMED,
     '/checked': CHECKED,
@@ -332,7 +337,7 @@ it('presses what it has read of, also when something before it is gone', async (
   await hears('B');
 });
 
-it.each(['same', 'moved', 'anew', 'sorted', 'loaded'])(
+it.each(['same', 'moved', 'anew', 'sorted', 'loaded', 'routed'])(
   'presses in the row that it means, having read the list once: %s',
   async (way) => {
     await open(`/${way}`);

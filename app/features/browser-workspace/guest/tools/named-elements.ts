@@ -93,11 +93,18 @@ const isSaying = (element: Element, words: string) => {
 
 const addressOf = ({ origin, pathname }: Location) => origin + pathname;
 
+/** A page may have called itself something else since it was read, and is still the same. */
+const isReloaded = () =>
+  performance
+    .getEntriesByType('navigation')
+    .some((entry) => entry instanceof PerformanceNavigationTiming && entry.type === 'reload');
+
 /** Many pages are loaded again with each press. */
 export function recallNames(looks: readonly string[]): void {
+  const isSamePage = isReloaded();
   for (const look of looks) {
     const { address, names } = JSON.parse(look) as { address: string; names: [string, Named][] };
-    if (address !== addressOf(location)) continue;
+    if (!isSamePage && address !== addressOf(location)) continue;
     for (const [key, known] of names) named.set(key, known);
   }
 }
