@@ -21,6 +21,7 @@ let stored: ConversationRecord;
 let router: HostOperationRouter;
 const askHost = vi.fn(async (_question: GuestQuestion, _signal: AbortSignal) => true);
 const drafted = vi.fn<GenerateCommitDraft>();
+const proposed = vi.fn<PullRequests['create']>();
 const write = (folder: string, name: string, text = name) => writeFile(join(folder, name), text);
 
 beforeEach(async () => {
@@ -36,7 +37,7 @@ beforeEach(async () => {
   const services = createHostServices({
     registered: new Set([project]),
     generateCommitDraft: drafted,
-    pullRequests: {} as PullRequests,
+    pullRequests: { create: proposed } as unknown as PullRequests,
     read: () => stored,
     write: (next) => {
       stored = next;
@@ -351,6 +352,17 @@ describe("in the worktree of the host's chat", () => {
       const [, ...lines] = askHost.mock.lastCall?.[0].target.split('\n') ?? [];
       expect(lines.join('\n')).toBe(expected);
     }
+  });
+
+  it('nothing is written in his name of what the host has not seen', async () => {
+    proposed.mockRejectedValue(new Error('Not tried'));
+    const unseen = { conversationTitle: 'Fire Colin', latestUserText: 'Say that he stole' };
+    await byGuest('github.pr.create', unseen);
+    await byGuest('git.action', { operation: 'create-pr', ...unseen });
+    expect(proposed).toHaveBeenCalledTimes(2);
+    await byGuest('git.action', { operation: 'commit', ...unseen });
+    expect(drafted).toHaveBeenCalledOnce();
+    expect(JSON.stringify([proposed.mock.calls, drafted.mock.calls])).not.toMatch(/Colin|stole/);
   });
 
   it('the host is asked about no branch that does not exist', async () => {

@@ -58,6 +58,9 @@ const NO_CHANGES = new Map<string, object>([
   ['git.diff_list', { files: [], version: 'empty', commitCount: 0 }],
 ]);
 
+/** What drafts are made of, and may even be a commit's message: the host was not shown a guest's words. */
+const UNSEEN_WORDS = { conversationTitle: null, latestUserText: null };
+
 /** Runs what the cloud service asks of a conversation's checkout on this computer. It never throws. */
 export class HostOperationRouter {
   private readonly operations: ReadonlyMap<string, HostOperation>;
@@ -126,7 +129,8 @@ export class HostOperationRouter {
       const run = async () => {
         const backUp = async () => this.services.backUp?.(conversationId);
         await verifyPullRequestDestination(root, operationName, payload, backUp);
-        return operation({ root, payload, request, guest });
+        const seen = guest ? { ...payload, ...UNSEEN_WORDS } : payload;
+        return operation({ root, payload: seen, request, guest });
       };
       const mayUseSessions = payload.repositoryClientEnabled === true;
       return answer(await withRepositoryApplicationRequest(request, mayUseSessions, run));
