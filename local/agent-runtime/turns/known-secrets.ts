@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import { deedOfReading } from '../../../base/common/guest-rights';
 import { hasGitEntry, runGit, topLevelOf } from '../../../base/node/git';
 import { MOST_SECRET_BYTES, Redaction } from '../../../base/node/redaction';
-import { filesOfSecrets } from '../tools/files-of-secrets';
+import { FilesOfSecrets } from '../tools/files-of-secrets';
 import { readStoredText } from '../tools/text-form';
 import { valuesOfSecrets } from '../tools/values-of-secrets';
 import type { WorkingPlace } from './working-place';
@@ -14,6 +14,9 @@ const LARGEST_FILE = 256 * 1024;
 /** A search takes its time for each. What is long and many, such as the lines of a key, stands nowhere else. */
 const MOST_SEARCHED = 200;
 const SEARCH_MS = 10_000;
+
+/** One for all turns: the next one finds most folders as they were. */
+const filesOfSecrets = new FilesOfSecrets();
 
 const isSecret = (value: string) =>
   value.length >= SHORTEST && Buffer.byteLength(value) <= MOST_SECRET_BYTES;
@@ -75,7 +78,8 @@ export class KnownSecrets {
   async #read(): Promise<void> {
     if (!this.place) return;
     const { folder, project } = this.place;
-    const files = await Promise.all([...new Set([folder, project])].map(filesOfSecrets));
+    const folders = [...new Set([folder, project])];
+    const files = await Promise.all(folders.map((path) => filesOfSecrets.find(path)));
     const values = (await Promise.all(files.flat().map(valuesIn))).flat();
     const fresh = [...new Set(values)].filter((value) => !this.#known.has(value));
     if (fresh.length === 0) return;
