@@ -1,4 +1,4 @@
-import { mkdtemp } from 'node:fs/promises';
+import { mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
@@ -12,6 +12,7 @@ import { createShellTools } from './shell-tools';
 
 let folder: string;
 let tasks: ProjectTasks;
+const progress = vi.fn();
 let use: (name: string, input: Record<string, unknown>) => Promise<string>;
 
 beforeEach(async () => {
@@ -24,7 +25,7 @@ beforeEach(async () => {
       chatId: 'c1',
       folder,
       signal: AbortSignal.any([]),
-      progress() {},
+      progress,
       gitSettingsFor: async () => ({}),
       followMerge: async () => '',
       changes: new ChangedFiles(),
@@ -45,6 +46,16 @@ it('lets a long command go on in the background', async () => {
   await use('project_shell', { command: 'touch go' });
   const output = await use('project_task_output', { task_id, block: true });
   expect(output).toBe(`${task_id}: completed, ${command}\nbegun\ndone`);
+});
+
+it('tells only whole lines of a running command', async () => {
+  const command =
+    "printf '10%%\\r20%%\\rhalf a va'; until [ -e go ]; do sleep 0.05; done; echo lue";
+  const ended = use('project_shell', { command, timeout_ms });
+  await vi.waitFor(() => expect(progress).toHaveBeenCalledWith('20%'), timeout_ms);
+  await writeFile(join(folder, 'go'), '');
+  await ended;
+  expect(progress).not.toHaveBeenCalledWith(expect.stringMatching(/va$/));
 });
 
 it('stops a command at the time that the agent gave it', async () => {

@@ -19,9 +19,11 @@ const LONGEST_LINE = 16_000;
 const readable = (text: string): string =>
   stripVTControlCharacters(text).replace(SIGN_IN_TOKEN, '[redacted]').trimEnd();
 
-/** Whole, since half a secret would not be known as one; nothing of a line that is longer than that. */
+/** The last whole one, since half a secret would not be known as one; nothing of a longer line. */
 function lastLine(text: string): string {
-  const lines = readable(text.slice(-LONGEST_LINE)).split('\n');
+  const end = text.slice(-LONGEST_LINE);
+  const whole = end.slice(0, Math.max(0, end.lastIndexOf('\n'), end.lastIndexOf('\r')));
+  const lines = readable(whole).split(/[\r\n]+/);
   const isCut = lines.length === 1 && text.length > LONGEST_LINE;
   return isCut ? '' : (lines.at(-1)?.trim() ?? '');
 }
