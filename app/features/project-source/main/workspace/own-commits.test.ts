@@ -36,7 +36,7 @@ beforeEach(async () => {
   await runGit(['clone', '-q', join(folder, 'origin.git'), colleague], folder);
   await commitFile(project, 'mine.txt', 'mine');
   await appendFile(join(project, 'lines.txt'), 'Mine\n');
-  await inProject('commit', '-qam', 'lines');
+  await inProject('commit', '-qam', 'lines', '--date=2026-01-02T12:00Z');
   chat = join(`${project}-vostrel-worktrees`, 'chat');
   await inProject('worktree', 'add', '-q', '-b', 'vostrel/chat', chat);
   await noteBranchBase(project, 'vostrel/chat', 'main');
@@ -139,4 +139,43 @@ it('are none that the chat has made, though the user has tried them on his own b
   await inChat('merge', '-q', '--no-edit', 'main');
   await inProject('reset', '-q', '--hard', 'HEAD^');
   expect(await find()).toEqual(['key.txt x']);
+});
+
+it('stay his where the agent has changed one and rebased the branch, which makes none of the chat’s his', async () => {
+  await commitFile(colleague, 'new.txt', 'new');
+  await runGit(['push', '-q'], colleague);
+  await inChat('fetch', '-q');
+  const amend = async (name: string) => {
+    await writeFile(join(chat, name), 'by the agent');
+    await inChat('add', '.');
+    await inChat('commit', '-q', '--amend', '--no-edit');
+  };
+  await inChat('rebase', '-q', 'origin/main');
+  await amend('more.txt');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+
+  await inChat('reset', '-q', '--hard', 'main');
+  await amend('added.txt');
+  await inChat('rebase', '-q', 'origin/main');
+  const amended = await inChat('rev-parse', 'HEAD');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+
+  await inChat('reset', '-q', '--hard', 'main');
+  await writeFile(join(chat, 'fixed.txt'), 'by the agent');
+  await inChat('add', '.');
+  await inChat('commit', '-q', '--fixup=HEAD');
+  await inChat('-c', 'sequence.editor=true', 'rebase', '-q', '-i', '--autosquash', 'origin/main');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+
+  await inProject('reset', '-q', '--hard', 'origin/main');
+  expect(await find()).toEqual(['lines x', 'mine.txt x']);
+  // The agent is shown its own work alone, without the colleague's.
+  const { branch, commits } = await findOwnCommits(chat);
+  const [, command = ''] =
+    /: (git range-diff .+)$/.exec(refuseTakenBack(branch, commits)?.error ?? '') ?? [];
+  const { stdout } = await promisify(execFile)('sh', ['-c', command], { cwd: chat });
+  expect(stdout).toContain('+ ## fixed.txt (new) ##');
+  expect(stdout).not.toContain('new.txt');
+  await inChat('reset', '-q', '--hard', amended);
+  expect(await find()).toEqual(['lines x', 'mine.txt x']);
 });

@@ -19,6 +19,8 @@ export interface OwnCommit {
   isTakenBack: boolean;
   /** What it was before the chat's agent has put work of its own into it. */
   before?: string;
+  /** It lies on other commits than before. */
+  isRebased?: boolean;
 }
 
 export interface OwnCommits {
@@ -46,6 +48,8 @@ function cut(line: string): [first: string, rest: string] {
 /** One step of a branch, or of all that was checked out in a folder. */
 interface Step {
   id: string;
+  /** His address and time, which a commit keeps when it is amended or rebased. */
+  author: string;
   /** What git has noted of it. */
   words: string;
 }
@@ -55,27 +59,44 @@ interface Beginning {
   branch: string;
   /** All states in which his branch was, and the one with which the chat began. */
   states: string[];
-  /** Those that were made in the chat, wherever they are by now. */
-  made: ReadonlySet<string>;
-  /** His that the chat has made anew. */
+  /** What was done on the chat's branch, and in its folder; the last step comes first. */
+  logs: readonly (readonly Step[])[];
+  /** His that the chat has made anew, with the same change. */
   copies: ReadonlySet<string>;
 }
 
+/** The authors of commits by their ids, the newest first. */
+type Authors = ReadonlyMap<string, string>;
+
+/** What git notes of a new commit, and not of one that a conflict has stopped on its way to another place. */
+const IS_NEW = /^commit(?! \((?:rebase|cherry-pick)\))/;
+
 /** Tells what was committed in a chat from the user's own that was only amended there. */
-function sortCommits(steps: readonly Step[], made: Set<string>, amended: Map<string, string>) {
-  let before = '';
-  for (const { id, words } of [...steps].reverse()) {
-    if (words.startsWith('commit (amend)') && before && !made.has(before)) {
-      amended.set(id, amended.get(before) ?? before);
-    } else if (words.startsWith('commit')) made.add(id);
-    before = id;
+function sortCommits(logs: Beginning['logs'], his: Authors) {
+  const made = new Set<string>();
+  const authors = new Set<string>();
+  const amended = new Map<string, string>();
+  for (const log of logs) {
+    let before = '';
+    for (const { id, author, words } of [...log].reverse()) {
+      const isAmended = before !== '' && words.startsWith('commit (amend)');
+      const isMade = isAmended
+        ? made.has(before)
+        : IS_NEW.test(words) || (authors.has(author) && !his.has(id));
+      if (isMade) {
+        made.add(id);
+        authors.add(author);
+      } else if (isAmended) amended.set(id, amended.get(before) ?? before);
+      before = id;
+    }
   }
+  return { made, authors, amended };
 }
 
 /** The commits of one checkout, as far as they tell whose they are. */
 class CommitHistory {
-  /** By their ids: what the user's commits were before the chat has amended them. */
-  private readonly amended = new Map<string, string>();
+  /** By their ids: what the user's commits were before the chat has changed them. */
+  private readonly changed = new Map<string, { before: string; isRebased: boolean }>();
 
   private constructor(
     private readonly checkout: string,
@@ -109,10 +130,10 @@ class CommitHistory {
 
   /** The last step comes first. */
   private async readLog(ref: string): Promise<Step[]> {
-    const log = await this.ask('log', '--walk-reflogs', '--format=%H %gs', ref, '--');
+    const log = await this.ask('log', '--walk-reflogs', '--format=%H%x09%at %ae%x09%gs', ref, '--');
     return linesOf(log).map((line) => {
-      const [id, words] = cut(line);
-      return { id, words };
+      const [id = '', author = '', words = ''] = line.split('\t');
+      return { id, author, words };
     });
   }
 
@@ -135,14 +156,12 @@ class CommitHistory {
     );
     const created = ofChat?.at(-1);
     const begun = created?.words.startsWith('branch: Created from') ? created.id : '';
-    const made = new Set<string>();
-    for (const log of [ofChat ?? [], steps]) sortCommits(log, made, this.amended);
     const states = [begun, ...(ofUser ?? []).map(({ id }) => id)].filter(Boolean);
     return {
       branch,
       states: [...new Set(states)].slice(0, MOST_COMMITS),
-      made,
-      copies: new Set([...this.amended.keys(), ...(begun ? await this.listCopies(begun) : [])]),
+      logs: [ofChat ?? [], steps],
+      copies: new Set(begun ? await this.listCopies(begun) : []),
     };
   }
 
@@ -163,26 +182,70 @@ class CommitHistory {
     });
   }
 
-  /** Of the commits that the host lacks, those that were once the user's own. */
-  async listFrom(states: readonly string[]): Promise<ReadonlySet<string>> {
-    if (states.length === 0) return new Set();
+  /** Of the commits that the host lacks, those that were in any of these states. */
+  private async listFrom(states: readonly string[]): Promise<Authors> {
+    if (states.length === 0) return new Map();
     const range = ['--no-merges', '--ignore-missing', ...states, ...this.hostAlone];
-    return new Set(linesOf(await this.git('rev-list', ...range)));
+    return new Map(linesOf(await this.git('log', '--format=%H %at %ae', ...range)).map(cut));
+  }
+
+  /** Of a chat's commits those that are the user's, also where the chat has changed them. */
+  async pickOwn(
+    commits: readonly OwnCommit[],
+    { states, logs, copies }: Beginning,
+    trunk = '',
+  ): Promise<OwnCommit[]> {
+    const his = await this.listFrom([...states, trunk].filter(Boolean));
+    const sorted = sortCommits(logs, his);
+    const { made, amended } = sorted;
+    const isHis = ({ id }: OwnCommit) => copies.has(id) || (his.has(id) && !made.has(id));
+    const open = commits.filter((one) => amended.has(one.id) || !(made.has(one.id) || isHis(one)));
+    if (open.length > 0) {
+      const steps = [...new Set(logs.flat().map(({ id }) => id))].slice(0, MOST_COMMITS);
+      const had = await this.listFrom(['HEAD', ...steps]);
+      const here = new Set(commits.map(({ id }) => id));
+      const gone = [...had.keys()].filter((id) => his.has(id) && !here.has(id));
+      this.noteChanged(open, had, gone, sorted);
+    }
+    return commits.filter((one) => this.changed.has(one.id) || isHis(one));
+  }
+
+  /** A rebase can change a commit as well, as by a fixup or a conflict: its author tells which one it was. */
+  private noteChanged(
+    open: readonly OwnCommit[],
+    had: Authors,
+    gone: readonly string[],
+    { authors, amended }: ReturnType<typeof sortCommits>,
+  ): void {
+    const former = new Map<string, string>();
+    const note = (id: string, before: string) => {
+      const author = had.get(id);
+      if (author && !authors.has(author)) former.set(author, before);
+    };
+    // The newest counts.
+    for (const id of [...gone].reverse()) note(id, id);
+    const isGone = new Set(gone);
+    for (const [id, before] of amended) if (isGone.has(before)) note(id, before);
+    for (const { id } of open) {
+      const last = amended.get(id) ?? '';
+      const before = isGone.has(last) ? last : (former.get(had.get(id) ?? '') ?? last);
+      if (before) this.changed.set(id, { before, isRebased: before !== last });
+    }
   }
 
   /** Those of the commits whose change is not there, by whatever id. */
   async withoutSame(commits: readonly OwnCommit[], there: string): Promise<OwnCommit[]> {
     const range = ['--cherry-pick', '--right-only', '--no-merges', `${there}...HEAD`];
     const missing = new Set(linesOf(await this.git('rev-list', ...range)));
-    const former = commits.flatMap(({ id }) => this.amended.get(id) ?? []);
+    const former = commits.flatMap(({ id }) => this.changed.get(id)?.before ?? []);
     const unreached = new Set(
       former.length > 0 ? linesOf(await this.git('rev-list', ...former, '--not', there, '--')) : [],
     );
     const open = commits.filter(({ id }) => {
-      const before = this.amended.get(id);
+      const before = this.changed.get(id)?.before;
       return before ? unreached.has(before) : missing.has(id);
     });
-    const idOf = ({ id }: OwnCommit) => this.amended.get(id) ?? id;
+    const idOf = ({ id }: OwnCommit) => this.changed.get(id)?.before ?? id;
     // Whatever can't be compared is asked about.
     const known = await findWithKnownLines(this.checkout, open.map(idOf), there).catch(
       () => new Set(),
@@ -190,11 +253,8 @@ class CommitHistory {
     return open.filter((commit) => !known.has(idOf(commit)));
   }
 
-  /** Tells which of the commits the chat has amended. */
-  withFormer = (commit: OwnCommit): OwnCommit => {
-    const before = this.amended.get(commit.id);
-    return before ? { ...commit, before } : commit;
-  };
+  /** Tells which of the commits the chat has changed. */
+  withFormer = (commit: OwnCommit): OwnCommit => ({ ...commit, ...this.changed.get(commit.id) });
 
   /** At which commits those of these refs are that there are. */
   async listTips(...refs: string[]): Promise<string[]> {
@@ -222,10 +282,8 @@ export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
   let branch = current;
   if (isOfChat && commits.length > 0) {
     const beginning = await history.findBeginning(current);
-    const { made, copies } = beginning;
     branch = beginning.branch;
-    const his = await history.listFrom([...beginning.states, ...(trunk ? [trunk] : [])]);
-    commits = commits.filter(({ id }) => copies.has(id) || (his.has(id) && !made.has(id)));
+    commits = await history.pickOwn(commits, beginning, trunk);
   }
   if (commits.length > 0 && !isKnown) {
     const starter = await findStarterCommit(checkout);

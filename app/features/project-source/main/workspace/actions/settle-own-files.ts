@@ -128,16 +128,21 @@ export async function findUnaskedCommits(checkout: string, isSent: IsSent) {
 
 /** How the chat goes on without the commits, the newest first; what its agent has put into them stays. */
 function tellHowToGoOn(branch: string, commits: readonly OwnCommit[]): string {
-  const [newest, ...others] = commits.map(({ id, before }) => ({
+  const [newest, ...others] = commits.map(({ id, before, isRebased }) => ({
     id: id.slice(0, 10),
     before: before?.slice(0, 10),
+    isRebased,
   }));
   const rebase = (last = '') => `git rebase --onto ${branch} ${last} --autostash`;
   const amended = others.filter(({ before }) => before);
-  if (amended.length > 0) {
-    const shown = [newest, ...amended].flatMap((commit) =>
-      commit?.before ? [`git diff ${commit.before} ${commit.id}`] : [],
-    );
+  if (amended.length > 0 || newest?.isRebased) {
+    const shown = [newest, ...amended].flatMap((commit) => {
+      if (!commit?.before) return [];
+      // Between the two lies also what others have done.
+      return commit.isRebased
+        ? `git range-diff --creation-factor=100 ${commit.before}^! ${commit.id}^!`
+        : `git diff ${commit.before} ${commit.id}`;
+    });
     return `They also hold this chat's own work: its agent has to take out the rest, and keep what these show: ${shown.join(', ')}`;
   }
   if (!newest?.before) return `Its agent can go on without it: ${rebase(newest?.id)}`;
