@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { deedOfReading } from '../../../base/common/guest-rights';
+import { ForcedSingleFlight } from '../../../base/common/single-flight';
 import { hasGitEntry, runGit, topLevelOf } from '../../../base/node/git';
 import { MOST_SECRET_BYTES, Redaction } from '../../../base/node/redaction';
 import { FilesOfSecrets } from '../tools/files-of-secrets';
@@ -59,18 +60,17 @@ export class KnownSecrets {
   readonly #known = new Set<string>();
   readonly #secrets = new Set<string>();
   #redaction = new Redaction([]);
-  #reading = Promise.resolve();
+  readonly #reading = new ForcedSingleFlight<void>();
 
   constructor(private readonly place: Pick<WorkingPlace, 'folder' | 'project'> | null) {}
 
   /** Anew also where somebody reads already, who may have missed what was written since. */
-  read(): Promise<void> {
-    this.#reading = this.#reading.then(() => this.#read());
-    return this.#reading;
-  }
+  read = (): Promise<void> => this.#reading.run(true, () => this.#read());
 
-  /** Ends with the first reading. */
-  ready = (): Promise<void> => this.#reading;
+  /** Ends with the reading under way. */
+  async ready(): Promise<void> {
+    await this.#reading.current();
+  }
 
   hide = (text: string): string =>
     this.#redaction.redact(text.split('\n'), Number.POSITIVE_INFINITY).join('\n');

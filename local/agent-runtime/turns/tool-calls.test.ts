@@ -1,6 +1,9 @@
-import { expect, it } from 'vitest';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
 import { z } from 'zod';
-import { defineTool } from '../tools/agent-tool';
+import { type AgentTool, defineTool } from '../tools/agent-tool';
 import { KnownSecrets } from './known-secrets';
 import { type CallSurroundings, callsTogether, runCalls } from './tool-calls';
 import { TurnTimeline } from './turn-timeline';
@@ -25,8 +28,27 @@ it.each([
   expect(groups.map((group) => group.map(({ name }) => name).join('+')).join(' ')).toBe(together);
 });
 
-it('shows to those who share the chat no more of a file of secrets than its name', async () => {
+/** A chat's turn with one tool, and all that others are told of its calls. */
+function surroundings(tool: AgentTool, secrets: KnownSecrets) {
   const timeline = new TurnTimeline('c');
+  const told: string[] = [];
+  const around = {
+    chatId: 'c',
+    place: null,
+    tools: [tool],
+    model: {},
+    timeline,
+    secrets,
+    permissions: { ask: async () => ({ allowed: true }) },
+    guest: () => null,
+    signal: new AbortController().signal,
+    onCall: (call: object) => told.push(JSON.stringify(call)),
+    onChange: () => told.push(JSON.stringify(timeline.beginCalls())),
+  } as unknown as CallSurroundings;
+  return { around, told };
+}
+
+it('shows to those who share the chat no more of a file of secrets than its name', async () => {
   const shell = defineTool({
     name: 'project_shell',
     description: '',
@@ -37,20 +59,7 @@ it('shows to those who share the chat no more of a file of secrets than its name
       return { text: 'KEY=1' };
     },
   });
-  const told: string[] = [];
-  const around = {
-    chatId: 'c',
-    place: null,
-    tools: [shell],
-    model: {},
-    timeline,
-    secrets: new KnownSecrets(null),
-    permissions: { ask: async () => ({ allowed: true }) },
-    guest: () => null,
-    signal: new AbortController().signal,
-    onCall: (call: object) => told.push(JSON.stringify(call)),
-    onChange: () => told.push(JSON.stringify(timeline.beginCalls())),
-  } as unknown as CallSurroundings;
+  const { around, told } = surroundings(shell, new KnownSecrets(null));
   const run = async (command: string) => {
     told.length = 0;
     const call = { id: 'one', name: 'project_shell', input: { command } };
@@ -63,4 +72,24 @@ it('shows to those who share the chat no more of a file of secrets than its name
     expect(told.join()).not.toContain('KEY=1');
   }
   expect(await run('node --env-file=.env test.js')).toContain('"raw_result_excerpt":"KEY=1"');
+});
+
+it('hides a secret also where a task that goes on prints what it has just written', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'tool-calls-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const output = defineTool({
+    name: 'project_task_output',
+    description: '',
+    onlyReads: true,
+    input: z.object({}),
+    view: () => ({ verb: 'Read', target: 'task' }),
+    async run() {
+      await writeFile(join(folder, '.env'), 'KEY=made-just-now');
+      return { text: 'made-just-now' };
+    },
+  });
+  const secrets = new KnownSecrets({ folder, project: folder });
+  const { around, told } = surroundings(output, secrets);
+  await runCalls(around, [{ id: 'one', name: output.name, input: {} }], async () => {});
+  expect(told.at(-1)).toContain('"raw_result_excerpt":"[REDACTED]"');
 });

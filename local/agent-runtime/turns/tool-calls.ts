@@ -264,7 +264,8 @@ async function runCall(
     else answer = { text: `The tool failed: ${(error as Error).message}`, failed: true };
   }
   answer = { ...answer, text: [answer.text, ...news].filter(Boolean).join('\n\n') };
-  if (tool?.worksInFolder && !tool.onlyReads) await secrets.read();
+  // Also after one that only tells what a server or a task has printed: that may have new ones by now.
+  await secrets.read();
   delete shown.status_text;
   if (shown.status === 'running') shown.status = answer.failed ? 'failed' : 'completed';
   if (answer.summary) shown.summary = secrets.hide(answer.summary);
