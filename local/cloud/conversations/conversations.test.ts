@@ -244,6 +244,8 @@ describe('a conversation', () => {
     await host.json('DELETE', `${base}/invite-allowlist/${entry?.id}`);
     expect((await guest.request('GET', base)).status).toBe(404);
     expect((await join()).status).toBe(403);
+    await host.json('PATCH', base, { title: 'His notice' });
+    expect(await preview()).toMatchObject({ ...seen, title: 'Shared conversation' });
   });
 });
 

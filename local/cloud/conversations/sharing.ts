@@ -146,11 +146,12 @@ export function createSharing(services: SharingServices): CloudArea {
       app.get('/chat/invite/:token/preview', (c) => {
         const row = invited(c.req.param('token'));
         const host = accounts.byId(row.host_id);
+        // A link can get to anybody, and stays with those who were removed.
+        const isInvited = mayJoin(c.get('caller').userId, row);
         return c.json({
-          title: row.title ?? 'Shared conversation',
+          title: (isInvited && row.title) || 'Shared conversation',
           host_display_name: host?.display_name ?? null,
-          // A link can get to anybody.
-          host_email: (mayJoin(c.get('caller').userId, row) && host?.primary_email) || null,
+          host_email: (isInvited && host?.primary_email) || null,
           status: 'active',
         });
       });
