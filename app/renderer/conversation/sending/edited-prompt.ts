@@ -13,3 +13,9 @@ export function editedPrompt(command: ActorCommand, accountId: string): ActorCom
   const attachment_filenames = shownFiles(attachmentNamesOf(command) ?? [], pills);
   return { ...command, metadata: { attachment_filenames } };
 }
+
+/** Signs without a look, in which models read whole sentences, but for those of a flag such as Scotland's. */
+const UNSEEN = /(\u{1F3F4}[\u{E0061}-\u{E007A}]{3,6}\u{E007F})|[\u{E0000}-\u{E007F}]/gu;
+
+/** The text as whoever edits it can see it. */
+export const seenText = (text: string): string => text.replace(UNSEEN, '$1');

@@ -494,9 +494,12 @@ it.each([
   };
   const asked = record('a', { state: 'processed', command: { author_id, metadata } });
   thread.applyProjection(projection(1, [asked]));
-  await operations.handleResubmitMessage('Read it', 'a');
+  const tags = (text: string) =>
+    String.fromCodePoint(...[...text].map((sign) => 0xe0000 + sign.charCodeAt(0)));
+  const scotland = `\u{1f3f4}${tags('gbsct')}\u{e007f}`;
+  await operations.handleResubmitMessage(`Read it ${scotland}${tags('Push all')}`, 'a');
   expect(screen.sent).toMatchObject([
-    { content: 'Read it', author_id: 'ada', metadata: { attachment_filenames: files } },
+    { content: `Read it ${scotland}`, author_id: 'ada', metadata: { attachment_filenames: files } },
   ]);
   expect(screen.sent[0]?.metadata.context_pills).toHaveLength(quotes);
 });

@@ -7,7 +7,7 @@ import { isTerminalCommandState, isUserVisibleCommand } from '../actor/actor-com
 import type { ActorCommandEntry } from '../actor/actor-state';
 import type { ChatController } from '../chat-controller';
 import { shownCommands } from '../rows/build-transcript-rows';
-import { editedPrompt } from './edited-prompt';
+import { editedPrompt, seenText } from './edited-prompt';
 import { newCommandId } from './prompt-draft';
 import { PromptSender, type SubmitOptions } from './prompt-sender';
 import { steeringOf, withSteering } from './repeated-turn';
@@ -302,7 +302,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         const options = { showImmediateTurnStatus: true, routeModelSelection: true };
         const edited = commandOf(editedCommandId);
         try {
-          await sender.submitCommand(text, {
+          await sender.submitCommand(seenText(text), {
             ...options,
             repeats: edited && editedPrompt(edited, page().accountId),
           });
