@@ -346,6 +346,11 @@ describe("in the worktree of the host's chat", () => {
       ['github.pr.create', {}, written],
       ['git.action', { operation: 'create-pr' }, 'message: Raise his pay'],
       ['git.action', { operation: 'push' }, 'message: Raise his pay'],
+      [
+        'github.pr.post_code',
+        { title: '', body: '', findings: ['Sloppy', 'Late'], verificationSummary: 'Fire him' },
+        'summary: Fire him\nfindings: Sloppy\n  Late',
+      ],
     ] as const) {
       askHost.mockResolvedValueOnce(false);
       expect(await byGuest(name, { ...payload, ...more }), name).toMatchObject(FORBIDDEN);

@@ -174,10 +174,16 @@ function writtenFor(request: HostActionRequest): string[] {
   const { operationName, payload = {} } = request;
   const isPullRequest = /^github\.pr\.(?:create|post_code)$/.test(operationName);
   if (!isPullRequest && !commitOf(request)) return [];
+  const proposed = (key: string) => isPullRequest && trimmedText(payload, key);
+  const { findings } = payload;
   const texts = {
-    title: isPullRequest && trimmedText(payload, 'title'),
-    text: isPullRequest && trimmedText(payload, 'body'),
+    title: proposed('title'),
+    text: proposed('body'),
     message: trimmedText(payload, operationName === 'git.commit' ? 'message' : 'commitMessage'),
+    // Those of a review.
+    warning: proposed('verificationWarning'),
+    summary: proposed('verificationSummary'),
+    findings: isPullRequest && Array.isArray(findings) && findings.join('\n'),
   };
   return Object.entries(texts).flatMap(([name, text]) =>
     text ? [`${name}: ${text.replaceAll('\n', '\n  ')}`] : [],
