@@ -52,8 +52,25 @@ export function countBeginning(pieces: readonly Piece[]): number {
   return lengthOfLinks(pieces[count]?.text ?? '') < LONG_TEXT ? count : count + 1;
 }
 
+/**
+ * How many are drawn after the next moment: several lines, or a single table. Whoever goes to another
+ * chat waits for them.
+ */
+function countNext(pieces: readonly Piece[], drawn: number, length: number): number {
+  const atOnce = Math.max(AT_ONCE, Math.ceil(pieces.length / MOST_TIMES));
+  const most = Math.max(END, length / MOST_TIMES);
+  let [count, added] = [drawn, 0];
+  while (count < drawn + atOnce && added < most) {
+    added += pieces[count]?.text.length ?? 0;
+    count += 1;
+  }
+  return count;
+}
+
 interface LongBeginningProps {
   text: string;
+  /** Of the text: the first of them are the children. */
+  pieces: readonly Piece[];
   className: string | undefined;
   children: ReactNode[];
 }
@@ -62,23 +79,25 @@ interface LongBeginningProps {
  * Draws its pieces bit by bit, in the room that all of them will take: the window answers meanwhile, and
  * what is read around them doesn't move.
  */
-export function LongBeginning({ text, className, children }: LongBeginningProps) {
+export function LongBeginning({ text, pieces, className, children }: LongBeginningProps) {
   const place = useRef<HTMLDivElement>(null);
   const holdReader = useContext(HoldReaderContext);
   const [room] = useState(() => heights.get(text) ?? text.length / CHARACTERS_PER_PIXEL);
   const [count, setCount] = useState(0);
   const [isWhole, setWhole] = useState(false);
   const isDrawn = count >= children.length;
-  const atOnce = Math.max(AT_ONCE, Math.ceil(children.length / MOST_TIMES));
 
   useEffect(() => {
     // Whoever goes to another chat meanwhile would wait for the pieces that come one after the other.
-    if (!isDrawn) return whenIdle(() => startTransition(() => setCount(count + atOnce)));
+    if (!isDrawn) {
+      const next = countNext(pieces, count, text.length);
+      return whenIdle(() => startTransition(() => setCount(next)));
+    }
     const timer = setTimeout(() => {
       if (place.current) holdReader(place.current, () => flushSync(() => setWhole(true)));
     });
     return () => clearTimeout(timer);
-  }, [count, atOnce, isDrawn, holdReader]);
+  }, [count, pieces, text, isDrawn, holdReader]);
 
   useLayoutEffect(() => {
     const element = place.current;

@@ -67,6 +67,19 @@ describe('a text', () => {
     expect(drawn.querySelector('a > *')).toBeNull();
   });
 
+  it('draws its tables one after the other: another chat may be opened between them', async () => {
+    const table = `|a|\n|-|\n|${'b'.repeat(15_000)}|`;
+    const drawn = draw(Array(20).fill(table).join('\n\n'));
+    const count = () => drawn.querySelectorAll('table').length;
+    const counts = [count()];
+    const observer = new MutationObserver(() => counts.push(count()));
+    observer.observe(drawn, { childList: true, subtree: true });
+    await waitFor(() => expect(count()).toBe(20));
+    observer.disconnect();
+    const added = counts.slice(1).map((now, index) => now - Number(counts[index]));
+    expect(Math.max(...added)).toBe(1);
+  });
+
   it.each([
     ['keeps its lines in a chat', 'a\nb', 'br', 1],
     ['begins its lists where they begin', '3. a\n4. b', 'ol[start="3"]', 1],

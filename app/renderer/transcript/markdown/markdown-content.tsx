@@ -228,7 +228,7 @@ export const MarkdownContent = memo(function MarkdownContent({
     <MarkdownOptionsProvider value={options}>
       <div className={className}>
         {beginning > 0 && (
-          <LongBeginning text={content} className={className}>
+          <LongBeginning text={content} pieces={pieces} className={className}>
             {drawn.slice(0, beginning)}
           </LongBeginning>
         )}
