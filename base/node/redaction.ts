@@ -10,11 +10,21 @@ const ENCODED = /%[\da-f]{2}/i;
 /** From a character of a text to the one behind its last. */
 type Stretch = [start: number, end: number];
 
+/** Others, such as a Greek one, change with what stands beside them. */
+const withSmallLetters = (text: string) =>
+  text.replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
+
 interface Rule {
-  /** Tells quickly whether a text can hold the variant at all. */
-  mayBeIn(text: string, lowered: string): boolean;
-  form: RegExp;
+  variant: string;
+  /** The same, in small letters where those don't matter. */
+  sought: string;
+  /** Whoever encodes a text may write its escapes either way. */
+  isEncoded: boolean;
+  isShort: boolean;
 }
+
+/** By so many first characters the rules for a text are found: there can be thousands. */
+const START = 8;
 
 /** The secret as it may stand in a text, an address, a form or JSON. */
 function variantsOf(secret: string): string[] {
@@ -37,20 +47,16 @@ function variantsOf(secret: string): string[] {
 const ALONE_AFTER = String.raw`(?:(?<![\p{L}\p{N}_]|\u001b\[[\d;]*)|(?<=\u001b\[[\d;]*m|\\[nrt]))`;
 const ALONE_BEFORE = String.raw`(?![\p{L}\p{N}_])`;
 
-function ruleFor(variant: string, isShort: boolean): Rule {
+function formOf({ variant, isEncoded, isShort }: Rule): RegExp {
   const literal = variant.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
-  const [form, unicode] = isShort
-    ? [`${ALONE_AFTER}${literal}${ALONE_BEFORE}`, 'u']
-    : [literal, ''];
-  // Whoever encodes a text may write its escapes either way.
-  if (ENCODED.test(variant)) {
-    const lowered = variant.toLowerCase();
-    return {
-      mayBeIn: (_, text) => text.includes(lowered),
-      form: new RegExp(form, `gi${unicode}`),
-    };
-  }
-  return { mayBeIn: (text) => text.includes(variant), form: new RegExp(form, `g${unicode}`) };
+  const form = isShort ? `${ALONE_AFTER}${literal}${ALONE_BEFORE}` : literal;
+  return new RegExp(form, `g${isEncoded ? 'i' : ''}${isShort ? 'u' : ''}`);
+}
+
+function ruleFor(variant: string, isShort: boolean): Rule {
+  const isEncoded = ENCODED.test(variant);
+  const sought = isEncoded ? withSmallLetters(variant) : variant;
+  return { variant, sought, isEncoded, isShort };
 }
 
 /** Those that overlap are one. */
@@ -69,7 +75,8 @@ export class Redaction {
   readonly secrets: readonly string[];
   /** Of the longest form in which a secret may stand. */
   readonly longest: number;
-  private readonly rules: Rule[];
+  private readonly rules = new Map<string, Rule[]>();
+  private readonly startLengths: readonly number[];
 
   /** Fails for a secret that can't be found in a line. */
   constructor(secrets: readonly string[]) {
@@ -84,14 +91,40 @@ export class Redaction {
         throw new Error(`Secret exceeds the ${MOST_SECRET_BYTES}-byte redaction limit.`);
       }
     }
-    const rules = new Map(
+    const variants = new Map(
       this.secrets.flatMap((secret) => {
         const isShort = [...secret].length <= SHORT;
-        return variantsOf(secret).map((variant) => [variant, ruleFor(variant, isShort)] as const);
+        return variantsOf(secret).map((variant) => [variant, isShort] as const);
       }),
     );
-    this.rules = [...rules.values()];
-    this.longest = Math.max(0, ...[...rules.keys()].map(({ length }) => length));
+    for (const [variant, isShort] of variants) {
+      const rule = ruleFor(variant, isShort);
+      const start = rule.sought.slice(0, START);
+      const others = this.rules.get(start);
+      if (others) others.push(rule);
+      else this.rules.set(start, [rule]);
+    }
+    this.startLengths = [...new Set([...this.rules.keys()].map(({ length }) => length))];
+    this.longest = Math.max(0, ...[...variants.keys()].map(({ length }) => length));
+  }
+
+  /** Those whose variants are in the text. */
+  private rulesIn(text: string): Rule[] {
+    const found = new Set<Rule>();
+    const look = (searched: string, isEncoded: boolean) => {
+      for (const length of this.startLengths) {
+        for (let place = 0; place + length <= searched.length; place += 1) {
+          for (const rule of this.rules.get(searched.slice(place, place + length)) ?? []) {
+            if (rule.isEncoded === isEncoded && searched.startsWith(rule.sought, place)) {
+              found.add(rule);
+            }
+          }
+        }
+      }
+    };
+    look(text, false);
+    if (text.includes('%')) look(withSmallLetters(text), true);
+    return [...found];
   }
 
   /**
@@ -99,16 +132,14 @@ export class Redaction {
    * is replaced whole: whatever is cut off can't leave a part of one.
    */
   redact(lines: readonly string[], most: number): string[] {
-    const text = lines.join('\n');
-    const lowered = text.includes('%') ? text.toLowerCase() : '';
-    const rules = this.rules.filter((rule) => rule.mayBeIn(text, lowered));
-    if (rules.length === 0) return lines.map((line) => line.slice(0, most));
-    return lines.map((line) => this.redactLine(line, rules, most));
+    return lines.map((line) => this.redactLine(line, this.rulesIn(line), most));
   }
 
   private redactLine(line: string, rules: Rule[], most: number): string {
-    const found = rules.flatMap(({ form }) =>
-      [...line.matchAll(form)].map(({ index, 0: { length } }): Stretch => [index, index + length]),
+    const found = rules.flatMap((rule) =>
+      [...line.matchAll(formOf(rule))].map(
+        ({ index, 0: { length } }): Stretch => [index, index + length],
+      ),
     );
     let result = '';
     let place = 0;
