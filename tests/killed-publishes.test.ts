@@ -43,6 +43,7 @@ it('an app is live, and all that it has saved is there, whenever the service is 
     return JSON.parse(line).address;
   }
   async function kill() {
+    if (service.signalCode) return;
     const ended = once(service, 'exit');
     service.kill('SIGKILL');
     await ended;
@@ -94,7 +95,8 @@ it('an app is live, and all that it has saved is there, whenever the service is 
     await project.until(run, status);
     await wait(laterMs);
     await kill();
-    expect(savedGuests().sort()).toEqual(guests.toSorted());
+    // Its git writes for a moment longer, and takes folders away meanwhile.
+    await eventually(() => expect(savedGuests().sort()).toEqual(guests.toSorted()));
     await start();
     expect(await visit(app), guest).toMatchObject({ status: 200, text: 'Welcome' });
     await project.until(run, 'live');
