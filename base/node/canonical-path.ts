@@ -52,6 +52,12 @@ export function canonicalPathKey(path: string, options?: CanonicalPathOptions): 
   return canonicalPathIdentity(path, options).identityPath;
 }
 
+/** The folder itself, as far as it is there. */
+export function canonicalFolder(path: string): string {
+  const { realPath, absolutePath } = canonicalPathIdentity(path);
+  return realPath ?? absolutePath;
+}
+
 /** However each of the paths is written. No path at all is the same only as none. */
 export const isSameFolder = (one?: string | null, other?: string | null): boolean =>
   one && other ? canonicalPathKey(one) === canonicalPathKey(other) : !one && !other;

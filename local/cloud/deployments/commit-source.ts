@@ -1,4 +1,4 @@
-import { canonicalPathIdentity, canonicalPathKey } from '../../../base/node/canonical-path';
+import { canonicalFolder, canonicalPathKey } from '../../../base/node/canonical-path';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
 import { commonFolderOf, gitFolderOf, topLevelOf } from '../../../base/node/git';
 import { createRepositories, repositoriesIn } from '../git-host/repositories';
@@ -35,10 +35,7 @@ export function createCommitSource(
     const ofHost = projects.projectsOf(host).flatMap(({ id }) => foldersOf(id, host));
     const find = (folder: string) => repositoryAt(folder).catch(() => null);
     const taken = await Promise.all(ofHost.map(find));
-    const folders = named.map((folder) => {
-      const { realPath, absolutePath } = canonicalPathIdentity(folder);
-      return topLevelOf(realPath ?? absolutePath);
-    });
+    const folders = named.map((folder) => topLevelOf(canonicalFolder(folder)));
     const found = await Promise.all(folders.map(find));
     return folders.filter((_, place) => {
       const repository = found[place];

@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path';
 import { isRecord } from '../../../../../base/common/is-record';
-import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
+import { canonicalFolder } from '../../../../../base/node/canonical-path';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../contract/previews';
 
 export const createDefaultPreviewState = (updatedAt = new Date()): PreviewRuntimeRecord => ({
@@ -20,9 +20,8 @@ export function readSavedRecipe(saved: unknown): PreviewConfig | null {
     return null;
   const { cwd, command, expectedUrl } = saved;
   if (!isText(cwd) || !isText(command) || !isText(expectedUrl)) return null;
-  const { realPath, absolutePath } = canonicalPathIdentity(cwd);
   const recipe = saved as unknown as PreviewConfig;
-  return isAbsolute(cwd) ? { ...recipe, cwd: realPath ?? absolutePath } : recipe;
+  return isAbsolute(cwd) ? { ...recipe, cwd: canonicalFolder(cwd) } : recipe;
 }
 
 /** No server of an earlier run is known to this one. */

@@ -1,5 +1,5 @@
 import { githubAddresses } from '../../../../../base/common/github-addresses';
-import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
+import { canonicalFolder } from '../../../../../base/node/canonical-path';
 import {
   type CommandResult,
   hasGitEntry,
@@ -51,8 +51,7 @@ export async function gatherCustodyProbe(
   path: string,
   facts: CustodyProbeFacts = {},
 ): Promise<CustodyProbe> {
-  const { realPath, absolutePath } = canonicalPathIdentity(path);
-  const folder = realPath ?? absolutePath;
+  const folder = canonicalFolder(path);
   const env = probeEnvironment();
   const run: Run = (program, ...args) => runCommand(program, args, folder, { env });
   const git = (...args: string[]) => run(resolvedGitPath, ...args);

@@ -1,4 +1,4 @@
-import { canonicalPathIdentity } from '../../../../../../base/node/canonical-path';
+import { canonicalFolder, canonicalPathIdentity } from '../../../../../../base/node/canonical-path';
 import { ifNothing, runGit } from '../../../../../../base/node/git';
 import { listWorktrees } from '../../workspace/worktrees/branches';
 
@@ -25,8 +25,7 @@ export async function describeCheckout(folder: string): Promise<Checkout> {
     answerOf(folder, 'rev-parse', '--show-toplevel'),
     answerOf(folder, 'rev-parse', '--path-format=absolute', '--git-common-dir'),
   ]);
-  const { realPath, absolutePath } = canonicalPathIdentity(root || folder);
-  return { root: realPath ?? absolutePath, commonFolder };
+  return { root: canonicalFolder(root || folder), commonFolder };
 }
 
 /** Also for a worktree of the project's folder. */
