@@ -1,3 +1,5 @@
+import { characterCode } from '../../kit/character-code';
+
 /**
  * Whatever a reader can't see, or takes for a plain blank, and what turns the direction of a text. A
  * shell, for one, sees no beginning of a comment behind a blank that is none.
@@ -7,11 +9,9 @@ const PLAIN = new Set([' ', '\n', '\t']);
 
 /** The text as it is, with such characters as codes. */
 export const visibleText = (text: string): string =>
-  text.replace(UNSEEN, (character) => {
-    if (PLAIN.has(character)) return character;
-    const code = (character.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, '0');
-    return `⟨U+${code}⟩`;
-  });
+  text.replace(UNSEEN, (character) =>
+    PLAIN.has(character) ? character : characterCode(character),
+  );
 
 /** A line of the file that ends as on Unix. The last one may have no end. */
 const UNIX_LINE = /^[ +-](?:[^\n]*[^\r\n])?\n(?!\\)/m;

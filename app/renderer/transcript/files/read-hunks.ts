@@ -1,4 +1,5 @@
 import { atOnce, type Pieces } from '../../../../base/common/in-pieces';
+import { characterCode } from '../../kit/character-code';
 
 export interface HunkLine {
   /** "meta" is what git says about the lines, and every line of a merge conflict. */
@@ -27,8 +28,7 @@ const PIECE_LENGTH = 100_000;
 
 /** With these a line reads otherwise than a compiler takes it: they show as their codes. */
 const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
-const withSigns = (text: string) =>
-  text.replace(DIRECTION_MARKS, (mark) => `⟨U+${mark.charCodeAt(0).toString(16).toUpperCase()}⟩`);
+const withSigns = (text: string) => text.replace(DIRECTION_MARKS, characterCode);
 
 function* piecesOfLines(text: string): Generator<string[]> {
   for (let start = 0; start <= text.length; ) {
