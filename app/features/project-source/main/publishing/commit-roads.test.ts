@@ -1,19 +1,13 @@
-import { appendFile, mkdir, rename, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, rename, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, it as test, vi } from 'vitest';
-import { installNetworkEnvironment } from '../../../../../base/node/git';
+import { afterAll, beforeAll, describe, expect, it as test } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
-import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { EventStream } from '../../../../../local/agent-runtime/event-stream';
 import type { ToolUse } from '../../../../../local/agent-runtime/tools/agent-tool';
 import { ProjectTasks } from '../../../../../local/agent-runtime/tools/project-tasks';
 import { createShellTools } from '../../../../../local/agent-runtime/tools/shell-tools';
-import {
-  startTestService,
-  type TestCaller,
-  type TestService,
-} from '../../../../../local/cloud/test-service';
-import { GitHub, hasGh } from '../../../../../tests/github/github';
+import type { TestCaller, TestService } from '../../../../../local/cloud/test-service';
+import { type GitHub, hasGh } from '../../../../../tests/github/github';
 import type { GitOperation, OwnFilesAnswer } from '../../contract/git-actions';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import { publishCurrentWorkspace } from '../deployments/publish-current-workspace';
@@ -23,7 +17,7 @@ import { createGitHubPullRequests } from '../pull-requests/github/github-pull-re
 import { runGitActionForProject } from '../workspace/actions/run-git-action';
 import { stageProjectFile } from '../workspace/diffs/file-actions';
 import type { GitContextService } from '../workspace/observation/git-context-service';
-import { openGitHubHome } from './github-home-fixture';
+import { openGitHubDesk } from './github-desk-fixture';
 
 const it = test.runIf(hasGh);
 
@@ -32,26 +26,14 @@ let service: TestService;
 let owner: TestCaller;
 let home: string;
 const commands = createGitHubCommands({ commandCredential: async () => ({ token: null }) });
-let uninstall: () => void;
+let desk: Awaited<ReturnType<typeof openGitHubDesk>>;
 let count = 0;
 
 beforeAll(async () => {
-  github = await GitHub.start();
-  service = await startTestService();
-  owner = await service.signIn('host');
-  home = await openGitHubHome(github);
-  await appendFile(join(home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = ada@example.com\n');
-  uninstall = installNetworkEnvironment(commands.githubGitCommandEnvironment);
-  for (const method of ['error', 'info', 'warn'] as const)
-    vi.spyOn(console, method).mockReturnValue();
+  desk = await openGitHubDesk(commands);
+  ({ github, service, owner, home } = desk);
 });
-afterAll(async () => {
-  uninstall();
-  await service.close();
-  await github.stop();
-  vi.unstubAllEnvs();
-  await removeFolder(home);
-});
+afterAll(() => desk.close());
 
 interface Place {
   name: string;

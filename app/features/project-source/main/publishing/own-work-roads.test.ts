@@ -1,20 +1,15 @@
-import { appendFile, mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it as test, vi } from 'vitest';
 import {
   HostActionActorRole,
   HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { installNetworkEnvironment, runGitCommand } from '../../../../../base/node/git';
+import { runGitCommand } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { isFolder } from '../../../../../base/node/is-folder';
-import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
-import {
-  startTestService,
-  type TestCaller,
-  type TestService,
-} from '../../../../../local/cloud/test-service';
-import { GitHub, hasGh } from '../../../../../tests/github/github';
+import type { TestCaller, TestService } from '../../../../../local/cloud/test-service';
+import { type GitHub, hasGh } from '../../../../../tests/github/github';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { GitOperation, OwnFilesAnswer } from '../../contract/git-actions';
 import { createGitHubCommands } from '../custody/github/github-commands';
@@ -32,7 +27,7 @@ import { commitFile, makeRepository } from '../project-fixture';
 import { createGitHubPullRequests } from '../pull-requests/github/github-pull-requests';
 import { createPullRequests } from '../pull-requests/pull-requests';
 import { runGitActionForProject } from '../workspace/actions/run-git-action';
-import { openGitHubHome } from './github-home-fixture';
+import { openGitHubDesk } from './github-desk-fixture';
 
 const it = test.runIf(hasGh);
 
@@ -40,30 +35,18 @@ let github: GitHub;
 let service: TestService;
 let owner: TestCaller;
 let home: string;
-let uninstall: () => void;
+let desk: Awaited<ReturnType<typeof openGitHubDesk>>;
 let count = 0;
 const commands = createGitHubCommands({ commandCredential: async () => ({ token: null }) });
 
 beforeAll(async () => {
-  github = await GitHub.start();
-  service = await startTestService();
-  owner = await service.signIn('host');
-  home = await openGitHubHome(github);
-  await appendFile(join(home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = ada@example.com\n');
+  desk = await openGitHubDesk(commands);
+  ({ github, service, owner, home } = desk);
   await mkdir(join(home, '.config/git'), { recursive: true });
   await writeFile(join(home, '.config/git/ignore'), 'ignored.md\n');
   vi.stubEnv('GIT_ALLOW_PROTOCOL', 'file:https');
-  uninstall = installNetworkEnvironment(commands.githubGitCommandEnvironment);
-  for (const method of ['error', 'info', 'warn'] as const)
-    vi.spyOn(console, method).mockReturnValue();
 });
-afterAll(async () => {
-  uninstall();
-  await service.close();
-  await github.stop();
-  vi.unstubAllEnvs();
-  await removeFolder(home);
-});
+afterAll(() => desk.close());
 
 /** What he has said. Whoever was told of his commits and files may agree to both. */
 interface Yes {

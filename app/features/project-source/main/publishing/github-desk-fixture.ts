@@ -1,0 +1,31 @@
+import { appendFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { vi } from 'vitest';
+import { installNetworkEnvironment } from '../../../../../base/node/git';
+import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
+import { startTestService } from '../../../../../local/cloud/test-service';
+import { GitHub } from '../../../../../tests/github/github';
+import type { GitHubCommands } from '../custody/github/github-commands';
+import { openGitHubHome } from './github-home-fixture';
+
+/** GitHub, the cloud service and the home of somebody who works with both. */
+export async function openGitHubDesk(
+  commands: Pick<GitHubCommands, 'githubGitCommandEnvironment'>,
+) {
+  const github = await GitHub.start();
+  const service = await startTestService();
+  const owner = await service.signIn('host');
+  const home = await openGitHubHome(github);
+  await appendFile(join(home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = ada@example.com\n');
+  const uninstall = installNetworkEnvironment(commands.githubGitCommandEnvironment);
+  for (const method of ['error', 'info', 'warn'] as const)
+    vi.spyOn(console, method).mockReturnValue();
+  const close = async () => {
+    uninstall();
+    await service.close();
+    await github.stop();
+    vi.unstubAllEnvs();
+    await removeFolder(home);
+  };
+  return { github, service, owner, home, close };
+}
