@@ -1,6 +1,7 @@
 /** The in-app browser in a small window of its own, which gives each tab its guest and does no more. */
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { toolRequestOf } from 'vostrel-sidecar-runtime/proto/desktop-tool-request';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { BrowserWorkspaceStateSnapshot } from '../../app/features/browser-workspace/contract/browser-workspace';
@@ -92,6 +93,13 @@ export async function openBrowser(
     const { outcome } = result;
     return Object.values(outcome ?? {})[1] as Record<string, unknown>;
   };
-  const guestOf = (tabId: string) => service.resolveActiveGuest(workspaceId, tabId, contents);
+  /** The page of a tab, once it is there: the call that opens it may answer before. */
+  const guestOf = async (tabId: string) => {
+    for (;;) {
+      const guest = await service.resolveActiveGuest(workspaceId, tabId, contents);
+      if (guest) return guest;
+      await delay(20);
+    }
+  };
   return { application, window, contents, service, workspaceId, call, guestOf };
 }
