@@ -388,6 +388,26 @@ it('presses what an earlier look at the page has told, also when there was a lat
   );
 });
 
+it('presses on the next page only what was meant on the last one, until that is read', async () => {
+  await open('/same');
+  const { elements } = await read();
+  const press = async (name: string) => {
+    const { locator_kind, locator_value, index } = elements.find(
+      (each: Record<string, string>) => each.description === 'Delete' && each.row === name,
+    );
+    const locator = { locator_kind, locator_value, index, ...PATIENT };
+    return (await call('browser_click', locator)).error.code;
+  };
+  await open('/loose');
+  expect(await press('Bob Hill')).toBe('element_changed');
+  await open('/sorted');
+  await press('Ann Smith');
+  expect(await press('Cid Hill')).toBe('');
+  await hears('Delete Ann Smith, Delete Cid Hill,');
+  // Locators that mean something else on the last page are free for this one.
+  expect(JSON.stringify(await read())).not.toContain(':not(');
+});
+
 it('tells rows of pages without boxes for them, and forms that say other things by now', async () => {
   await open('/loose');
   const { elements } = await read();

@@ -23,6 +23,13 @@ interface Named {
   place: { index: number; count: number };
   /** What the agent has been told that it says now. */
   told?: string;
+  /** The agent has read of it on the page before, and not looked at this one yet. */
+  isElsewhere?: true;
+}
+
+interface Look {
+  address: string;
+  names: [string, Named][];
 }
 
 declare global {
@@ -99,14 +106,24 @@ const isReloaded = () =>
     .getEntriesByType('navigation')
     .some((entry) => entry instanceof PerformanceNavigationTiming && entry.type === 'reload');
 
-/** Many pages are loaded again with each press. */
-export function recallNames(looks: readonly string[]): void {
+/** Many pages are loaded again with each press. On another one the same selectors mean other things. */
+export function recallNames(texts: readonly string[]): void {
+  const looks = texts.map((text) => JSON.parse(text) as Look);
   const isSamePage = isReloaded();
-  for (const look of looks) {
-    const { address, names } = JSON.parse(look) as { address: string; names: [string, Named][] };
-    if (!isSamePage && address !== addressOf(location)) continue;
-    for (const [key, known] of names) named.set(key, known);
+  const isHere = ({ address }: Look) => isSamePage || address === addressOf(location);
+  const last = looks.at(-1);
+  if (last && !isHere(last)) {
+    const elsewhere = looks.filter((look) => !isHere(look)).flatMap(({ names }) => names);
+    for (const [key, known] of elsewhere) named.set(key, { ...known, isElsewhere: true });
   }
+  for (const [key, known] of looks.filter(isHere).flatMap(({ names }) => names)) {
+    named.set(key, known);
+  }
+}
+
+/** The agent reads this page. */
+export function forgetOtherPages(): void {
+  for (const [key, { isElsewhere }] of named) if (isElsewhere) named.delete(key);
 }
 
 /** Notes what agents read of, for one look at the page. */

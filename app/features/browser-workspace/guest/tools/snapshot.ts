@@ -3,7 +3,7 @@ import { elementEntry } from './element-entry';
 import { engine } from './engine';
 import { isField } from './fields';
 import { ElementLocator } from './locate-element';
-import { ElementNames } from './named-elements';
+import { ElementNames, forgetOtherPages } from './named-elements';
 import { openLayers } from './open-layers';
 import { childrenOf, isWithin } from './page-tree';
 import { shortText } from './short-text';
@@ -191,5 +191,6 @@ class PageReader {
 export function snapshot(scope: string): PageReading {
   // A page may have to draw itself first, which is no part of reading it.
   document.documentElement.getBoundingClientRect();
+  forgetOtherPages();
   return new PageReader().read(scope || 'body');
 }
