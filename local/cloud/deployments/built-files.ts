@@ -1,13 +1,17 @@
 import { lstat, readdir, readFile, realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { writeFileAtomically } from '../../../base/node/atomic-file';
+import { digestOfFile } from '../../../base/node/file-digest';
 import { filesIn, type ProjectFiles } from '../../../base/node/project/project-files';
+import { statusOf } from '../../../base/node/status-of';
 
 /** A file that came into a version after its checkout, as it lay there before the app was started. */
 interface BuiltFile {
   size: number;
   modified: number;
-  /** It came from elsewhere, as submodules do, and not by the build. */
+  /** Of its content: some apps are built again with each start. */
+  digest?: string;
+  /** It came from elsewhere, as submodules do, or by the app's own start, and not by the build. */
   isBrought?: true;
 }
 
@@ -18,6 +22,13 @@ export type BuiltFiles = Map<string, BuiltFile>;
 const NOTE = '.git/built-files.json';
 /** Folders of packages and of what programs make of them: nobody's own files. */
 export const PACKAGE_FOLDERS: readonly string[] = ['.git', 'node_modules', '.venv', '__pycache__'];
+/** What frameworks write anew whenever it is missing. */
+export const CACHES: readonly string[] = ['.next', '.nuxt', '.svelte-kit', '.angular', '.turbo'];
+/** Stands for the time of a file that the app had changed before it was noted. */
+const CHANGED = 0;
+/** Code that builds leave. */
+const BUILT_CODE =
+  /^(?:dist|build|out|lib)\/.*\.(?:[cm]?js|d\.[cm]?ts|css|html|map)$|\.tsbuildinfo$/;
 
 /** Whatever copies say of their age. */
 export async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
@@ -42,8 +53,16 @@ export async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
   return found;
 }
 
-const writeNote = (folder: string, built: BuiltFiles): Promise<void> =>
-  writeFileAtomically(join(folder, NOTE), JSON.stringify([...built]), 0o600);
+const digestOf = (folder: string, path: string) =>
+  digestOfFile(join(folder, path)).catch(() => undefined);
+
+async function writeNote(folder: string, built: BuiltFiles): Promise<void> {
+  for (const [path, file] of built) {
+    const isCache = path.split('/').some((name) => CACHES.includes(name));
+    if (file.modified !== CHANGED && !isCache) file.digest ??= await digestOf(folder, path);
+  }
+  await writeFileAtomically(join(folder, NOTE), JSON.stringify([...built]), 0o600);
+}
 
 /**
  * Once, after the build: from then on the app itself writes, and copies of the version have other times.
@@ -58,12 +77,31 @@ export async function noteBuiltFiles(folder: string, brought: BuiltFiles): Promi
   await writeNote(folder, built);
 }
 
+/** Before anybody has come: an app may also be built by nothing but its start. */
+export async function noteFirstStart(folder: string): Promise<void> {
+  const [noted, found] = await Promise.all([readBuiltFiles(folder), findBuiltFiles(folder)]);
+  for (const [path, file] of found) {
+    const before = noted.get(path);
+    if (!BUILT_CODE.test(path) || before?.modified === file.modified) continue;
+    noted.set(path, { ...file, isBrought: before ? before.isBrought : true });
+  }
+  await writeNote(folder, noted);
+}
+
+/** Whether a file is as the build has left it, or would leave it again. */
+export async function isAsBuilt(folder: string, path: string, built: BuiltFile): Promise<boolean> {
+  const now = await statusOf(join(folder, path));
+  if (now?.size !== built.size) return false;
+  if (now.mtimeMs === built.modified) return true;
+  return built.digest !== undefined && (await digestOf(folder, path)) === built.digest;
+}
+
 /** For a version that has none and went live then: what was written later counts as changed. */
 export async function noteFormerFiles(folder: string, liveSince: number): Promise<void> {
   const built = await findBuiltFiles(folder);
   for (const [path, file] of built) {
     const { ctimeMs } = await lstat(join(folder, path));
-    if (ctimeMs > liveSince) built.set(path, { ...file, modified: 0 });
+    if (ctimeMs > liveSince) built.set(path, { ...file, modified: CHANGED });
   }
   await writeNote(folder, built);
 }

@@ -4,7 +4,7 @@ import { filesIn } from '../../../base/node/project/project-files';
 import { onceUnlocked } from '../locked-database';
 import type { AppEnvironments } from './app-environments';
 import { buildVersion } from './build-version';
-import { findBuiltFiles, noteBuiltFiles } from './built-files';
+import { findBuiltFiles, noteBuiltFiles, noteFirstStart } from './built-files';
 import type { createCommitSource } from './commit-source';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { fetchVersion } from './fetch-version';
@@ -115,11 +115,13 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
         const site = await startSite({ ...started, signal: limit, onOutput });
         return orEnd(site, async () => {
           await enter('verifying');
+          await noteFirstStart(version);
           const host = options.hostOf(run.project_id);
+          const files = filesIn(version);
           const found = [
-            await lookAtFirstPage(site, host, filesIn(version), limit),
+            await lookAtFirstPage(site, host, files, limit),
             await lostSessions(version),
-            await unstartedServer(version),
+            await unstartedServer(site, files),
           ];
           missing = found.filter(Boolean).join(' ') || null;
         });

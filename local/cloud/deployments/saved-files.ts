@@ -3,12 +3,10 @@ import { join } from 'node:path';
 import { ifNothing, listWithGit } from '../../../base/node/git';
 import { filesIn } from '../../../base/node/project/project-files';
 import { findApp } from '../../../base/node/project/what-makes-app';
-import { isNothingThere, statusOf } from '../../../base/node/status-of';
+import { isNothingThere } from '../../../base/node/status-of';
 import { hostGitEnvironment, hostGitPath } from '../git-host/host-git';
-import { builtPart, PACKAGE_FOLDERS, readBuildNote } from './built-files';
+import { builtPart, CACHES, isAsBuilt, PACKAGE_FOLDERS, readBuildNote } from './built-files';
 
-/** What frameworks write anew whenever it is missing. */
-const CACHES = ['.next', '.nuxt', '.svelte-kit', '.angular', '.turbo'];
 const LEFT_OUT = [...PACKAGE_FOLDERS, ...CACHES];
 /** Beside a database, for as long as it is open or was not closed well. */
 const JOURNAL = /-(?:wal|shm|journal)$|\.wal$/;
@@ -67,9 +65,7 @@ export async function findSavedFiles(version: string): Promise<string[]> {
   const written = new Set<string>();
   for (const path of files) {
     const before = built?.get(path);
-    if (!before && committed.has(path)) continue;
-    const now = before && (await statusOf(join(version, path)));
-    if (now && now.size === before.size && now.mtimeMs === before.modified) continue;
+    if (before ? await isAsBuilt(version, path, before) : committed.has(path)) continue;
     written.add(path);
   }
   // A database is more than its youngest files.

@@ -19,6 +19,8 @@ import type { OnOutput, StartCommand } from './version-commands';
 export interface Site {
   answer(request: IncomingMessage, response: ServerResponse): Promise<void>;
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void>;
+  /** Nothing but the files of the version answer. */
+  isMerePages?: true;
   /** On which the app listens besides. */
   otherPorts(): Promise<number[]>;
   /** Once the app has ended, by itself or not; never for files alone. */
@@ -96,6 +98,7 @@ export async function startSite(options: SiteStart): Promise<Site> {
   if ('script' in app) return startApp(app.script, options);
   const pages = join(options.folder, app.pages);
   return {
+    isMerePages: true,
     answer: (request, response) => answerWithFile(pages, request, response),
     async upgrade(_request, socket) {
       socket.destroy();

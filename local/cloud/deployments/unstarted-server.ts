@@ -1,15 +1,13 @@
 import { findServer } from '../../../base/node/project/find-server';
-import { filesIn } from '../../../base/node/project/project-files';
-import { findApp } from '../../../base/node/project/what-makes-app';
+import type { ProjectFiles } from '../../../base/node/project/project-files';
 import { tellServer } from '../../../base/node/project/what-to-write';
-import { builtPart } from './built-files';
+import type { Site } from './site';
 
-/** Of a version that shows what its build has left: the server beside that, which nobody starts. */
-export async function unstartedServer(folder: string): Promise<string | null> {
-  const files = filesIn(folder);
-  const [app, server] = await Promise.all([
-    findApp(files, await builtPart(folder)),
-    findServer(files),
-  ]);
-  return app && 'pages' in app && server ? `Only the pages are shown. ${tellServer(server)}` : null;
+/** Of a version that shows mere pages: the server beside them, which nobody starts. */
+export async function unstartedServer(
+  { isMerePages }: Pick<Site, 'isMerePages'>,
+  files: ProjectFiles,
+): Promise<string | null> {
+  const server = isMerePages ? await findServer(files) : null;
+  return server && `Only the pages are shown. ${tellServer(server)}`;
 }

@@ -7,12 +7,12 @@ import { startPublishingService, visit } from './deployment-fixture';
 const { service, host, open, close } = await startPublishingService();
 afterAll(close);
 
-/** Keeps beside its code what visitors write, as many a first app does. */
+/** Keeps beside its code what visitors write, as many a first app does, and is built with each start. */
 const guestBook = (version: string) => ({
   'package.json': JSON.stringify({
     scripts: {
       build: 'mkdir -p store dist && echo x > dist/x && echo seed | tee store/base store/log',
-      start: 'node .',
+      start: 'rm -r dist && mkdir -p dist lib && echo x | tee dist/x lib/index.js && node .',
     },
   }),
   '.gitignore': 'guests.db*\nuploads',
