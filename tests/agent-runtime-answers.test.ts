@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it } from 'vitest';
@@ -129,4 +130,37 @@ it('names its tools to a model that calls one by another name', async () => {
   expect(agent.providers.requests.at(-1)?.body).toMatch(
     /no tool bash\. There are: .*project_shell/,
   );
+});
+
+it('tries the last commit without the stash that it shares with others, by one step more', async () => {
+  const run = (command: string) => ({ calls: [{ name: 'project_shell', arguments: { command } }] });
+  agent = await AgentAtWork.start(({ body }, n) => {
+    if (n === 1) return run('git stash -qu && cat page; git stash pop');
+    if (n > 2) return { text: 'It was so before.' };
+    const told = /: (git add .*?)\\n.*?: (git .*?)\\n/.exec(body) ?? [];
+    const [, setAside, bringBack] = told.map((text) => JSON.parse(`"${text}"`));
+    return run(`${setAside} && cat page && ls; ${bringBack}`);
+  });
+  const git = (...args: string[]) =>
+    execFileSync('git', args, { cwd: agent.project, encoding: 'utf8' });
+  const write = (name: string, text: string) => writeFile(join(agent.project, name), text);
+  git('init', '-q');
+  for (const [key, value] of [
+    ['user.name', 'Ada'],
+    ['user.email', 'ada@example.com'],
+  ] as const) {
+    git('config', key, value);
+  }
+  await write('page', 'old\n');
+  git('add', '.');
+  git('commit', '-qm', 'Begin');
+  await write('page', "the user's");
+  git('stash', '-q');
+  await write('page', "the agent's");
+  await write('new', "the agent's");
+  const state = () => [git('status', '-bs'), git('diff'), git('rev-parse', 'HEAD', 'stash')];
+  const begun = state();
+  expect(answerOf(await agent.ask('Was it so before?'))).toBe('It was so before.');
+  expect(agent.providers.requests.at(-1)?.body).toContain('old\\npage\\nExit code 0.');
+  expect(state()).toEqual(begun);
 });

@@ -26,7 +26,7 @@ const firstSecret = (paths: readonly string[]): string | null =>
   paths.map(secretName).find((name) => name !== null) ?? null;
 
 /** The words of each command, as a shell parts them; what `xargs` runs belongs to what it is given. */
-function commandsIn(text: string): string[][] {
+export function commandsIn(text: string): string[][] {
   const commands: string[][] = [[]];
   const words = text.replace(SHELL, '').match(WORDS) ?? [];
   for (const [place, word] of words.entries()) {

@@ -131,8 +131,9 @@ it("publishes a chat's work, and brings it to the project's folder", async () =>
     success: true,
     runId: expect.stringMatching(/^dep_/),
     deployment: expect.objectContaining({ status: 'queued' }),
-    notice:
-      'The merge has taken the place of what you had begun in index.html; git stash list has your version. “.env” was left out, as secrets may be in it.',
+    notice: expect.stringMatching(
+      /^The merge has taken the place of what you had begun in index\.html; git restore --source=\w{10} index\.html brings your version back\. “\.env” was left out, as secrets may be in it\.$/,
+    ),
   });
   expect(await shop.livePage()).toBe('Two');
   expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Two');

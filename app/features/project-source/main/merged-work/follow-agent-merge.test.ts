@@ -86,5 +86,5 @@ it.runIf(hasGh)('tells the agent what a merge has replaced in the folder', async
   await takeOverState(project.folder, chat);
   await commitFile(chat, 'a.txt', 'done');
   await openPr('later');
-  expect(await merge('--squash')).toContain('what you had begun in a.txt; git stash list');
+  expect(await merge('--squash')).toContain('what you had begun in a.txt; git restore');
 });

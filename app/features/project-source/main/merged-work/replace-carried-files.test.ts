@@ -23,6 +23,8 @@ beforeEach(async () => {
   await runGit(['init', '-qb', 'main', folder], outside);
   await setGitIdentity(folder);
   for (const name of ['page', 'gone', 'other']) await commitFile(folder, name, 'old');
+  await write('other', 'mine');
+  await git('stash', 'push', '-qm', 'mine');
   chats = 0;
   await write('page', 'begun');
   await write('new ü', 'begun');
@@ -48,14 +50,22 @@ const merge = async (chat: string, changes: Record<string, string>) => {
   return runGit(['commit-tree', 'HEAD^{tree}', '-p', 'main', '-m', 'Squashed'], chat);
 };
 
+const listPutAside = async () =>
+  (await git('for-each-ref', '--format=%(objectname)', 'refs/vostrel/put-aside'))
+    .split('\n')
+    .filter(Boolean);
+
 const finished = async (merged: string) => {
   expect(await git('rev-parse', 'main')).toBe(merged);
   expect([await read('page'), await read('new ü')]).toEqual(['done', 'done']);
   expect([await read('gone'), await read('other')]).toEqual([null, 'mine']);
   expect(await git('status', '--porcelain')).toBe('M other');
-  expect((await git('stash', 'list')).split('\n')).toHaveLength(1);
-  expect(await git('show', 'stash:page')).toBe('begun');
-  expect(await git('show', 'stash:new ü')).toBe('begun');
+  // The user's own stash stays as it was.
+  expect(await git('stash', 'list')).toMatch(/^stash@\{0\}: .* mine$/);
+  const kept = await listPutAside();
+  expect(kept).toHaveLength(1);
+  expect(await git('show', `${kept}:page`)).toBe('begun');
+  expect(await git('show', `${kept}:new ü`)).toBe('begun');
 };
 
 /** Lets something happen before each command of git. */
@@ -133,7 +143,7 @@ describe('changes nothing', () => {
     const before = await state();
     await expect(replaceCarriedFiles(folder, merged)).rejects.toThrow(reason);
     expect(await state()).toEqual(before);
-    expect(await git('stash', 'list')).toBe('');
+    expect(await listPutAside()).toEqual([]);
   };
 
   it('when a file has been changed since, also when another chat took that along', async () => {
@@ -180,6 +190,6 @@ describe('changes nothing', () => {
     await expect(replacing).rejects.toThrow('page');
     expect(await read('page')).toBe('late\n');
     expect(await git('status', '--porcelain')).toBe(before);
-    expect(await git('stash', 'list')).toBe('');
+    expect(await listPutAside()).toEqual([]);
   });
 });

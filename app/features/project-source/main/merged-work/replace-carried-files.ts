@@ -24,7 +24,7 @@ import {
   RAW_LIST,
   storeOpenVersions,
 } from '../workspace/worktrees/file-versions';
-import { keepInStash } from '../workspace/worktrees/keep-in-stash';
+import { type PutAside, putAside } from '../workspace/worktrees/put-aside';
 import { foldersOf } from './follow-branch';
 import { isCutShort, takeBackWritten } from './take-back-written';
 
@@ -32,6 +32,12 @@ const KEPT = 'Your files before merged work replaced them';
 
 /** The mode of a submodule. */
 const SUBMODULE = '160000';
+
+/** The user's own files whose merged version has come, and the commit in which git keeps his. */
+export interface ReplacedFiles {
+  names: string[];
+  commit: string;
+}
 
 /** The versions, as "name version", with which chats began whose work on these files was merged. */
 async function findMergedBeginnings(folder: string, git: Git, merged: string) {
@@ -97,10 +103,13 @@ async function findInTheWay(
 /**
  * Brings a folder to a commit that follows its own, though files lie open there that the commit changes:
  * those that a chat took along, and whose newer version has come back with its work. The old version
- * goes into the stash. Fails, and changes nothing, when any of them has been changed since. Answers the
- * names of those, for the user.
+ * is put aside. Fails, and changes nothing, when any of them has been changed since. Null where none
+ * had another version.
  */
-export async function replaceCarriedFiles(folder: string, merged: string): Promise<string> {
+export async function replaceCarriedFiles(
+  folder: string,
+  merged: string,
+): Promise<ReplacedFiles | null> {
   await assertNoGitOperationInProgress(
     folder,
     'a merge, rebase or the like is not finished there.',
@@ -120,7 +129,7 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
   const { versions, tree: files } = await storeOpenVersions(folder, names);
   let replaced = [...versions].filter(([name, version]) => coming.get(name) !== version);
   const staged = await git(['write-tree']);
-  let takeBack = async () => {};
+  let kept: PutAside | null = null;
   if (replaced.length > 0) {
     const known = await findMergedBeginnings(folder, git, merged);
     const isKnown = ([name, version]: [string, string]) => known.has(`${name} ${version}`);
@@ -132,7 +141,7 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
     }
     replaced = replaced.filter(isKnown);
     if (replaced.length > 0) {
-      takeBack = await keepInStash(git, { head, files, staged }, KEPT);
+      kept = await putAside(git, { head, files, staged }, KEPT);
     }
   }
   try {
@@ -151,9 +160,9 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
     });
   } catch (error) {
     await git(['read-tree', '--reset', staged]).catch(() => {});
-    await takeBack().catch(() => {});
+    await kept?.takeBack().catch(() => {});
     throw error;
   }
   await git(['update-ref', '-m', 'merge: Fast-forward', 'HEAD', merged, head]);
-  return listNames(replaced.map(([name]) => name));
+  return kept && { names: replaced.map(([name]) => readablePath(name)), commit: kept.commit };
 }

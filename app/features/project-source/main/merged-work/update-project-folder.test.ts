@@ -164,6 +164,8 @@ it('follows by itself once its files can be replaced', async () => {
   expect([await head(), await git('status', '--porcelain')]).toEqual([newer, '']);
 });
 
+const wayBackIn = (message: string) => /git restore \S+ \S+/.exec(message)?.[0] ?? '';
+
 it('gets the merged version of what lay open there when the chat began', async () => {
   await git('reset', '--quiet', '--hard', merged);
   await writeFile(join(folder, 'a.txt'), 'begun');
@@ -177,12 +179,13 @@ it('gets the merged version of what lay open there when the chat began', async (
   const bound = { sourceStorageProvider: 'vostrel', managedRemoteUrl: hosted.place.url };
   const { number } = await run('github.pr.post_code', { ...bound, action: 'open', branch });
   const merge = { ...bound, number, method: 'squash' };
-  expect(await run('github.pr.merge', merge)).toMatchObject({
-    message: `Merged PR #${number}. The merge has taken the place of what you had begun in a.txt; git stash list has your version.`,
-  });
+  const message = String((await run('github.pr.merge', merge)).message);
+  const told = `Merged PR #${number}. The merge has taken the place of what you had begun in a.txt; `;
+  expect(message).toBe(`${told}${wayBackIn(message)} brings your version back.`);
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('done');
-  expect(await git('status', '--porcelain')).toBe('');
-  expect(await git('show', 'stash:a.txt')).toBe('begun');
+  expect([await git('status', '--porcelain'), await git('stash', 'list')]).toEqual(['', '']);
+  await git(...wayBackIn(message).split(' ').slice(1));
+  expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('begun');
 
   // Where the application had ended between the two, the user's own git brings it.
   await git('reset', '--quiet', '--hard', 'HEAD^');

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { messageOf } from '../../../../../base/common/message-of';
+import { commandLine } from '../../../../../base/common/quote-for-shell';
 import {
   findOpenOperation,
   GitUnanswered,
@@ -19,13 +20,13 @@ import { settleDueUpdate } from './due-updates';
 import { fastForward, followBranch } from './follow-branch';
 import { followSubmodules } from './follow-submodules';
 import { findMergeRemote } from './merge-remote';
-import { replaceCarriedFiles } from './replace-carried-files';
+import { type ReplacedFiles, replaceCarriedFiles } from './replace-carried-files';
 import { HELD_FILE, isCutShort, takeBackWritten } from './take-back-written';
 
 /** What became of the project's own folder after a merge. */
 type ProjectFolderUpdate =
-  /** `replaced` names the user's files that the merged work has taken further. */
-  | { isUpdated: true; replaced: string }
+  /** `replaced` are the user's files that the merged work has taken further. */
+  | { isUpdated: true; replaced: ReplacedFiles | null }
   /** For the user: why, and what to do. Where only a submodule lacks its files, the others are there. */
   | { isUpdated: false; reason: string; wayOn: string; lacksSubmodule?: true };
 
@@ -37,11 +38,11 @@ const isOpen = (error: unknown): boolean =>
   error instanceof GitUnanswered || isCutShort(messageOf(error));
 
 /** Brings the branch that is checked out to the merged commit. Answers the user's files that it replaces. */
-async function moveForward(folder: string, commit: string): Promise<string> {
-  if (await contains(folder, 'HEAD', commit)) return '';
+async function moveForward(folder: string, commit: string): Promise<ReplacedFiles | null> {
+  if (await contains(folder, 'HEAD', commit)) return null;
   if (!(await contains(folder, commit, 'HEAD'))) throw new Error('it has commits of its own.');
   return fastForward(folder, commit).then(
-    () => '',
+    () => null,
     async (error) => {
       if (!isOpen(error)) return replaceCarriedFiles(folder, commit);
       await takeBackWritten(folder, commit, messageOf(error));
@@ -85,7 +86,7 @@ export async function updateProjectFolder(
         wayOn = wayTo(merge);
         return { isUpdated: false, reason, wayOn };
       }
-      let replaced = '';
+      let replaced: ReplacedFiles | null = null;
       await followBranch(repoRoot, remote, branch, async (root, commit) => {
         wayOn = `Commit your changes there, then ${merge}.`;
         replaced = await moveForward(root, commit).catch(async (error) => {
@@ -151,5 +152,10 @@ export function tellOfMerge(merged: string, update: ProjectFolderUpdate): string
   }
   const { replaced } = update;
   if (!replaced) return merged;
-  return `${merged} The merge has taken the place of what you had begun in ${replaced}; git stash list has your version.`;
+  const [first = '', ...others] = replaced.names;
+  const isOne = others.length === 0;
+  const files = isOne ? first : `${first} and ${others.length} more`;
+  const restore = ['git', 'restore', `--source=${replaced.commit.slice(0, 10)}`];
+  const wayBack = commandLine([...restore, isOne ? first : 'FILE']);
+  return `${merged} The merge has taken the place of what you had begun in ${files}; ${wayBack} brings your version back.`;
 }

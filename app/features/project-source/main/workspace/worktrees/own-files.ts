@@ -12,7 +12,7 @@ import {
   readOpenVersions,
   storeOpenVersions,
 } from './file-versions';
-import { putAside } from './keep-in-stash';
+import { putAside } from './put-aside';
 import { findReworkedFiles } from './reworked-files';
 import { isSubmodule, putSubmoduleBack } from './submodule-at-commit';
 

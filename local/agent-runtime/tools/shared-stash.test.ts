@@ -1,0 +1,79 @@
+import { execFileSync } from 'node:child_process';
+import { mkdir, mkdtemp } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { messageOf } from '../../../base/common/message-of';
+import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { refuseSharedStash } from './shared-stash';
+
+let home: string;
+let chat: string;
+const sh = (command: string, cwd = chat) =>
+  execFileSync('bash', ['-c', command], { cwd, encoding: 'utf8' }).trim();
+
+beforeAll(async () => {
+  home = await mkdtemp(join(tmpdir(), 'shared-stash-'));
+  const project = join(home, 'shop');
+  chat = join(home, 'shop-vostrel-worktrees', 'chat');
+  await mkdir(project);
+  const setUp = [
+    'git init -q -b main',
+    'git config user.name Ada',
+    'git config user.email ada@example.com',
+    'git config alias.put "stash push -u"',
+    'git config alias.look "stash list"',
+    "git config alias.begin '!f() { git stash && git pull; }; f'",
+    'echo old > page && git add . && git commit -qm Begin',
+    'echo mine > page && git stash push -qm mine',
+    `git worktree add -q -b chat ${chat}`,
+    // As the chat's copy of a submodule is one of the project's.
+    'git clone -q . ../part',
+    `git -C ../part worktree add -q --detach ${chat}/part`,
+    'git init -q ../other',
+  ];
+  sh(setUp.join('\n'), project);
+});
+afterAll(() => removeFolder(home));
+
+const refusalOf = (command: string) => refuseSharedStash(command, chat).then(() => '', messageOf);
+
+it.each([
+  'git stash',
+  'npm test; git stash pop',
+  'cd src && git stash -u && npm test',
+  'cd ../../other; cd ../shop-vostrel-worktrees/chat && git stash',
+  'cd ../../shop && git stash drop stash@{0}',
+  '(cd ../../other && git status); git stash',
+  'git -C ../../shop stash clear',
+  'cd part && git stash',
+  'git -c core.pager=cat --no-pager stash push -- page',
+  'GIT_PAGER=cat git stash save later',
+  'sudo -u ada git stash',
+  'bash -lc "git stash && npm test"',
+  'if git stash; then npm test; fi',
+  'kept=$(git stash push)',
+  'git \\\n  stash',
+  'git put',
+  'git begin',
+  'bash <<END\ngit stash\nEND',
+])('refuses “%s”', async (command) => {
+  expect(await refusalOf(command)).toMatch(/^Nothing was run: /);
+});
+
+it.each([
+  'git add keep-in-stash.ts',
+  'git stash list && git stash show -p',
+  'git stash apply stash@{0}',
+  'kept=$(git stash create)',
+  'git commit -m "Explain git stash" -- stash',
+  'git log --grep stash; git checkout stash',
+  'echo git stash',
+  'grep -rn "git stash" .',
+  "cat > notes.md <<'END'\ngit stash\nEND",
+  'git look',
+  'cd ../../other && git stash',
+  'git -C ../../other stash pop',
+])('lets “%s” be', async (command) => {
+  expect(await refusalOf(command)).toBe('');
+});

@@ -1,0 +1,124 @@
+import { homedir } from 'node:os';
+import { resolve } from 'node:path';
+import {
+  commonFolderOf,
+  gitFolderOf,
+  ifNothing,
+  parseGitSettings,
+  runGit,
+} from '../../../base/node/git';
+import { isInside, ToolRefusal } from './contained-path';
+import { runtimeGitPath } from './runtime-git-path';
+import { commandsIn } from './secret-of-call';
+
+const SET_ASIDE =
+  'git add -A && git commit --no-verify --allow-empty -qm "Set aside" && git checkout -q --detach HEAD~1';
+const BRING_BACK = 'git checkout -q - && git reset -q HEAD~1';
+
+const REFUSAL = `Nothing was run: the user and all chats of a project share one list of stashes, and would get each other's files. Set your changes aside in a commit on this chat's branch instead, which leaves the files as they were last committed: ${SET_ASIDE}
+This brings your changes back: ${BRING_BACK}
+Of git stash itself, list, show, create and apply can be used.`;
+
+/** They leave the list as it is. */
+const HARMLESS = /^(?:list|show|create|apply|-h|--help)$/;
+
+/** Before the program that is meant. */
+const ASSIGNMENT = /^\w+=/;
+const RUNS_OTHERS =
+  /^(?:sudo|doas|env|command|exec|time|timeout|nice|nohup|xargs|if|then|else|elif|while|until|do|!|\{)$/;
+const GIT = /^(?:.*\/)?git$/;
+/** The next word belongs to them. */
+const HAS_VALUE = /^(?:-C|-c|--git-dir|--work-tree|--namespace|--config-env)$/;
+
+/** Lines that are a text for a program, unless it is a shell; the rest of the first one is none of them. */
+const LINES_OF_TEXT = /(?<!sh\s*)<<-?\s*(["']?)(\w+)\1([^\n]*)(?=\n)[\s\S]*?\n\s*\2\b/g;
+
+interface GitCall {
+  folder: string;
+  /** From the subcommand on. */
+  words: string[];
+}
+
+function gitCallOf(words: readonly string[], folder: string): GitCall | null {
+  const isMeant = (word: string, place: number) => {
+    const before = words.slice(0, place);
+    const hasOther = before.some((other) => RUNS_OTHERS.test(other));
+    return GIT.test(word) && (hasOther || before.every((other) => ASSIGNMENT.test(other)));
+  };
+  const git = words.findIndex(isMeant);
+  if (git < 0) return null;
+  let where = folder;
+  let next = git + 1;
+  for (; words[next]?.startsWith('-'); next += 1) {
+    const option = words[next] ?? '';
+    if (!HAS_VALUE.test(option)) continue;
+    next += 1;
+    if (option === '-C') where = resolve(where, words[next] ?? '');
+  }
+  return { folder: where, words: words.slice(next) };
+}
+
+/** All calls of git in a command, with the folders to which it goes for them. */
+function gitCallsIn(command: string, folder: string): GitCall[] {
+  const text = command
+    .replace(LINES_OF_TEXT, '$3')
+    .replace(/\\\n/g, ' ')
+    .replace(/`/g, ' ; ')
+    .replace(/[()]/g, ' ; $& ; ');
+  const calls: GitCall[] = [];
+  const left: string[] = [];
+  let place = folder;
+  for (const words of commandsIn(text)) {
+    const [program, to = '~'] = words;
+    // What runs between these comes back by itself.
+    if (program === '(') left.push(place);
+    else if (program === ')') place = left.pop() ?? place;
+    else if (program === 'cd') place = resolve(place, to.replace(/^~(?=\/|$)/, homedir()));
+    const call = gitCallOf(words, place);
+    if (call) calls.push(call);
+  }
+  return calls;
+}
+
+type Aliases = ReadonlyMap<string, string>;
+
+/** The folders in which a command changes the list of stashes. */
+function placesOfStash(command: string, folder: string, aliases: Aliases): string[] {
+  return gitCallsIn(command, folder).flatMap(({ folder: place, words }) => {
+    const [name = '', ...rest] = words;
+    if (name === 'stash') return HARMLESS.test(rest[0] ?? '') ? [] : [place];
+    const meant = aliases.get(name.toLowerCase());
+    if (!meant) return [];
+    const line = meant.startsWith('!') ? meant.slice(1) : `git ${meant} ${rest.join(' ')}`;
+    const others = new Map([...aliases].filter(([other]) => other !== name.toLowerCase()));
+    return placesOfStash(line, place, others);
+  });
+}
+
+async function readAliases(folder: string): Promise<Aliases> {
+  const ask = ['config', '--null', '--get-regexp', '^alias\\.'];
+  const options = { gitPath: runtimeGitPath(), preserveOutput: true };
+  const listed = await runGit(ask, folder, options).catch(ifNothing(''));
+  return new Map(parseGitSettings(listed).map(({ key, value }) => [key.slice(6), value]));
+}
+
+/** Whether others have the same list there; a submodule of a chat shares its repository with the project's own. */
+async function isShared(place: string, repository: string): Promise<boolean> {
+  const own = gitFolderOf(place);
+  if (!own) return false;
+  const common = await commonFolderOf(own);
+  return common !== own || isInside(repository, common);
+}
+
+/**
+ * Git has one list of stashes for all worktrees: of two agents that use it at once each would get the
+ * other's files, or the user's. What the project's own programs do with it is theirs.
+ */
+export async function refuseSharedStash(command: string, folder: string): Promise<void> {
+  const own = gitFolderOf(folder);
+  if (!own || !/\bgit\b/.test(command)) return;
+  const repository = await commonFolderOf(own);
+  for (const place of placesOfStash(command, folder, await readAliases(folder))) {
+    if (await isShared(place, repository)) throw new ToolRefusal(REFUSAL);
+  }
+}
