@@ -39,6 +39,7 @@ export {
   withoutGitHooks,
 } from './git-settings';
 export { isGuestWorktree, markGuestWorktree, unmarkGuestWorktree } from './guest-worktree';
+export { settingsForHooks } from './hooks-below-git';
 export { isIgnoredByGit } from './ignored-by-git';
 export {
   isPrivateEnvFile,

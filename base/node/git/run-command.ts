@@ -1,6 +1,7 @@
 import { type RunResult, runProgram } from '../run-program';
 import { resolvedGitPath } from './git-environment';
 import { ownGitEnvironment } from './git-settings';
+import { withHooks } from './hooks-below-git';
 import { explainRefusal } from './refusals';
 
 export interface CommandResult {
@@ -69,7 +70,7 @@ export async function runCommand(
 ): Promise<CommandResult> {
   const result = await runProgram(file, args, {
     cwd,
-    env: ownGitEnvironment(env),
+    env: ownGitEnvironment(await withHooks(args, cwd, resolvedGitPath, env)),
     input: stdin,
     timeoutMs,
     answerMs: ANSWER_MS,

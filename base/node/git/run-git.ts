@@ -3,6 +3,7 @@ import { GitUnanswered } from './git-answers';
 import { resolvedGitPath } from './git-environment';
 import { splitList, trimAnswer } from './git-lists';
 import { ownGitEnvironment } from './git-settings';
+import { withHooks } from './hooks-below-git';
 import { environmentFor } from './network-environment';
 import { explainRefusal } from './refusals';
 import { ANSWER_MS, describeRunFailure, GIT_TIMEOUT_MS } from './run-command';
@@ -58,7 +59,10 @@ export async function runGit(
   const found = env ?? (await environmentFor(args, cwd, gitPath));
   const result = await runProgram(gitPath, args, {
     cwd,
-    env: { ...ownGitEnvironment(found), GIT_TERMINAL_PROMPT: '0' },
+    env: {
+      ...ownGitEnvironment(await withHooks(args, cwd, gitPath, found)),
+      GIT_TERMINAL_PROMPT: '0',
+    },
     timeoutMs,
     quietMs,
     answerMs: ANSWER_MS,

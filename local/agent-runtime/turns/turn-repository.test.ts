@@ -143,6 +143,32 @@ it('has git commit as the user where it does not know him, and nowhere else', as
   expect(await run(`git ${commit}`)).toBe('Bob bob@x Bob bob@x');
 });
 
+it("has git find the project's hooks in a worktree, too", async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'git-hooks-'));
+  onTestFinished(() => removeFolder(folder));
+  const chat = join(folder, 'chat');
+  const git = (...args: string[]) => runGit(args, folder);
+  await git('init', '--quiet');
+  await git(
+    '-c',
+    'user.name=A',
+    '-c',
+    'user.email=a@x',
+    'commit',
+    '-q',
+    '--allow-empty',
+    '-m',
+    'A',
+  );
+  await git('worktree', 'add', '-q', chat);
+  await git('config', 'core.hooksPath', '.git/own');
+  const { repository } = turnWith(() => ({}));
+  const settings = await repository.gitSettingsFor('npm run release', chat, signal);
+  const env = commandEnvironment(process.env, '', settings);
+  const { stdout } = await runProgram('git', ['config', 'core.hooksPath'], { cwd: chat, env });
+  expect(stdout.toString().trim()).toBe(join(folder, '.git/own'));
+});
+
 it.each<[string, string[] | null]>([
   ['gh pr view 1 && gh pr merge 1 --squash; ls', ['1', '--squash']],
   ["gh pr merge --body 'Closes 7' -s", ['--body', '-', '-s']],

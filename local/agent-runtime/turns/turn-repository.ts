@@ -4,10 +4,11 @@ import { z } from 'zod';
 import { githubAddresses } from '../../../base/common/github-addresses';
 import { messageOf } from '../../../base/common/message-of';
 import { quoteForShell } from '../../../base/common/quote-for-shell';
-import { type IdentityPart, withGitSettings } from '../../../base/node/git';
+import { type IdentityPart, settingsForHooks, withGitSettings } from '../../../base/node/git';
 import { type AgentTool, defineTool, shorten, type ToolAnswer } from '../tools/agent-tool';
 import { findIdentityPartsToAdd } from '../tools/git-identity';
 import { onlyForRepository } from '../tools/git-sign-in';
+import { runtimeGitPath } from '../tools/runtime-git-path';
 import type { Reach } from './permission-rules';
 
 /** By which the desktop knows the process that asks. */
@@ -163,16 +164,17 @@ export class TurnRepository {
     folder: string,
     signal: AbortSignal,
   ): Promise<NodeJS.ProcessEnv> => {
-    const [signIn, missing] = await Promise.all([
+    const [signIn, missing, hooks] = await Promise.all([
       this.signInFor(command, signal),
       findIdentityPartsToAdd(command, folder),
+      settingsForHooks(folder, runtimeGitPath()),
     ]);
-    if (missing.length === 0) return signIn;
-    this.#identity ??= this.#askForIdentity(signal);
-    const identity = await this.#identity;
-    if (!identity) return signIn;
-    const settings = missing.map((part) => ({ key: `user.${part}`, value: identity[part] }));
-    return withGitSettings(signIn, settings);
+    if (missing.length > 0) this.#identity ??= this.#askForIdentity(signal);
+    const identity = missing.length > 0 && (await this.#identity);
+    const user = identity
+      ? missing.map((part) => ({ key: `user.${part}`, value: identity[part] }))
+      : [];
+    return withGitSettings(signIn, [...hooks, ...user]);
   };
 
   /** What the desktop refuses changes nothing: the user's own ways to sign in are left. */

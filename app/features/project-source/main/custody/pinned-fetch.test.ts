@@ -84,6 +84,14 @@ describe('a pinned fetch', () => {
     expect(await known()).toBe(second);
   });
 
+  it('works in a worktree, also with hooks that are named below “.git”', async () => {
+    await git('config', 'core.hooksPath', '.git/hooks');
+    const chat = join(project.folder, 'chat');
+    await git('worktree', 'add', '-q', chat);
+    await fetchPinnedGitBranch(chat, await pinned(), 'main');
+    expect(await known()).toBe(second);
+  });
+
   it('can leave what the checkout knows as it is', async () => {
     const options = { returnCommit: true };
     expect(await fetchPinnedGitBranch(project.work, await pinned(), 'main', options)).toBe(second);

@@ -233,6 +233,23 @@ const REPOSITORIES: Record<string, Repository> = {
     },
     committed: { 'a.txt': 'done' },
   },
+  'in a worktree, with hooks that are named below “.git”': {
+    except: BY_AGENT,
+    async prepare(place) {
+      const chat = join(home, `${place.name}-vostrel-worktrees/chat`);
+      await refusedBy('echo Not like this. >&2; exit 1')(place);
+      await place.git('config', 'core.hooksPath', '.git/hooks');
+      await place.git('checkout', '-q', '-f', 'main');
+      await place.git('worktree', 'add', '-q', chat, 'idea');
+      Object.assign(place, {
+        folder: chat,
+        git: (...args: string[]) => runGit(args, chat),
+      });
+      await writeFile(join(chat, 'a.txt'), 'draft');
+    },
+    told: () => /Not like this/,
+    committed: null,
+  },
   'with a hook that needs packages': {
     prepare: refusedBy('lint-staged'),
     told: (road) =>
