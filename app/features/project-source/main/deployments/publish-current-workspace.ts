@@ -8,6 +8,7 @@ import type { IpcResult } from '../../../../shared/ipc-result';
 import type { PublishOutlook, PublishWorkspaceResult } from '../../contract/publishing';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
 import { PublishPreparationError } from '../publishing/github-publish-state';
+import { tellOfHookChanges } from '../publishing/hook-changes';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
 import { type IsSent, settleOwnCommits } from '../workspace/actions/settle-own-files';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
@@ -92,6 +93,7 @@ async function publish(
     const notices = [
       workspace !== project.root && tellOfMerge('', folder).trim(),
       tellOfSecrets(workspace),
+      tellOfHookChanges(workspace),
       submodules,
     ];
     const notice = notices.filter(Boolean).join(' ');

@@ -25,6 +25,7 @@ import {
   resolveGithubPublishState,
   TRUNKS,
 } from '../publishing/github-publish-state';
+import { tellOfHookChanges } from '../publishing/hook-changes';
 import { findInnerRepository } from '../publishing/inner-repository';
 import { commitWithDraft } from '../publishing/kept-message';
 import { plainMessage } from '../publishing/plain-message';
@@ -324,7 +325,8 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
-  const notices = [leftOut, tellOfSecrets(root), await tellWhatOthersLack(root)];
+  const ofCommit = [tellOfSecrets(root), tellOfHookChanges(root)];
+  const notices = [leftOut, ...ofCommit, await tellWhatOthersLack(root)];
   const notice = notices.filter(Boolean).join(' ');
   return {
     repositoryFullName,

@@ -222,6 +222,8 @@ const REPOSITORIES: Record<string, Repository> = {
   'with a hook that formats files and does not stage them': {
     except: BY_AGENT,
     prepare: refusedBy("sed -i 's/draft/done/' a.txt"),
+    // Somebody may have been writing there meanwhile.
+    told: () => /A second commit has what changed while the project's hooks ran: a\.txt\./,
     committed: { 'a.txt': 'done' },
   },
   'whose hooks format files and have rules for messages': {

@@ -15,6 +15,7 @@ import {
 import type { GitCommitOptions } from './commit';
 import { describeCommitRefusal } from './commit-refusal';
 import { assertExactCommitScope } from './commit-scope';
+import { noteHookChanges } from './hook-changes';
 
 /** A clean-up may change tens of thousands of files. */
 export const LONG_LISTS = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
@@ -152,6 +153,7 @@ export class WorkspaceCommit {
       await this.stagePaths(changed);
       // Another hook may have rules for the words, too, and has taken these.
       await this.commitIndex(HOOK_MESSAGE).catch(() => this.commitIndex(this.message));
+      noteHookChanges(this.checkout, changed);
     } catch (error) {
       // What the user wanted is done: this may wait for the next time.
       console.warn('[git] what a hook has changed is not committed:', messageOf(error));

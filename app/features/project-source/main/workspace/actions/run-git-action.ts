@@ -27,6 +27,7 @@ import {
 } from '../../publishing/commit';
 import { NOTHING_COMMITTED } from '../../publishing/commit-refusal';
 import type { GuestView } from '../../publishing/guest-view';
+import { tellOfHookChanges } from '../../publishing/hook-changes';
 import { commitWithDraft } from '../../publishing/kept-message';
 import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
 import { readStateForCommit } from '../../publishing/publish-state';
@@ -210,8 +211,10 @@ class GitActionRun {
     if (state.hasChanges) {
       const refusal = await this.commit(state);
       if (refusal) return refusal;
-      if (!isPush)
-        return done(sentences('Committed changes successfully.', tellOfSecrets(this.checkout)));
+      if (!isPush) {
+        const notes = [tellOfSecrets(this.checkout), tellOfHookChanges(this.checkout)];
+        return done(sentences('Committed changes successfully.', ...notes));
+      }
       return this.push(state, 'Committed and pushed successfully.');
     }
     if (!isPush) return refuse(NOTHING_TO_COMMIT);
@@ -360,7 +363,11 @@ class GitActionRun {
 
   /** Of the work that was to go to others. */
   private tellWhatStays = async () =>
-    sentences(tellOfSecrets(this.checkout), await tellWhatOthersLack(this.checkout));
+    sentences(
+      tellOfSecrets(this.checkout),
+      tellOfHookChanges(this.checkout),
+      await tellWhatOthersLack(this.checkout),
+    );
 
   private forgetWhatWasSeen(): void {
     this.services.gitContextService.invalidate(this.checkout);
