@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import { dirname, relative } from 'node:path';
+import { basename, dirname, relative } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { SharedQuestions } from '../../../../../../base/common/single-flight';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
@@ -46,6 +46,7 @@ import {
   type Beginning,
   beginTakeOver,
   type CheckoutHead,
+  findBisectedCommit,
   readHead,
   takeOverState,
 } from './take-over-state';
@@ -404,6 +405,11 @@ export async function createOrRepairWorktree(
       repoRoot,
       headSha: head.commit,
     };
+    if (request.carryFrom && (await findBisectedCommit(request.carryFrom))) {
+      services.tellUser?.(
+        `Your new chat works on the old commit that git bisect has checked out in ${basename(folder)}. For the newest code, run git bisect reset there, then begin another chat.`,
+      );
+    }
     return { success: true, context, rollback };
   } catch (error) {
     const isDiskFull = isAboutFullDisk(messageOf(error));

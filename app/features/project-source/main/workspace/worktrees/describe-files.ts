@@ -3,6 +3,7 @@ import { hasGitEntry, isMadeForConversation } from '../../../../../../base/node/
 import { listInnerRepositories } from '../../publishing/inner-repository';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { readCarriedChanges } from './carried-changes';
+import { findBisectedCommit, readHead } from './take-over-state';
 
 const MOST_NAMES = 30;
 
@@ -13,15 +14,19 @@ function listNames(names: readonly string[]): string {
 }
 
 /**
- * What an agent has to know of the files in a chat's worktree: which ones its user has begun himself, and
- * which of the project's are not there. Empty for nothing.
+ * What an agent has to know of the files in a chat's worktree: which ones its user has begun himself,
+ * which of the project's are not there, and whether they are old. Empty for nothing.
  */
 export async function describeFiles(worktree: string, project: string): Promise<string> {
   if (!isMadeForConversation(worktree)) return '';
   const carried = [...(await readCarriedChanges(worktree)).keys()].map(readablePath);
   const inner = await listInnerRepositories(project);
   const missing = inner.filter((path) => !hasGitEntry(join(worktree, path)));
+  const bisected = await findBisectedCommit(project);
+  const isOld = bisected !== null && bisected === (await readHead(worktree)).commit;
   return [
+    isOld &&
+      'The files are those of an old commit, which git bisect has checked out in the project’s folder: for work that is no part of that search, tell the user to run git bisect reset there and begin another chat.',
     carried.length > 0 &&
       `The user's own uncommitted changes: ${listNames(carried)}. When you commit, leave them out, but for what your work has changed or needs.`,
     missing.length > 0 &&

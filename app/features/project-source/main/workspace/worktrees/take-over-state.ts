@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SharedQuestions } from '../../../../../../base/common/single-flight';
 import {
+  findOpenOperation,
   gitFolderOf,
   ifNothing,
   indexLockOf,
@@ -37,6 +38,13 @@ export async function readHead(folder: string): Promise<CheckoutHead> {
   if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : branchNameOf(ref) };
   // Before the first commit, or where something else is called HEAD, too.
   return { commit: commit || null, branch: await checkedOutBranch(folder) };
+}
+
+/** The old commit that `git bisect` has checked out in a folder; null where it has none. */
+export async function findBisectedCommit(folder: string): Promise<string | null> {
+  if (findOpenOperation(folder) !== 'bisect') return null;
+  const { branch, commit } = await readHead(folder);
+  return branch ? null : commit;
 }
 
 /** Git writes its list of files anew whenever it has changed them. */

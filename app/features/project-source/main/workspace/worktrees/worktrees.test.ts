@@ -15,6 +15,7 @@ import { ConversationFolders } from '../conversation-folders';
 import { buildLocalContext } from '../git-context';
 import { listGitBranchesForProject } from './branches';
 import { createOrRepairWorktree, provisionOwnerHostedWorktree } from './create-worktree';
+import { describeFiles } from './describe-files';
 import { setupGitContextIpc } from './git-context-channels';
 import type { MoveServices } from './move-conversation';
 import {
@@ -246,6 +247,23 @@ describe('a conversation', () => {
     await expect(git(...operation)).rejects.toThrow();
     expect(await git('status', '--porcelain')).toContain('A  added');
     expect(await runGit(['status', '--porcelain'], await moved())).toBe('?? own');
+  });
+
+  it('says so where it begins with an old commit, in the middle of a bisect', async () => {
+    for (const name of ['one', 'two', 'three']) await commitFile(project, name, name);
+    const tellUser = vi.fn();
+    const begin = async () => {
+      const request = { originalProjectPath: project, carryFrom: project, createBranch: true };
+      const made = await createOrRepairWorktree(request, { ...services, tellUser });
+      return made.success ? describeFiles(made.context.resolvedProjectPath, project) : made.error;
+    };
+    await git('bisect', 'start');
+    expect(await begin()).toBe('');
+    expect(tellUser).not.toHaveBeenCalled();
+    await git('bisect', 'bad', 'HEAD');
+    await git('bisect', 'good', 'HEAD~3');
+    expect(await begin()).toMatch(/^The files are those of an old commit/);
+    expect(tellUser).toHaveBeenCalledWith(expect.stringContaining('git bisect reset'));
   });
 
   it('begins beside an unfinished merge of a history that was begun apart', async () => {
