@@ -37,6 +37,47 @@ async function commits(chat: string, folder: string): Promise<string> {
   return runGit(['branch', '--show-current'], folder);
 }
 
+/** All of the repository that is the user's own; chats have branches there. */
+async function ownState() {
+  const list = async (...args: string[]) =>
+    (await git(...args))
+      .split('\n')
+      .filter((line) => !/^(?:refs\/heads\/|branch\.)vostrel\//.test(line));
+  return {
+    status: await state(),
+    index: await git('ls-files', '--stage'),
+    stashes: await git('log', '-g', '--format=%H %gs', 'stash'),
+    refs: await list('for-each-ref', '--format=%(refname) %(objectname)'),
+    settings: await list('config', '--local', '--list'),
+    exclude: await readFile(join(project, '.git/info/exclude'), 'utf8'),
+  };
+}
+
+it("agents that want to stash leave the user's stashes alone, and his hooks run for them", async () => {
+  await writeFile(join(project, 'readme.md'), 'For later');
+  await git('stash', 'push', '-qm', 'mine');
+  await writeFile(join(project, 'readme.md'), 'Half done');
+  await git('config', 'core.hooksPath', '.git/hooks');
+  const hook = '#!/bin/sh\ngrep -q good *.txt || { echo Not good. >&2; exit 1; }\n';
+  await writeFile(join(project, '.git/hooks/pre-commit'), hook, { mode: 0o755 });
+  const before = await ownState();
+
+  const chats = [await working.newChat(), await working.newChat()];
+  for (const chat of chats) {
+    const folder = await writes(chat, 'work.txt');
+    await working.submit(chat, 'run git stash -u; git stash pop; touch done\nwrite next.txt: bad');
+    await vi.waitFor(() => readFile(join(folder, 'next.txt')), WAIT);
+    expect(await readdir(folder)).not.toContain('done');
+    expect(await readFile(join(folder, 'work.txt'), 'utf8')).toBe(`${chat}\n`);
+    const request = { conversationId: chat, projectPath: folder, operation: 'commit' };
+    const refused = { success: false, error: expect.stringContaining('Not good.') };
+    expect(await working.call('runGitAction', request)).toMatchObject(refused);
+    await writeFile(join(folder, 'work.txt'), 'good');
+    await commits(chat, folder);
+  }
+  expect(await ownState()).toEqual(before);
+});
+
 it('three chats at once leave the user alone, and each has a branch with its own work', async () => {
   await writeFile(join(project, 'readme.md'), 'Half done');
   const before = await state();
