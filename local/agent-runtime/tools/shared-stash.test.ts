@@ -3,9 +3,8 @@ import { mkdir, mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { messageOf } from '../../../base/common/message-of';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { refuseSharedStash } from './shared-stash';
+import { changesSharedStash } from './shared-stash';
 
 let home: string;
 let chat: string;
@@ -36,8 +35,6 @@ beforeAll(async () => {
 });
 afterAll(() => removeFolder(home));
 
-const refusalOf = (command: string) => refuseSharedStash(command, chat).then(() => '', messageOf);
-
 it.each([
   'git stash',
   'npm test; git stash pop',
@@ -58,7 +55,7 @@ it.each([
   'git begin',
   'bash <<END\ngit stash\nEND',
 ])('refuses “%s”', async (command) => {
-  expect(await refusalOf(command)).toMatch(/^Nothing was run: /);
+  expect(await changesSharedStash(command, chat)).toBe(true);
 });
 
 it.each([
@@ -75,5 +72,5 @@ it.each([
   'cd ../../other && git stash',
   'git -C ../../other stash pop',
 ])('lets “%s” be', async (command) => {
-  expect(await refusalOf(command)).toBe('');
+  expect(await changesSharedStash(command, chat)).toBe(false);
 });

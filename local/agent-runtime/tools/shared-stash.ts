@@ -7,7 +7,8 @@ import {
   parseGitSettings,
   runGit,
 } from '../../../base/node/git';
-import { isInside, ToolRefusal } from './contained-path';
+import type { ToolAnswer } from './agent-tool';
+import { isInside } from './contained-path';
 import { runtimeGitPath } from './runtime-git-path';
 import { commandsIn } from './secret-of-call';
 
@@ -15,9 +16,15 @@ const SET_ASIDE =
   'git add -A && git commit --no-verify --allow-empty -qm "Set aside" && git checkout -q --detach HEAD~1';
 const BRING_BACK = 'git checkout -q - && git reset -q HEAD~1';
 
-const REFUSAL = `Nothing was run: the user and all chats of a project share one list of stashes, and would get each other's files. Set your changes aside in a commit on this chat's branch instead, which leaves the files as they were last committed: ${SET_ASIDE}
+/** What becomes of a command that would change it. */
+export const STASH_IS_SHARED: ToolAnswer = {
+  text: `Nothing was run: the user and all chats of a project share one list of stashes, and would get each other's files. Set your changes aside in a commit on this chat's branch instead, which leaves the files as they were last committed: ${SET_ASIDE}
 This brings your changes back: ${BRING_BACK}
-Of git stash itself, list, show, create and apply can be used.`;
+Of git stash itself, list, show, create and apply can be used.`,
+  reason:
+    "Nothing was run: this chat's stashes would mix with yours. The agent can set its work aside in a commit instead.",
+  failed: true,
+};
 
 /** They leave the list as it is. */
 const HARMLESS = /^(?:list|show|create|apply|-h|--help)$/;
@@ -114,11 +121,12 @@ async function isShared(place: string, repository: string): Promise<boolean> {
  * Git has one list of stashes for all worktrees: of two agents that use it at once each would get the
  * other's files, or the user's. What the project's own programs do with it is theirs.
  */
-export async function refuseSharedStash(command: string, folder: string): Promise<void> {
+export async function changesSharedStash(command: string, folder: string): Promise<boolean> {
   const own = gitFolderOf(folder);
-  if (!own || !/\bgit\b/.test(command)) return;
+  if (!own || !/\bgit\b/.test(command)) return false;
   const repository = await commonFolderOf(own);
   for (const place of placesOfStash(command, folder, await readAliases(folder))) {
-    if (await isShared(place, repository)) throw new ToolRefusal(REFUSAL);
+    if (await isShared(place, repository)) return true;
   }
+  return false;
 }

@@ -17,7 +17,7 @@ import { type ChangedFiles, diffOfContents } from '../tools/changed-files';
 import { hidingFiles, ToolRefusal } from '../tools/contained-path';
 import { powerOfFile } from '../tools/files-with-power';
 import { printsSecretFile, secretOfCall } from '../tools/secret-of-call';
-import { refuseSharedStash } from '../tools/shared-stash';
+import { changesSharedStash, STASH_IS_SHARED } from '../tools/shared-stash';
 import type { KnownSecrets } from './known-secrets';
 import type { PermissionRequests } from './permission-requests';
 import { onlyLooks } from './permission-rules';
@@ -150,7 +150,9 @@ async function runWithPermission(
     around;
   const { hide } = around.secrets;
   const guest = around.guest();
-  if (seen.command && place) await refuseSharedStash(seen.command, place.folder);
+  if (seen.command && place && (await changesSharedStash(seen.command, place.folder))) {
+    return STASH_IS_SHARED;
+  }
   const progress = (text: string) => {
     shown.status_text = hide(text).slice(0, LONGEST_PROGRESS);
     around.onChange();
