@@ -32,7 +32,10 @@ it.each([
   ['| ist Abgabe', '24. Dezember', '24. Dezember| ist Abgabe'],
   ['1. Heute\n2. |', '24. Dezember', '1. Heute\n2. 24. Dezember|'],
   ['1. one\n2. |', '1. two\n2. three', '1. one\n2. two\n3. three|'],
-  ['These:|\nWhy?', '1. one\n2. two', 'These:\n1. one\n2. two|\n\nWhy?'],
+  ['These: |\nWhy?', '1. one\n2. two', 'These: 1. one\n2. two|\n\nWhy?'],
+  ['See: |', '# Plan\n\n- one\n- two', 'See: # Plan\n\n- one\n- two|'],
+  ['See: |', '> one\n> two\n\nthree', 'See: > one\n> two\n\nthree|'],
+  ['See: |', '```\nnpm ci\n```', 'See: \n```\nnpm ci\n```\n|'],
   ['|Why?', '- one\n', '- one\n\n|Why?'],
 ])('into %j comes %j', (draft, pasted, result) => {
   open(draft);
