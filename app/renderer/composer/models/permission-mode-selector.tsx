@@ -46,7 +46,7 @@ export function PermissionModeSelector({
           }}
         >
           <Icon icon={shown.icon} />
-          <span className="u-prompt__selector-label">{shown.label}</span>
+          <span className="u-prompt__selector-label u-prompt__permissions">{shown.label}</span>
           {isSaving ? (
             <Icon icon={LoaderCircle} size={12} className="is-spinning" />
           ) : (

@@ -23,4 +23,6 @@ export function SelectorTrigger({
   );
 }
 
-export const TriggerChevron = () => <Icon icon={ChevronDown} size={12} />;
+export const TriggerChevron = () => (
+  <Icon icon={ChevronDown} size={12} className="u-prompt__selector-chevron" />
+);
