@@ -1,4 +1,4 @@
-import { access, readFile } from 'node:fs/promises';
+import { access, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest';
@@ -100,6 +100,23 @@ it('a collaborator prompts the same chat from another computer', async () => {
   for (const window of [page, guest]) {
     await eventually(async () => expect(await prompts(window)).toEqual(both));
     await eventually(async () => expect(await transcript(window)).toContain('Wrote theirs.txt'));
+  }
+
+  // What steers an answer stands in it once, with its author.
+  await sendPrompt(page, 'run until test -e go; do sleep 0.05; done');
+  await press(page, 'Allow once');
+  await guest.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
+  await sendPrompt(guest, 'list .', 'Control+Enter');
+  await page.getByText('Waiting for the next step').waitFor(WAIT);
+  await writeFile(join(await working.folderOf(shownId(page)), 'go'), '');
+  await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
+  for (const window of [page, guest]) {
+    const steering = window.locator('.chat-user-message', { hasText: 'list .' });
+    await eventually(async () => {
+      expect(await steering.count()).toBe(1);
+      expect(await window.locator('.chat-message-row--ai').last().innerText()).toContain('list .');
+    });
+    await steering.getByRole('img', { name: /ollaborator/ }).waitFor(WAIT);
   }
 
   // A chat of their own gets its folder there before its first prompt.

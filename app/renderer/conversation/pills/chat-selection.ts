@@ -26,6 +26,8 @@ export function readChatSelection({ container }: { container: Element }): ChatSe
   if (!region || region !== regionOf(range.endContainer) || !container.contains(region)) {
     return null;
   }
+  // A prompt that stands in an answer is quoted as that prompt.
+  if (region.closest('.chat-user-message-group')?.contains(container) === false) return null;
   const source = sourceOf(region);
   const text = selection.toString().trim();
   return source && text ? { ...source, text, range, rect: range.getBoundingClientRect() } : null;

@@ -139,6 +139,41 @@ describe('the rows of a transcript', () => {
     expect(shown(...events)).toEqual(expected);
   });
 
+  it('show in an answer what has steered it, at its end until the turn tells of it', () => {
+    const steered = (status: 'streaming' | 'completed', ...blocks: string[]) => {
+      const units = blocks.map((content, order) => ({
+        type: 'timeline_block' as const,
+        data: { block_id: content, order, kind: 'user_steer', data: { content } },
+      }));
+      const state = status === 'completed' ? 'processed' : 'processing';
+      const answer = { state, snapshot: snapshot('a', 1, { status, units }) } as const;
+      const says = (content: string) => ({ ...into('a'), command: { content } });
+      const rows = buildTranscriptRows(
+        stateAfter([
+          projection(1, [turn('a', 1, answer), turn('b', 2, says('B')), turn('c', 3, says('C'))]),
+        ]),
+      );
+      const within = rows.flatMap((row) => (row.type === 'ai' ? (row.steering ?? []) : []));
+      const places = within.map(({ prompt, blockId }) => [short(prompt), blockId]);
+      return [rows.map(short), places];
+    };
+    const once = ['a:user', 'a:answer'];
+    expect(steered('streaming', 'B')).toEqual([
+      once,
+      [
+        ['b:user', 'B'],
+        ['c:user', null],
+      ],
+    ]);
+    expect(steered('completed', 'B', 'C')).toEqual([
+      once,
+      [
+        ['b:user', 'B'],
+        ['c:user', 'C'],
+      ],
+    ]);
+  });
+
   it('say that a turn is asked for again already while that waits', () => {
     const waits = record('d', { command: { metadata: again('b') } });
     const control = (...pending_command_ids: string[]) => ({

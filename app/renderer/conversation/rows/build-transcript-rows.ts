@@ -8,6 +8,7 @@ import { buildAssistantRow, noteAutoModel, noteQueuedRepeat } from './build-assi
 import { buildUserRow } from './build-user-row';
 import { keptAutoModels } from './kept-auto-models';
 import { type RetryChains, retryChains } from './retry-chains';
+import { noteSteering, placeSteering } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';
 
 type Commands = ReadonlyMap<string, ActorCommandEntry>;
@@ -110,7 +111,13 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
     if (isHidden(entry) || chains.folded.has(id)) continue;
     const attempts = chains.attemptsByRoot.get(id) ?? [];
     if (hasPrompt(entry)) rows.push(buildUserRow(entry));
-    rows.push(...followUpsOf(entry, attempts), answerOf(attempts.at(-1) ?? entry));
+    const answer = answerOf(attempts.at(-1) ?? entry);
+    const heard = followUps.get(answer?.turnId ?? '')?.map(buildUserRow);
+    const steering = answer && heard ? placeSteering(answer, heard) : [];
+    const standApart = followUpsOf(entry, attempts).filter(
+      (row) => !steering.some(({ prompt }) => prompt === row),
+    );
+    rows.push(...standApart, answer && noteSteering(answer, steering));
   }
   return rows.filter((row) => row !== null);
 }

@@ -3,6 +3,7 @@ import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-s
 import { isSameJson } from '../actor/same-json';
 import { hasAnswerText } from './apply-answer-preview';
 import { buildAssistantRow, noteQueuedRepeat } from './build-assistant-row';
+import { noteSteering } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';
 
 /**
@@ -66,5 +67,5 @@ export function withNewestWords(
   const newest = entry && buildAssistantRow(entry);
   // Before that, words that came ahead of the record can stand there.
   if (!newest || !hasAnswerText(newest)) return row;
-  return row.isRepeatQueued ? noteQueuedRepeat(newest) : newest;
+  return noteSteering(row.isRepeatQueued ? noteQueuedRepeat(newest) : newest, row.steering);
 }

@@ -79,6 +79,13 @@ export interface FinalAnswerBlock {
   text: string;
 }
 
+/** A prompt that came while the agent worked: it stands in the answer. */
+export interface SteeringPrompt {
+  prompt: UserTranscriptRow;
+  /** Of the block in whose place it stands; null for the answer's end, while the turn doesn't tell of it yet. */
+  blockId: string | null;
+}
+
 export interface AssistantTranscriptRow {
   type: 'ai';
   rowId: string;
@@ -94,6 +101,8 @@ export interface AssistantTranscriptRow {
   timelineBlocks: TimelineBlock[] | null;
   answerText: { text: string; blocks: FinalAnswerBlock[] } | null;
   artifactMetadata: ArtifactMetadata | null;
+  /** Absent where nobody has steered the turn. */
+  steering?: readonly SteeringPrompt[];
   assistantError: SubmissionFailure | ActorTurnError | null;
   /** Its prompt did not arrive: it can be taken out of the chat again. */
   isUnsent?: boolean;

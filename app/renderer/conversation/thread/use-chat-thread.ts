@@ -3,6 +3,7 @@ import type { ActorProjection } from '../../services/cloud/actors/actor-records'
 import { setSearchTarget } from '../../services/navigation/search-target';
 import { isTerminalCommandState, requestTurnIdOf } from '../actor/actor-command';
 import { hasAnswerText } from '../rows/apply-answer-preview';
+import { promptsIn } from '../rows/steering-prompts';
 import { useAnswerPreview } from '../rows/use-answer-preview';
 import { useAuthorResolver, type Viewer } from './author-of-prompt';
 import { useConversationBootstrapCache } from './bootstrap-cache';
@@ -133,7 +134,7 @@ export function useChatThread({
     // Whoever has left keeps his name at what he wrote.
     isSharedChat:
       isShared ||
-      messages.some((row) => row.type === 'user' && row.authorId && row.authorId !== viewer.id),
+      messages.flatMap(promptsIn).some(({ authorId }) => authorId && authorId !== viewer.id),
     resolveQueuedAuthor: resolveAuthor,
   };
 }

@@ -11,6 +11,7 @@ import { TurnProgress } from '../turn/turn-progress';
 import { resolveTurnStatus } from '../turn/turn-status';
 import { AnswerStream } from './answer-stream';
 import { AssistantErrorCard } from './assistant-error-card';
+import { SteeringPrompt } from './steering-prompt';
 import { useTranscriptActions } from './transcript-actions';
 import { latestActivityLabel, turnViewOf } from './turn-view';
 import './assistant-turn.css';
@@ -63,6 +64,7 @@ export const AssistantTurn = memo(function AssistantTurn({
         turnRunning={isLive}
         isAsked={isAsked}
         messageStatus={row.status ?? undefined}
+        steering={row.steering}
         artifactMetadata={row.artifactMetadata}
         onRetry={retry}
       />
@@ -75,6 +77,10 @@ export const AssistantTurn = memo(function AssistantTurn({
           onRetry={retry}
         />
       ))}
+      {row.steering?.map(
+        ({ prompt, blockId }) =>
+          blockId === null && <SteeringPrompt key={prompt.rowId} prompt={prompt} />,
+      )}
       {error && (
         <AssistantErrorCard
           parsed={error}

@@ -1,5 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { SearchWindow } from '../../conversation/actor/actor-state';
+import { promptsIn } from '../../conversation/rows/steering-prompts';
+import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import type { ConversationThreadStore } from '../../conversation/thread/chat-thread';
 import { searchRequests } from '../../services/cloud/conversations/search-requests';
 import { parseAppRoute } from '../../services/navigation/app-route';
@@ -43,6 +45,12 @@ export interface SearchHistory extends Omit<HistoryState, 'highlight'> {
   older(): void;
   newer(): void;
 }
+
+const holdsMessage = (row: TranscriptRow, id: string) =>
+  (row.type === 'ai' && row.messageId === id) ||
+  promptsIn(row).some(({ messageId, clientMessageId }) =>
+    [messageId, clientMessageId].includes(id),
+  );
 
 /** A link to a prompt names it in the address, which then asks for it as a search does. */
 function useRouteTarget(conversationId: string | null) {
@@ -141,14 +149,7 @@ export function useSearchHistoryWindow({
     if (hasTarget) return leave;
   }, [hasTarget, leave]);
 
-  const row =
-    highlight &&
-    messages.find(
-      (message) =>
-        message.type !== 'notice' &&
-        (message.messageId === highlight.messageId ||
-          (message.type === 'user' && message.clientMessageId === highlight.messageId)),
-    );
+  const row = highlight && messages.find((message) => holdsMessage(message, highlight.messageId));
   const targetKey = row?.rowId ?? null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same message may be asked for again
   useEffect(() => {

@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react';
 import type { TimelineBlock } from '../../conversation/rows/timeline-block';
-import type { ArtifactMetadata } from '../../conversation/rows/transcript-row';
+import type { ArtifactMetadata, UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import { DrawingBoundary } from '../drawing-boundary';
+import { SteeringPrompt } from '../messages/steering-prompt';
 import {
   ArtifactBlock,
   DiffBlock,
@@ -19,14 +20,22 @@ export interface TurnFacts {
   onRetry?: Retry;
 }
 
-function viewOf(block: TimelineBlock, { artifactMetadata, onRetry }: TurnFacts): ReactNode {
+export interface BlockFacts extends TurnFacts {
+  /** What the block says, where the chat has it as a prompt. */
+  prompt?: UserTranscriptRow;
+}
+
+function viewOf(
+  block: TimelineBlock,
+  { artifactMetadata, onRetry, prompt }: BlockFacts,
+): ReactNode {
   switch (block.kind) {
     case 'assistant_trace':
       return <TraceBlock block={block} />;
     case 'markdown':
       return <MarkdownBlock block={block} onRetry={onRetry} />;
     case 'user_steer':
-      return <UserSteerBlock block={block} />;
+      return prompt ? <SteeringPrompt prompt={prompt} /> : <UserSteerBlock block={block} />;
     case 'summary':
       return <SummaryBlock block={block} />;
     case 'diff':
@@ -41,7 +50,7 @@ function viewOf(block: TimelineBlock, { artifactMetadata, onRetry }: TurnFacts):
 }
 
 /** One block of a turn's work; nothing for a kind that the transcript does not show. */
-export function renderTimelineBlock(block: TimelineBlock, facts: TurnFacts): ReactNode {
+export function renderTimelineBlock(block: TimelineBlock, facts: BlockFacts): ReactNode {
   const view = viewOf(block, facts);
   return (
     view && (

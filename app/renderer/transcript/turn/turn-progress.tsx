@@ -1,9 +1,10 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { Fragment, memo, useMemo, useState } from 'react';
 import type { TimelineBlock } from '../../conversation/rows/timeline-block';
+import type { SteeringPrompt } from '../../conversation/rows/transcript-row';
 import { classNames, Icon, useElapsedTime } from '../../kit';
 import { CollapseRegion } from './collapse-region';
-import { renderTimelineBlock, type TurnFacts } from './render-timeline-block';
+import { type BlockFacts, renderTimelineBlock, type TurnFacts } from './render-timeline-block';
 import {
   isTurnRunning,
   type MessageStatus,
@@ -77,7 +78,7 @@ const Rule = ({ isOpen }: { isOpen: boolean }) => (
 const isCollapsible = ({ kind, scope }: TimelineBlock) =>
   kind === 'assistant_trace' || (kind === 'markdown' && scope === 'intermediate');
 
-interface ProgressBlockProps extends TurnFacts {
+interface ProgressBlockProps extends BlockFacts {
   block: TimelineBlock;
   isOpen: boolean;
 }
@@ -106,6 +107,7 @@ export interface TurnProgressProps extends TurnFacts {
   /** It waits for somebody to allow a step. */
   isAsked?: boolean;
   messageStatus?: MessageStatus;
+  steering?: readonly SteeringPrompt[];
 }
 
 /** What the agent did before it answered: open while it works, folded away behind one line later. */
@@ -117,6 +119,7 @@ export function TurnProgress({
   turnRunning = false,
   isAsked = false,
   messageStatus,
+  steering,
   artifactMetadata,
   onRetry,
 }: TurnProgressProps) {
@@ -159,6 +162,7 @@ export function TurnProgress({
             <ProgressBlock
               block={block}
               isOpen={isOpen}
+              prompt={steering?.find(({ blockId }) => blockId === block.block_id)?.prompt}
               artifactMetadata={artifactMetadata}
               onRetry={onRetry}
             />

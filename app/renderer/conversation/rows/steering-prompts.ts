@@ -1,0 +1,42 @@
+import type {
+  AssistantTranscriptRow,
+  SteeringPrompt,
+  TranscriptRow,
+  UserTranscriptRow,
+} from './transcript-row';
+
+/** What people say in a row. */
+export function promptsIn(row: TranscriptRow): UserTranscriptRow[] {
+  if (row.type === 'user') return [row];
+  return row.type === 'ai' ? (row.steering ?? []).map(({ prompt }) => prompt) : [];
+}
+
+/** The places of those that stand in the answer. A turn that was asked for again has heard them as one prompt. */
+export function placeSteering(
+  { timelineBlocks, isStreaming }: AssistantTranscriptRow,
+  prompts: readonly UserTranscriptRow[],
+): SteeringPrompt[] {
+  const blocks = (timelineBlocks ?? []).filter(({ kind }) => kind === 'user_steer');
+  return prompts.flatMap((prompt) => {
+    const place = blocks.findIndex(({ data }) => data?.content === prompt.content);
+    const [block] = place < 0 ? [] : blocks.splice(place, 1);
+    return block || isStreaming ? { prompt, blockId: block?.block_id ?? null } : [];
+  });
+}
+
+const withSteering = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
+
+export function noteSteering(
+  row: AssistantTranscriptRow,
+  steering: readonly SteeringPrompt[] = [],
+): AssistantTranscriptRow {
+  if (steering.length === 0) return row;
+  const known = withSteering.get(row);
+  const isSame =
+    known?.steering?.length === steering.length &&
+    known.steering.every(({ prompt }, place) => prompt === steering[place]?.prompt);
+  if (isSame) return known;
+  const noted = { ...row, steering };
+  withSteering.set(row, noted);
+  return noted;
+}
