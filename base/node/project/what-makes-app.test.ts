@@ -30,6 +30,11 @@ it.each([
   [{}, ['dist/index.html', 'index.html'], [], { pages: 'dist' }],
   [{}, ['index.html'], ['public/index.html'], { pages: 'public' }],
   [{}, ['public/index.html'], [], null],
+  // As MkDocs and VitePress do.
+  [{}, [], ['site/guide/index.html', 'site/index.html'], { pages: 'site' }],
+  [{}, [], ['docs/.vitepress/dist/index.html'], { pages: 'docs/.vitepress/dist' }],
+  [{}, ['index.html'], ['coverage/index.html'], { pages: '' }],
+  [{}, ['server/main.js'], ['client/dist/index.html'], null],
   [using('@11ty/eleventy'), ['index.html'], [], null],
 ])('%j with %j, and %j by its build: %j', async (manifest, committed, written, app) => {
   const found = await findApp(

@@ -22,7 +22,7 @@ const SERVERS = [
 /** Folders in which builds leave pages. */
 const PAGES = ['dist', 'dist/*/browser', 'build', 'build/client', 'out', '_site', '.output/public'];
 /** As it was committed, `public` has what goes along with pages, or with a server. */
-const BUILT = [...PAGES, 'public'];
+const BUILT = [...PAGES, 'public', 'docs/.vitepress/dist', '.vitepress/dist'];
 const COMMITTED = [...PAGES, ''];
 
 async function placesAt(files: ProjectFiles, place: string): Promise<string[]> {
@@ -59,19 +59,24 @@ export async function appAmong(
 
 const titleOf = (page: string) => /<title>([^<]*)/i.exec(page)?.[1]?.trim();
 
-/** The page at the top as the build has made it, in a folder that only its own settings name. */
-async function finishedPage(files: ProjectFiles, built: ProjectFiles): Promise<App | null> {
-  const title = titleOf((await files.read('index.html')) ?? '');
-  if (!title) return null;
+/**
+ * A page that the build has made in a folder that only its own settings name. Without a title it has to lie
+ * at the top: further in, a server may belong to it.
+ */
+async function finishedPage(
+  files: ProjectFiles,
+  built: ProjectFiles,
+  title?: string,
+): Promise<App | null> {
   const isFolder = (name: string) => !name.includes('.') && name !== 'node_modules';
   const outer = (await files.names('')).filter(isFolder);
-  const inner = outer.map(async (folder) =>
+  const inner = (title ? outer : []).map(async (folder) =>
     (await files.names(folder)).filter(isFolder).map((name) => join(folder, name)),
   );
   for (const pages of [...outer, ...(await Promise.all(inner)).flat()]) {
     const path = join(pages, 'index.html');
     if (!(await built.has(path))) continue;
-    if (titleOf((await files.read(path)) ?? '') === title) return { pages };
+    if (!title || titleOf((await files.read(path)) ?? '') === title) return { pages };
   }
   return null;
 }
@@ -82,8 +87,10 @@ export async function findApp(files: ProjectFiles, built: ProjectFiles): Promise
   const own = start === null ? null : { script: start };
   const { scripts } = (await readPackageManifest(files)) ?? {};
   if (own && !showsBuild(own.script, recordOf(scripts))) return own;
-  const made = (await appAmong(built, BUILT)) ?? (await finishedPage(files, built));
-  return made ?? own ?? appAmong(files, COMMITTED);
+  const title = titleOf((await files.read('index.html')) ?? '');
+  const made =
+    (await appAmong(built, BUILT)) ?? (title ? await finishedPage(files, built, title) : null);
+  return made ?? own ?? (await appAmong(files, COMMITTED)) ?? finishedPage(files, built);
 }
 
 /** SvelteKit's starter leaves the choice of a server to whoever publishes it. */

@@ -14,6 +14,7 @@ it.each([
     '"@sveltejs/adapter-node": "^5"',
   ],
   [{ dependencies: { '@11ty/eleventy': '1' } }, {}, '"build": "eleventy"'],
+  [{ scripts: { 'docs:build': 'vitepress build' } }, {}, '"build": "vitepress build"'],
   [{ devDependencies: { '@builder.io/qwik-city': '1' } }, {}, 'npm run qwik add express'],
   [{}, { ...packages, ...web({ start: 'node .' }) }, '"start": "pnpm --filter web start"'],
   [

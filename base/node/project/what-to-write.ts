@@ -1,4 +1,5 @@
 import { recordOf } from '../../common/is-record';
+import { hasText } from '../../common/non-empty-text';
 import { findServer } from './find-server';
 import { scriptsForRoot } from './monorepo-scripts';
 import { type PackageManifest, packagesOf, readPackageManifest } from './package-manager';
@@ -12,8 +13,8 @@ const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
 
 const NO_QWIK_SERVER =
   'This project has no server yet. Run “npm run qwik add express”, and write "start": "node server/entry.express" into the scripts of package.json.';
-const NO_PAGES =
-  'To make the pages of this project, write "build": "eleventy" into the scripts of package.json.';
+const tellBuild = (build: string) =>
+  `To make the pages of this project, write "build": "${build}" into the scripts of package.json.`;
 
 export const tellServer = (file: string) =>
   `This project has a server in ${file}. To make it the app, write "start": "node ${file}" into the scripts of package.json, and have it listen on the port that the variable PORT names.`;
@@ -37,7 +38,9 @@ export async function whatToWrite(files: ProjectFiles): Promise<string> {
   if (!manifest) return NO_APP;
   const packages = packagesOf(manifest);
   if (packages.includes('@sveltejs/adapter-auto')) return tellAdapter(manifest);
-  if (packages.includes('@11ty/eleventy')) return NO_PAGES;
+  if (packages.includes('@11ty/eleventy')) return tellBuild('eleventy');
+  const { build, 'docs:build': buildDocs } = recordOf(manifest.scripts);
+  if (!build && hasText(buildDocs)) return tellBuild(buildDocs);
   if (await lacksQwikServer(files)) return NO_QWIK_SERVER;
   const scripts = await scriptsForRoot(files, manifest);
   return scripts ? tellApp(scripts) : NO_APP;

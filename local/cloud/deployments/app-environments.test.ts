@@ -100,9 +100,13 @@ it('asks for what has a mere placeholder, unless the version went live with it',
 it.each([
   ['@sveltejs/adapter-node', 'ORIGIN', /^http:.*localhost:\d+$/],
   ['@angular/ssr', 'NG_ALLOWED_HOSTS', /^[\w-]+\.localhost$/],
-])('tells the server of %s its address, which no one has to give', async (name, variable, form) => {
+  ['hugo', 'HUGO_BASEURL', /^http:.*localhost:\d+$/],
+])('tells an app of %s its address, which no one has to give', async (name, variable, form) => {
   const shop = await open('Kit');
-  const root = { workspaces: ['adapter', 'apps/*'], scripts: { start: 'node server.js' } };
+  const root = {
+    workspaces: ['adapter', 'apps/*'],
+    scripts: { build: `: ${name}`, start: 'node server.js' },
+  };
   const run = await shop.publish(
     shop.commit({
       '.env.example': `${variable}=\n`,

@@ -1,5 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { recordOf } from '../../../base/common/is-record';
+import { readPackageManifest } from '../../../base/node/project/package-manager';
 import { filesIn } from '../../../base/node/project/project-files';
 import { usesPackage } from '../../../base/node/project/project-parts';
 import { MOST_SECRETS } from '../../../base/node/redaction';
@@ -61,10 +63,15 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     return Object.fromEntries(kept);
   }
 
-  /** Some servers answer for nothing but the address that they are told: SvelteKit's takes forms from there. */
+  /**
+   * Some servers answer for nothing but the address that they are told: SvelteKit's takes forms from there.
+   * Hugo writes it into the links of each page.
+   */
   async function originOf({ id, project_id }: Deployment): Promise<Values> {
     const files = filesIn(join(versions, id));
     const address = options.addressOf(project_id);
+    const { build } = recordOf((await readPackageManifest(files))?.scripts);
+    if (/\bhugo\b/.test(String(build))) return { HUGO_BASEURL: address };
     if (await usesPackage(files, '@sveltejs/adapter-node')) return { ORIGIN: address };
     if (!(await usesPackage(files, '@angular/ssr'))) return {};
     return { NG_ALLOWED_HOSTS: new URL(address).hostname };

@@ -25,6 +25,11 @@ it.each([
     'npm is not installed. Install it, then publish again.',
   ],
   [new Error('No such module.'), 'Done.', 'No such module.'],
+  [
+    new Error('npm run build ended with exit code 2: a.ts(1,1): error TS2304: Cannot find x.'),
+    "npm warn EBADENGINE   required: { node: '>=200' },",
+    'npm run build ended with exit code 2: a.ts(1,1): error TS2304: Cannot find x.',
+  ],
 ])('tells the user: %s', async (error, log, text) => {
   const failed = { folder: folderWith({}), log, given: [] };
   expect(await describeRunFailure(error, failed)).toBe(text);

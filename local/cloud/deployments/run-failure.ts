@@ -8,6 +8,8 @@ export const DISK_FULL = 'The disk is full. Make room, then publish again.';
 
 /** As shells say it. */
 const NO_PROGRAM = /([^\s:]+): (?:command )?not found$/gm;
+/** As TypeScript says it: neither another Node.js nor a value would help. */
+const FAULT_IN_CODE = /\berror TS\d+:/;
 /** Its own last words may say more. */
 const PROGRAM_ENDED = /\bended (?:with exit code|before it answered)|^The app crashed/;
 
@@ -34,7 +36,7 @@ export async function describeRunFailure(
   if (saysDiskIsFull(message) || saysDiskIsFull(end)) return DISK_FULL;
   const program = missingProgram(message, end);
   if (program) return `${program} is not installed. Install it, then publish again.`;
-  if (!PROGRAM_ENDED.test(message)) return message;
+  if (!PROGRAM_ENDED.test(message) || FAULT_IN_CODE.test(message)) return message;
   const advice =
     (await neededNode(folder, log)) ??
     (await missingFile(folder, end)) ??
