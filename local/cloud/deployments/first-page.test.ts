@@ -73,6 +73,10 @@ it.each([
   [{ '/api/hello': '{}' }, 'no page at / (error 404)'],
   [{ '/index.html': 'Upgrade Required' }, 'no page at / (error 426)'],
   [{ '/index.html': 'https://shop.localhost:21234/' }, 'by http alone'],
+  [
+    { '/index.html': 'https://shop.example/', '/about': 'https://shop.example/about' },
+    'All pages lead to https://shop.example,',
+  ],
 ])('names what is missing, and lets the app go live: %j', async (files, missing) => {
   expect(await look(files)).toContain(missing);
 });

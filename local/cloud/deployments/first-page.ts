@@ -87,6 +87,13 @@ async function openPage(ask: Ask, address: URL): Promise<{ url: URL; answer?: An
   return { url };
 }
 
+/** Some apps send everybody to the address that their settings name; others only to a sign-in elsewhere. */
+async function leadsAway(ask: Ask, address: URL, { origin }: URL): Promise<boolean> {
+  const path = '/about';
+  const { url } = await openPage(ask, new URL(path, address));
+  return url.href === origin + path;
+}
+
 /** Why a browser can't use what a page names; null where it can. */
 async function faultOf(
   ask: Ask,
@@ -166,8 +173,9 @@ export async function lookAtFirstPage(
     });
     if (!answer) {
       const isLost = url.protocol === 'https:' && url.hostname === address.hostname;
-      return isLost
-        ? `The first page leads to ${url}, but the app is reached by http alone.`
+      if (isLost) return `The first page leads to ${url}, but the app is reached by http alone.`;
+      return (await leadsAway(ask, address, url).catch(() => false))
+        ? `All pages lead to ${url.origin}, and not to the app: write ${address.origin} where its settings name that address.`
         : null;
     }
     const { status, headers, text } = answer;
