@@ -51,3 +51,15 @@ it.each([
   ]);
   expect(await whatToWrite(filesOf(Object.fromEntries(files)))).toContain(advice);
 });
+
+it.each([
+  [{ 'manage.py': '' }, '"start":"python3 manage.py runserver $PORT"'],
+  [
+    { 'app.py': 'app = Flask(__name__)', 'requirements.txt': 'flask' },
+    '"start":".venv/bin/python -m flask --app app run --port $PORT"',
+  ],
+  [{ 'main.py': 'api = FastAPI()' }, '-m uvicorn main:api --port $PORT'],
+  [{ 'notes.py': 'print(1)' }, 'a "start" script in package.json'],
+])('tells how the server in Python starts of %j', async (files, advice) => {
+  expect(await whatToWrite(filesOf(files))).toContain(advice);
+});

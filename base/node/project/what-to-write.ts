@@ -24,6 +24,32 @@ const tellApp = (scripts: Record<string, string>) => {
   return `This project has several packages. To make one of them the app, write ${lines.join(' and ')} into the scripts of the package.json at its top.`;
 };
 
+/** How the server of a project in Python starts, which has no package.json to say it. */
+async function pythonServer(files: ProjectFiles): Promise<string | null> {
+  if (await files.has('manage.py')) return 'manage.py runserver $PORT';
+  for (const name of await files.names('')) {
+    if (!name.endsWith('.py')) continue;
+    const text = (await files.read(name)) ?? '';
+    const module = name.slice(0, -'.py'.length);
+    if (/\bFlask\(/.test(text)) return `-m flask --app ${module} run --port $PORT`;
+    const [, app] = /^(\w+) *= *FastAPI\(/m.exec(text) ?? [];
+    if (app) return `-m uvicorn ${module}:${app} --port $PORT`;
+  }
+  return null;
+}
+
+async function tellPython(files: ProjectFiles): Promise<string | null> {
+  const server = await pythonServer(files);
+  if (!server) return null;
+  const scripts = (await files.has('requirements.txt'))
+    ? {
+        build: 'python3 -m venv .venv && .venv/bin/pip install -r requirements.txt',
+        start: `.venv/bin/python ${server}`,
+      }
+    : { start: `python3 ${server}` };
+  return `To make the server of this project the app, add a file package.json with this text: ${JSON.stringify({ scripts })}`;
+}
+
 function tellAdapter({ dependencies, devDependencies }: PackageManifest): string {
   const kit = { ...recordOf(dependencies), ...recordOf(devDependencies) }['@sveltejs/kit'];
   const [generation = ''] = /\d+/.exec(String(kit)) ?? [];
@@ -35,7 +61,7 @@ function tellAdapter({ dependencies, devDependencies }: PackageManifest): string
 export async function whatToWrite(files: ProjectFiles): Promise<string> {
   const [manifest, server] = await Promise.all([readPackageManifest(files), findServer(files)]);
   if (server) return tellServer(server);
-  if (!manifest) return NO_APP;
+  if (!manifest) return (await tellPython(files)) ?? NO_APP;
   const packages = packagesOf(manifest);
   if (packages.includes('@sveltejs/adapter-auto')) return tellAdapter(manifest);
   if (packages.includes('@11ty/eleventy')) return tellBuild('eleventy');
