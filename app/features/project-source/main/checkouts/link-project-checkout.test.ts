@@ -11,6 +11,7 @@ import { addSubmodules } from '../workspace/worktrees/carry-changes';
 import { resolveProjectCheckoutRegistration } from './checkout-registration';
 import { TestDesktop } from './desktop-fixture';
 import { downloadSharedProject } from './download-shared-project';
+import type { GitHubAccess } from './github-connection';
 import { createProjectCheckoutLinker } from './link-project-checkout';
 import { pickProjectFolder } from './pick-project-folder';
 
@@ -98,6 +99,20 @@ describe('linking', () => {
     expect(await link(await addProject('ada/shop'), folder)).toEqual(
       refusal('This folder is already linked to ada/shop'),
     );
+  });
+
+  it('asks `gh` where no GitHub App is connected', async () => {
+    const folder = await checkOut('shop', github.originOf('ada/shop'));
+    const project = await addProject('ada/shop');
+    desktop.services.github = {
+      generation: () => 0,
+      repositoryToken: async () => null,
+    } as unknown as GitHubAccess;
+    github.isSignedIn = false;
+    expect(await link(project, folder)).toEqual(refusal('You are not signed in to GitHub'));
+    github.isSignedIn = true;
+    expect(await link(project, folder)).toMatchObject({ success: true });
+    expect(isTrusted(folder)).toBe(true);
   });
 
   it('proves that the folder is the right one', async () => {

@@ -224,14 +224,9 @@ class CheckoutLink {
   ): Promise<CheckoutRegistrationFacts> {
     const { github } = this.services;
     const fullName = project.repository_full_name;
-    const findToken = (name: string) =>
-      github ? github.repositoryToken(name) : readGhToken(this.services.homeFolder);
+    const findToken = async (name: string) =>
+      (await github?.repositoryToken(name)) ?? readGhToken(this.services.homeFolder);
     const githubToken = fullName ? await checked(findToken(fullName), this.checkSelection) : null;
-    if (fullName && github && !githubToken) {
-      throw new Error(
-        'Connect a GitHub account in Vostrel that can access this project, then try again.',
-      );
-    }
     const facts = await checked(
       resolveProjectCheckoutRegistration(folder, {
         ...this.scope.device,
