@@ -50,12 +50,15 @@ const FOR_STRANGE_FOLDERS: readonly GitSetting[] = [
 ];
 
 /**
- * For their own eyes people may have git paint all lists, leave new files out of them, or write messages
- * in another encoding than we do.
+ * For their own eyes people may have git paint all lists, leave new files out of them, shape diffs in ways
+ * that we can't read, or write messages in another encoding than we do.
  */
 const FOR_READING: readonly GitSetting[] = [
   { key: 'status.showUntrackedFiles', value: 'normal' },
   { key: 'color.ui', value: 'false' },
+  { key: 'diff.submodule', value: 'short' },
+  { key: 'diff.relative', value: 'false' },
+  { key: 'diff.suppressBlankEmpty', value: 'false' },
   { key: 'i18n.commitEncoding', value: 'UTF-8' },
   { key: 'i18n.logOutputEncoding', value: 'UTF-8' },
 ];

@@ -167,21 +167,28 @@ it("of a chat's branch are counted from the branch of the user's on which it beg
 
 describe('diffs', () => {
   it('read the same whatever the user has set', async () => {
-    await commitFile(project, 'a.txt', 'one\n');
+    await commitFile(project, 'a.txt', 'one\n\nend\n');
+    const commit = await git('rev-parse', 'HEAD');
     for (const [name, value] of [
       ['diff.noprefix', 'true'],
       ['diff.mnemonicPrefix', 'true'],
       ['diff.external', '/bin/false'],
+      ['diff.submodule', 'log'],
+      ['diff.suppressBlankEmpty', 'true'],
       ['color.ui', 'always'],
     ]) {
       await git('config', String(name), String(value));
     }
-    await write('a.txt', 'two\n');
+    await write('a.txt', 'two\n\nend\n');
     const { diff } = await readGitDiff(project, undefined, roots);
     expect(diff).toContain('diff --git a/a.txt b/a.txt\n');
+    expect(diff).toContain('+two\n \n end\n');
     expect((await readGitDiffFile(project, 'a.txt', 'unstaged', roots)).diff).toBe(diff);
     await git('add', '.');
     expect((await readGitDiff(project, 'staged', roots)).diff).toBe(diff);
+    await git('update-index', '--add', '--cacheinfo', `160000,${commit},part`);
+    const submodule = await readGitDiffFile(project, 'part', 'staged', roots);
+    expect(submodule.diff).toContain(`+Subproject commit ${commit}`);
     await expect(readGitDiff(project, 'x' as 'staged', roots)).rejects.toThrow('Unsupported');
   });
 
