@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -26,6 +26,24 @@ beforeEach(async () => {
   await makeRepository(project);
   await setGitIdentity(project);
 });
+
+/** Runs something in which git waits for minutes, as a script says that is made of these words. */
+async function whileGitWaits<Result>(
+  prepare: (script: string) => Promise<unknown>,
+  run: () => Promise<Result>,
+): Promise<Result> {
+  const [begun, done] = [join(folder, 'begun'), join(folder, 'done')];
+  await prepare(`touch "${begun}"; while [ ! -e "${done}" ]; do sleep 0.05; done`);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+  });
+  const running = run();
+  while (!existsSync(begun)) await setImmediate();
+  vi.advanceTimersByTime(9 * 60_000);
+  await writeFile(done, '');
+  return running;
+}
 
 describe('the publish state', () => {
   it('counts each path in each state once', async () => {
@@ -76,6 +94,18 @@ describe('the publish state', () => {
 describe('a commit', () => {
   const commit = (message: string, options?: GitCommitOptions) =>
     createGitCommit(project, message, options);
+
+  it('waits for files that take long to be read, as those of gigabytes', async () => {
+    await write('large.bin');
+    const made = whileGitWaits(
+      async (script) => {
+        await writeFile(join(project, '.git/info/attributes'), '*.bin filter=slow\n');
+        await git('config', 'filter.slow.clean', `${script}; cat`);
+      },
+      () => commit('Large'),
+    );
+    expect(await made).toMatchObject({ success: true });
+  });
 
   it('holds all changes, or exactly the named ones', async () => {
     expect(await commit('  ')).toMatchObject({ error: expect.stringContaining('is required') });
@@ -276,16 +306,11 @@ describe('a push', () => {
     if (kind === 'next') await git('push', '-q', '-u', 'origin', 'main');
     await commitFile(project, 'a', 'a');
     const pushed = kind === 'pinned' ? await target() : undefined;
-    const hook = '#!/bin/sh\ntouch begun\nwhile [ ! -e done ]; do sleep 0.05; done\n';
-    await writeFile(join(project, '.git/hooks/pre-push'), hook, { mode: 0o755 });
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    onTestFinished(() => {
-      vi.useRealTimers();
-    });
-    const push = pushGitBranch(project, { target: pushed });
-    while (!existsSync(join(project, 'begun'))) await setImmediate();
-    vi.advanceTimersByTime(9 * 60_000);
-    await write('done');
+    const push = whileGitWaits(
+      (script) =>
+        writeFile(join(project, '.git/hooks/pre-push'), `#!/bin/sh\n${script}\n`, { mode: 0o755 }),
+      () => pushGitBranch(project, { target: pushed }),
+    );
     expect(await push).toMatchObject({ success: true });
   });
 
@@ -296,6 +321,22 @@ describe('a push', () => {
     localBranch: 'main',
     sha: await git('rev-parse', 'HEAD'),
   });
+
+  it('tells a hook the name of the remote, by which it knows what is there already', async () => {
+    await git('remote', 'add', 'managed', remote);
+    const hook = '#!/bin/sh\necho "$1" >> told\n';
+    await writeFile(join(project, '.git/hooks/pre-push'), hook, { mode: 0o755 });
+    const push = async (url: string) => {
+      await commitFile(project, 'a', url);
+      const pushed = { ...(await target()), url };
+      expect(await pushGitBranch(project, { target: pushed })).toMatchObject({ success: true });
+    };
+    await push(remote);
+    await push(`file://${remote}`);
+    const told = await readFile(join(project, 'told'), 'utf8');
+    expect(told).toMatch(/^managed\nvostrel-publish-\S+\n$/);
+  });
+
   it('to a pinned target needs no commits that the checkout itself lacks', async () => {
     for (const text of ['old', 'new']) await commitFile(project, 'a', text);
     const shallow = join(folder, 'shallow');

@@ -95,6 +95,22 @@ async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, 
   );
 }
 
+/**
+ * The remote's own name where it leads to the same place: a hook such as that of Git LFS knows by it what is
+ * there already, and would look through the whole history for any other.
+ */
+async function findKnownName(
+  git: Git,
+  env: NodeJS.ProcessEnv,
+  { remote, url }: GitPushTarget,
+): Promise<string | null> {
+  const [own, wanted] = await Promise.all([
+    git(['remote', 'get-url', '--push', '--all', remote], { env }).catch(ifNothing('')),
+    git(['ls-remote', '--get-url', url], { env }),
+  ]);
+  return own === wanted ? remote : null;
+}
+
 async function verifyArrival(
   git: Git,
   env: NodeJS.ProcessEnv,
@@ -147,7 +163,8 @@ async function pushToTarget(
     }
     const flags = ['--no-follow-tags', '--recurse-submodules=no'];
     if (replaces) flags.push(`--force-with-lease=refs/heads/${branch}:${replaces}`);
-    const pushed = [...flags, '--', pinned, `${sha}:refs/heads/${branch}`];
+    const known = strictRemoteUrl ? null : await findKnownName(git, env, target);
+    const pushed = [...flags, '--', known ?? pinned, `${sha}:refs/heads/${branch}`];
     await pushWith(git, pushed, { ...options, env }).catch((error) => {
       throw new GitBranchSyncError('push', error);
     });

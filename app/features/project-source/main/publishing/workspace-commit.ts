@@ -59,6 +59,11 @@ export class WorkspaceCommit {
     return this.readHead();
   }
 
+  /** For what runs hooks, or reads files that can have gigabytes. */
+  private get patient(): GitRunOptions {
+    return { ...this.options, timeoutMs: this.options.timeoutMs ?? GIT_HOOK_TIMEOUT_MS };
+  }
+
   private git = (...args: string[]) => runGit(args, this.checkout, this.options);
 
   private readHead = async (git = this.git) =>
@@ -75,7 +80,8 @@ export class WorkspaceCommit {
   private async stage(): Promise<void> {
     const { changedFiles: scope } = this.options;
     if (!scope) {
-      await this.git('add', '-A', ...(await sparseOption(this.checkout, this.options)));
+      const add = ['add', '-A', ...(await sparseOption(this.checkout, this.options))];
+      await runGit(add, this.checkout, this.patient);
       return;
     }
     const toStage = [
@@ -92,7 +98,7 @@ export class WorkspaceCommit {
     const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
     const add = ['--literal-pathspecs', 'add', '-A', ...sparse, ...fromInput];
     const input = [...new Set(paths)].join('\0');
-    await runGit(add, this.checkout, { ...this.options, input });
+    await runGit(add, this.checkout, { ...this.patient, input });
   }
 
   /** Answers the files of the commit; null when there are none. */
@@ -125,8 +131,7 @@ export class WorkspaceCommit {
     const empty = this.options.allowEmpty ? ['--allow-empty'] : [];
     // Quiet: the list of a first commit's files can be longer than what may be read.
     const commit = [...this.identity, 'commit', '--quiet', ...empty, '-m', message];
-    const timeoutMs = this.options.timeoutMs ?? GIT_HOOK_TIMEOUT_MS;
-    await runGit(commit, this.checkout, { ...this.options, timeoutMs }).catch(async (error) => {
+    await runGit(commit, this.checkout, this.patient).catch(async (error) => {
       // What fails after the commit, such as a slow hook, has left it there.
       throw (await this.readHead()) === head ? new Error(describeCommitRefusal(error)) : error;
     });

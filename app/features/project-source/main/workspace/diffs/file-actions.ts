@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import {
+  GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   removeDeadLocks,
   runGitCommand,
@@ -25,6 +26,8 @@ async function runOnFile(
     topLevelOf(root),
     {
       maxBuffer: GIT_LIST_MAX_OUTPUT_BYTES,
+      // It may have gigabytes.
+      timeoutMs: GIT_HOOK_TIMEOUT_MS,
       includeErrorMessage: true,
     },
   );
