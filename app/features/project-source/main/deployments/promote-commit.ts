@@ -11,6 +11,7 @@ import type { PinnedRemote } from '../custody/pinned-remote';
 import { noteDueUpdate } from '../merged-work/due-updates';
 import type { GitIdentity } from '../publishing/commit';
 import { GitBranchSyncError } from '../publishing/push';
+import { explainRewrite } from '../publishing/replaced-commit';
 
 export class WorktreePromotionError extends Error {
   override readonly name = 'WorktreePromotionError';
@@ -104,16 +105,20 @@ async function fetchBranch(promotion: Promotion): Promise<string> {
   return runGit(['rev-parse', `refs/remotes/${remote.name}/${branch}`], root);
 }
 
+async function diverged({ root, branch, host, remote }: Promotion, there: string) {
+  const reason =
+    (await explainRewrite(root, branch, remote.name, there)) ??
+    `Local ${branch} and ${host} ${branch} have diverged. Reconcile them before publishing.`;
+  return new WorktreePromotionError('DEPLOYMENT_BRANCH_DIVERGED', reason);
+}
+
 /** On GitHub the user decides what of his own branch others see; here only he sees it. */
 async function assertNothingIsWithheld(merging: Merging, promotion: Promotion, own: string) {
   const { branch, commit, remote } = promotion;
   const there = `refs/remotes/${remote.name}/${branch}`;
   if (!own || (await merging.contains(there, own))) return;
   if (!(await merging.contains(own, there))) {
-    throw new WorktreePromotionError(
-      'DEPLOYMENT_BRANCH_DIVERGED',
-      `Local ${branch} and GitHub ${branch} have diverged. Reconcile them before publishing.`,
-    );
+    throw await diverged(promotion, await merging.ask('rev-parse', there));
   }
   if (await merging.ask('rev-list', '--no-merges', '-1', own, '--not', there, commit)) {
     throw new WorktreePromotionError(
@@ -150,10 +155,7 @@ export async function promoteCommit(promotion: Promotion): Promise<string> {
   if (host === 'GitHub' && there) await assertNothingIsWithheld(merging, promotion, own);
   const trunk = await merging.combine(there, own, `Merge ${branch} of ${host}`);
   if (trunk === null) {
-    throw new WorktreePromotionError(
-      'DEPLOYMENT_BRANCH_DIVERGED',
-      `Local ${branch} and ${host} ${branch} have diverged. Reconcile them before publishing.`,
-    );
+    throw await diverged(promotion, there);
   }
   const merged = await merging.combine(trunk, commit, `Publish into ${branch}`, mergedHead);
   if (merged === null) {

@@ -297,6 +297,14 @@ it('merges newer commits from GitHub when asked, as far as git can', async () =>
   await git('config', 'merge.ff', 'only');
   const name = `ada/${basename(folder)}`;
   expect(await sync(project)).toMatchObject({ success: true });
+  const ada = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com'];
+  await git(...ada, 'commit', '--quiet', '--amend', '--message', 'In better words');
+  const refused = await sync(project, folder, { sendsOwnCommits: true });
+  expect(refused).toMatchObject({ code: 'BRANCH_REWRITTEN' });
+  const [, command = ''] = /run git (.+) in your/.exec(refused.success ? '' : refused.error) ?? [];
+  await git(...command.split(' '));
+  expect(await sync(project)).toMatchObject({ success: true });
+
   const elsewhere = join(desktop.home, 'elsewhere');
   const commitElsewhere = async (file: string, text: string) => {
     await writeFile(join(elsewhere, file), text);

@@ -8,6 +8,7 @@ import {
 
 /** Their sentences were written for the user. */
 const SAFE_REPOSITORY_SYNC_CODES = [
+  'BRANCH_REWRITTEN',
   'COMMIT_REFUSED',
   'DETACHED_HEAD',
   'GIT_OPERATION_IN_PROGRESS',

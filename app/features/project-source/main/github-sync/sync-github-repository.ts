@@ -31,6 +31,7 @@ import { commitWithDraft } from '../publishing/kept-message';
 import { plainMessage } from '../publishing/plain-message';
 import { readStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
+import { explainRefusedPush } from '../publishing/replaced-commit';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
 import {
   agreeToSend,
@@ -269,7 +270,9 @@ export async function pushToGitHub(
   const env = await networkOf(root, url, { commands, repositoryId });
   if (!hasTrunk) await pushTrunkFirst(root, state, env, gitPath);
   const target = { url, remote, branch, sha, localBranch, replaces: state.replaces };
-  const result = await pushGitBranch(root, { env, gitPath, target, isSeenLater });
+  const result = await pushGitBranch(root, { env, gitPath, target, isSeenLater }).catch(
+    explainRefusedPush(root, localBranch, { remote, env }),
+  );
   if (!result.success) throw new Error(result.error || 'Could not push the project to GitHub.');
 }
 

@@ -174,6 +174,7 @@ export function publishSyncError(
   error: unknown,
   host: 'GitHub' | 'Vostrel Git' = 'GitHub',
 ): PublishPreparationError {
+  if (error instanceof PublishPreparationError) return error;
   const tell = (code: string, text: string) =>
     new PublishPreparationError(code, text.replace(/\bGitHub\b/g, host));
   if (error instanceof GitBranchSyncError && error.phase === 'verify') {

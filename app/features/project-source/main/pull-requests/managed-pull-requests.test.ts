@@ -354,8 +354,13 @@ describe('creating', () => {
     await git('checkout', '--quiet', '-B', 'master', 'origin/master~1');
     await project.commit('own.txt', `${branch} parted`);
     await git('checkout', '--quiet', branch);
-    expect(await open()).toMatchObject({ error: expect.stringContaining('both have new commits') });
+    const lease = `git push --force-with-lease=master:${own.slice(0, 10)} `;
+    expect(await open()).toMatchObject({ error: expect.stringContaining(lease) });
     expect(await trunk()).toBe(own);
+    const theirs = await git('commit-tree', `${own}^{tree}`, '-p', own, '-m', 'Theirs');
+    await git('push', '--quiet', 'origin', `${theirs}:refs/heads/master`);
+    expect(await open()).toMatchObject({ error: expect.stringContaining('both have new commits') });
+    expect(await trunk()).toBe(theirs);
   });
 
   it('finds the one whose answer was lost', async () => {

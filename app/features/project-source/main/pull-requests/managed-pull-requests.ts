@@ -1,6 +1,6 @@
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
-import { withProjectGitLock } from '../../../../../base/node/git';
+import { runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { refuse } from '../../../../shared/ipc-failure';
 import type { PullRequestLookup } from '../../contract/pull-requests';
 import { readExpectedBranch, readManagedCheckout } from '../custody/managed-checkout';
@@ -8,6 +8,7 @@ import { repositoryApplicationSignal } from '../custody/repository-application';
 import { sendBaseBranch } from '../custody/send-base-branch';
 import type { ManagedGitConnection } from '../publishing/managed-remote';
 import { readyManagedCheckout } from '../publishing/ready-managed-checkout';
+import { explainRewrite } from '../publishing/replaced-commit';
 import type { BranchPullRequest, PullRequests } from '../workspace/observation/pull-requests';
 import { type ManagedHostOptions, ManagedHostQuestions } from './ask-managed-host';
 import type { PullRequestWriting } from './commit-for-pr';
@@ -95,8 +96,12 @@ export function createManagedPullRequests(options: ManagedPullRequestsOptions): 
         }
         const host = await openHost(checkout);
         if (!(await sendBaseBranch(host.checkout, base))) {
+          const { root, remote } = host.checkout;
+          const sent = await runGit(['rev-parse', `refs/remotes/${remote.name}/${base}`], root);
+          const rewrite = await explainRewrite(root, base, remote.name, sent);
           return refuse(
-            `Your project folder and Vostrel Git both have new commits on ${base}. Run "git pull --no-rebase ${host.checkout.remote.name} ${base}" in the project folder, then try again.`,
+            rewrite ??
+              `Your project folder and Vostrel Git both have new commits on ${base}. Run "git pull --no-rebase ${host.checkout.remote.name} ${base}" in the project folder, then try again.`,
           );
         }
         return await withProjectGitLock(checkout, () =>

@@ -253,9 +253,19 @@ it("says what of the user's own would go along, until it is pushed", async () =>
   expect(await look('spike')).toBeNull();
 
   await git('switch', '-q', 'main');
-  await git('reset', '-q', '--hard', 'HEAD^');
-  await commitFile(folder, 'own.txt', 'other');
+  const former = (await git('rev-parse', 'HEAD')).slice(0, 10);
+  await writeFile(join(folder, 'own.txt'), 'better');
+  await git('commit', '-qa', '--amend', '--no-edit');
   await git('switch', '-q', branch);
+  const refused = await pushBase();
+  const [command = ''] =
+    /git push \S+ origin main/.exec(refused.success ? '' : refused.error) ?? [];
+  expect(command).toBe(`git push --force-with-lease=main:${former} origin main`);
+  const other = `${folder}-other`;
+  await git('clone', '-q', 'https://github.com/ada/shop.git', other);
+  await commitFile(other, 'theirs.txt', 'theirs');
+  await runGit(['push', '-q'], other);
+  await expect(git(...command.split(' ').slice(1))).rejects.toThrow('stale info');
   expect(await pushBase()).toMatchObject({
     error: expect.stringContaining('Others have pushed to main, too. Run git pull'),
   });

@@ -33,6 +33,7 @@ import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing
 import { readStateForCommit } from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
 import { explainBranchPush, explainTrouble, PUSH_REFUSED } from '../../publishing/push-failure';
+import { explainRefusedPush } from '../../publishing/replaced-commit';
 import { tellWhatOthersLack } from '../../publishing/what-others-lack';
 import { buildLocalContext } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
@@ -264,7 +265,9 @@ class GitActionRun {
 
   private async push(state: GitPublishState, message: string): Promise<GitActionResult> {
     assertBranchStillMatches(state, await readStateForCommit(this.checkout));
-    const result = await pushGitBranch(this.checkout).catch(explainBranchPush(state.branch));
+    const result = await pushGitBranch(this.checkout)
+      .catch(explainRefusedPush(this.checkout, state.branch))
+      .catch(explainBranchPush(state.branch));
     if (!result.success) return result;
     this.forgetWhatWasSeen();
     return done(sentences(message, await this.tellWhatStays()));
@@ -278,7 +281,7 @@ class GitActionRun {
     try {
       await runGit(['push', 'origin', `${ref}:${ref}`], this.checkout, {
         timeoutMs: GIT_HOOK_TIMEOUT_MS,
-      });
+      }).catch(explainRefusedPush(this.checkout, branch));
     } catch (error) {
       if (!/\((?:fetch first|non-fast-forward)\)/.test(messageOf(error))) {
         return explainBranchPush(branch)(error);
