@@ -3,12 +3,15 @@ import { dirname, resolve } from 'node:path';
 import { readFileIfPresent } from '../private-file';
 import { type GitRunOptions, runGit } from './run-git';
 
-/** Adds rules by which git overlooks files on this computer alone, whatever the project itself ignores. */
+/**
+ * Adds rules by which git overlooks files on this computer alone, whatever the project itself ignores.
+ * Answers those that were new.
+ */
 export async function excludeFromGit(
   folder: string,
   rules: readonly string[],
   run: GitRunOptions = {},
-): Promise<void> {
+): Promise<string[]> {
   const path = resolve(
     folder,
     await runGit(['rev-parse', '--git-path', 'info/exclude'], folder, run),
@@ -16,8 +19,9 @@ export async function excludeFromGit(
   const before = (await readFileIfPresent(path)) ?? '';
   const present = new Set(before.split('\n'));
   const missing = rules.filter((rule) => !present.has(rule));
-  if (missing.length === 0) return;
+  if (missing.length === 0) return [];
   await mkdir(dirname(path), { recursive: true });
   const start = before === '' || before.endsWith('\n') ? '' : '\n';
   await appendFile(path, `${start}${missing.join('\n')}\n`);
+  return missing;
 }

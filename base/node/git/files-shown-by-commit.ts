@@ -1,6 +1,5 @@
 import type { HidingRule } from '../hidden-file';
-import { leaveOutSecrets } from './leave-out-secrets';
-import { withProjectGitLock } from './project-git-lock';
+import { listSecrets } from './leave-out-secrets';
 import { listWithGit } from './run-git';
 
 export type CommitExtent = 'all' | 'staged';
@@ -11,16 +10,16 @@ export async function listFilesShownByCommit(
   extent: CommitExtent,
   hides: HidingRule,
 ): Promise<string[]> {
-  // No commit takes these along.
-  await withProjectGitLock(root, () => leaveOutSecrets(root));
+  const secrets = await listSecrets(root);
+  const isShown = (path: string) => hides(path) && !secrets.has(path);
   const list = (...args: string[]) => listWithGit([...args, '--no-renames', '-z'], root);
   if (extent === 'staged') {
     const staged = await list('diff', '--cached', '--diff-filter=d', '--name-only');
-    return staged.filter((path) => hides(path));
+    return staged.filter(isShown);
   }
   const status = ['--no-optional-locks', 'status', '--porcelain', '--untracked-files=all'];
   return (await list(...status)).flatMap((record) => {
     const [state, path] = [record.slice(0, 2), record.slice(3)];
-    return !state.includes('D') && hides(path) ? [path] : [];
+    return !state.includes('D') && isShown(path) ? [path] : [];
   });
 }

@@ -43,9 +43,12 @@ export { settingsForHooks } from './hooks-below-git';
 export { isIgnoredByGit } from './ignored-by-git';
 export {
   isPrivateEnvFile,
+  leaveOutNamedSecrets,
   leaveOutSecrets,
+  listSecrets,
   tellOfAllSecrets,
   tellOfSecrets,
+  withoutSecrets,
 } from './leave-out-secrets';
 export { lockHolder } from './lock-holder';
 export { findMissingIdentityParts, type IdentityPart } from './missing-identity';
@@ -83,3 +86,4 @@ export {
   repositoryOf,
   squashMerge,
 } from './squash-merge';
+export { noteStaged } from './staged-again';

@@ -4,6 +4,7 @@ import { ifNothing } from './git-answers';
 import { topLevelOf } from './git-folder';
 import { ignoreRuleFor, splitList } from './git-lists';
 import { type GitRunOptions, listWithGit, runGit } from './run-git';
+import { noteStaged } from './staged-again';
 
 const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$/i;
 
@@ -32,38 +33,93 @@ async function withoutBrought(
   return staged.filter((path) => !isBrought.has(path));
 }
 
+/** New files with the user's secrets, and which of them are staged. What the history has already is no such. */
+async function findSecrets(root: string, run: GitRunOptions) {
+  const [others, added] = await Promise.all([
+    listWithGit(['ls-files', '--others', '--exclude-standard', '-z'], root, run),
+    secretsIn(root, run, 'diff', '--cached', '--no-renames', '--diff-filter=A', '--name-only'),
+  ]);
+  return { others, staged: await withoutBrought(root, added, run) };
+}
+
+const foldersOf = (path: string) =>
+  [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index + 1));
+
+/**
+ * What no commit takes along, for whoever asks the user before one: as `git status` names it, which tells of
+ * a new folder instead of its files.
+ */
+export async function listSecrets(
+  folder: string,
+  run: GitRunOptions = {},
+): Promise<ReadonlySet<string>> {
+  const { others, staged } = await findSecrets(topLevelOf(folder), run);
+  const untracked = others.filter(isPrivateEnvFile);
+  const holdsNoMore = (above: string) =>
+    others.every((path) => !path.startsWith(above) || isPrivateEnvFile(path));
+  const folders = [...new Set(untracked.flatMap(foldersOf))].filter(holdsNoMore);
+  return new Set([...staged, ...untracked, ...folders]);
+}
+
 /** What was left out without anybody hearing of it yet, by checkout. */
 const untold = new Map<string, string[]>();
 
-/**
- * Keeps new files with the user's secrets out of the next commit, and out of the list of changes, also
- * when they are staged. What the history has already stays there.
- */
-export async function leaveOutSecrets(folder: string, run: GitRunOptions = {}): Promise<void> {
-  const root = topLevelOf(folder);
-  const [untracked, added] = await Promise.all([
-    secretsIn(root, run, 'ls-files', '--others', '--exclude-standard'),
-    secretsIn(root, run, 'diff', '--cached', '--no-renames', '--diff-filter=A', '--name-only'),
-  ]);
-  const staged = await withoutBrought(root, added, run);
-  if (staged.length > 0) {
-    const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
-    const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', ...fromInput];
-    await runGit(unstage, root, { ...run, input: staged.join('\0') });
-  }
-  const secrets = [...untracked, ...staged];
-  if (secrets.length === 0) return;
-  await excludeFromGit(root, secrets.map(ignoreRuleFor), run);
+function note(root: string, secrets: readonly string[]): void {
   const key = canonicalPathKey(root);
   untold.set(key, [...new Set([...(untold.get(key) ?? []), ...secrets])]);
 }
 
-/** A sentence about what was left out since the last one; none where nothing was. */
-export function tellOfSecrets(folder: string): string {
+/** Of the names in a text, those that files with secrets have: none that comes yet is ever committed. */
+export async function leaveOutNamedSecrets(folder: string, text: string): Promise<void> {
+  const names = [...text.matchAll(/\.env[\w.-]*/g)].map(([name]) => name);
+  const rules = [...new Set(names.filter(isPrivateEnvFile))];
+  note(topLevelOf(folder), await excludeFromGit(folder, rules));
+}
+
+/**
+ * Keeps new files with the user's secrets out of the next commit, and out of the list of changes, also
+ * when they are staged. Answers how to stage them again, which whoever commits owes their user.
+ */
+export async function leaveOutSecrets(
+  folder: string,
+  run: GitRunOptions = {},
+): Promise<() => Promise<void>> {
+  const root = topLevelOf(folder);
+  const { others, staged } = await findSecrets(root, run);
+  const secrets = [...others.filter(isPrivateEnvFile), ...staged];
+  if (secrets.length === 0) return async () => {};
+  await excludeFromGit(root, secrets.map(ignoreRuleFor), run);
+  note(root, secrets);
+  if (staged.length === 0) return async () => {};
+  const stageAgain = await noteStaged(root, staged, run);
+  const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
+  const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', ...fromInput];
+  await runGit(unstage, root, { ...run, input: staged.join('\0') });
+  return stageAgain;
+}
+
+/** Does what commits while the user's secrets are out of the way; those that he has staged are so again then. */
+export async function withoutSecrets<Result>(
+  folder: string,
+  work: () => Promise<Result>,
+  run: GitRunOptions = {},
+): Promise<Result> {
+  const stageAgain = await leaveOutSecrets(folder, run);
+  try {
+    return await work();
+  } finally {
+    await stageAgain().catch((error) => console.warn('[git] secrets not staged again:', error));
+  }
+}
+
+const WAY_ON = 'To commit such a file yourself, use git add -f.';
+
+/** What was left out since the last time, and what to do about it; nothing where nothing was. */
+export function tellOfSecrets(folder: string, wayOn = WAY_ON): string {
   const key = canonicalPathKey(topLevelOf(folder));
   const paths = untold.get(key) ?? [];
   untold.delete(key);
-  return describe(paths);
+  return describe(paths, wayOn);
 }
 
 /**
@@ -84,10 +140,10 @@ export async function tellOfAllSecrets(folder: string): Promise<string> {
   return describe(parts.filter((_, place) => place % 4 === 3 && isOurs(place)));
 }
 
-function describe(paths: readonly string[]): string {
+function describe(paths: readonly string[], wayOn = WAY_ON): string {
   if (paths.length === 0) return '';
   const [first, second, ...others] = paths.map((path) => `“${path}”`);
   const more = others.length > 0 ? ` and ${others.length} more` : '';
   const names = second ? `${first}${more ? ',' : ' and'} ${second}${more}` : first;
-  return `${names} ${second ? 'were' : 'was'} left out, as secrets may be in ${second ? 'them' : 'it'}.`;
+  return `${names} ${second ? 'were' : 'was'} left out, as secrets may be in ${second ? 'them' : 'it'}. ${wayOn}`;
 }

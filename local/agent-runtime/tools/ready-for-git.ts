@@ -1,6 +1,5 @@
 import {
-  excludeFromGit,
-  isPrivateEnvFile,
+  leaveOutNamedSecrets,
   leaveOutSecrets,
   removeDeadLocks,
   tellOfSecrets,
@@ -9,22 +8,25 @@ import {
 const USES_GIT = /\bgit\b/;
 const STAGES = /\bgit\b[^\n;&|]*\b(?:add|commit|stage)\b/;
 
-/** Also those that the command itself is about to write. */
-async function leaveOut(command: string, folder: string): Promise<void> {
-  await leaveOutSecrets(folder);
-  const named = [...command.matchAll(/\.env[\w.-]*/g)].map(([name]) => name);
-  await excludeFromGit(folder, [...new Set(named.filter(isPrivateEnvFile))]);
+interface Ready {
+  /** What to tell an agent whose command may have meant a file with secrets. */
+  leftOut: string;
+  /** For when the command has ended: what the user has staged of them is staged again. */
+  end(): Promise<void>;
 }
 
-/**
- * Agents work with git itself, and often commit all that is there. Answers what to tell one whose command
- * may have meant a file with secrets.
- */
-export async function readyForGit(command: string, folder: string): Promise<string> {
-  if (!USES_GIT.test(command)) return '';
+/** Agents work with git itself, and often commit all that is there. */
+export async function readyForGit(command: string, folder: string): Promise<Ready> {
+  const ready: Ready = { leftOut: '', end: async () => {} };
+  if (!USES_GIT.test(command)) return ready;
   await removeDeadLocks(folder);
   // Where that is not possible, git itself says what is wrong there.
-  if (STAGES.test(command)) await leaveOut(command, folder).catch(() => {});
-  const leftOut = tellOfSecrets(folder);
-  return leftOut && `[${leftOut} Leave it so.]`;
+  if (STAGES.test(command)) {
+    const stageAgain = await leaveOutSecrets(folder).catch(() => ready.end);
+    ready.end = () => stageAgain().catch(() => {});
+    // Also those that the command itself is about to write.
+    await leaveOutNamedSecrets(folder, command).catch(() => {});
+  }
+  const leftOut = tellOfSecrets(folder, 'Leave it so.');
+  return { ...ready, leftOut: leftOut && `[${leftOut}]` };
 }

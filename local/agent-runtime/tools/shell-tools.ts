@@ -118,19 +118,21 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
         const { changes } = use;
         const { command, description } = input;
         const gitSettings = await gitSettingsFor(command, folder);
-        const leftOut = await readyForGit(command, folder);
         await changes.expectCommand(folder);
         signal.throwIfAborted();
+        const { leftOut, end } = await readyForGit(command, folder);
         const whose = { conversationId: chatId, isForGuest };
         const request = { command, description, folder, ...whose, gitSettings };
         if (input.run_in_background) {
           const task = tasks.runInBackground(request);
+          void task.ended.then(end);
           return {
             text: `Started background task ${task.id}. Read its output with project_task_output.`,
             summary: 'running in the background',
           };
         }
         const task = tasks.run(request);
+        const hasEnded = task.ended.then(end);
         const telling = setInterval(
           () => progress(lastLine(task.output.printed.text) || 'Running'),
           PROGRESS_EVERY_MS,
@@ -145,6 +147,7 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
           };
         }
         if (outcome) await task.stop();
+        await hasEnded;
         signal.throwIfAborted();
         const { text, ...answer } = report(task, outcome === 'timeout');
         const parts = [text, leftOut, await followMerge(command)];

@@ -7,7 +7,6 @@ import {
   isAgreed,
   isIgnoredByGit,
   isMadeForConversation,
-  isPrivateEnvFile,
   listWithGit,
   runGit,
 } from '../../../../../base/node/git';
@@ -78,15 +77,10 @@ export async function assertMakesApp(workspace: string): Promise<boolean> {
   return made === 'files';
 }
 
-/** The changes that publishing will commit, without new files that may hold secrets; null for a folder that is not in git yet. */
+/** The changes that publishing will commit; null for a folder that is not in git yet. */
 async function listOpenChanges(workspace: string): Promise<string[] | null> {
   if (!hasGitEntry(workspace)) return null;
-  const { changedFiles } = await readStateForCommit(workspace, { withoutSubmoduleFiles: true });
-  const isKept = (path: string) => isAgreed(runGit(['cat-file', '-e', `HEAD:${path}`], workspace));
-  const kept = await Promise.all(
-    changedFiles.map((path) => !isPrivateEnvFile(path) || isKept(path)),
-  );
-  return changedFiles.filter((_path, place) => kept[place]);
+  return (await readStateForCommit(workspace, { withoutSubmoduleFiles: true })).changedFiles;
 }
 
 /** Also the folders in which the files are: a new one counts as one change. */

@@ -1,4 +1,9 @@
-import { GIT_HOOK_TIMEOUT_MS, type GitRunOptions, runGit } from '../../../../../base/node/git';
+import {
+  GIT_HOOK_TIMEOUT_MS,
+  type GitRunOptions,
+  runGit,
+  withoutSecrets,
+} from '../../../../../base/node/git';
 import { findMissingIdentity, type GitCommitOptions } from '../publishing/commit';
 import type { GithubPublishState } from '../publishing/github-publish-state';
 
@@ -35,8 +40,10 @@ export async function mergeNewerCommits(
     '-m',
     'Merge newer commits from GitHub',
   ];
+  const merge = () => git(...identity, '-c', 'merge.autoStash=false', 'merge', ...flags, known);
   try {
-    await git(...identity, '-c', 'merge.autoStash=false', 'merge', ...flags, known);
+    // Git merges nothing while anything is staged.
+    await withoutSecrets(root, merge, { gitPath });
     return true;
   } catch (error) {
     console.error('Newer commits from GitHub could not be merged:', error);

@@ -1,7 +1,7 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import {
   type GitRunOptions,
-  leaveOutSecrets,
+  withoutSecrets,
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import type { GitFileActionResult } from '../../contract/diffs';
@@ -120,8 +120,7 @@ export function createGitOperations(
     if (diffMode(payload) !== 'unstaged') {
       throw invalidArgument('Commit inspection requires unstaged mode.');
     }
-    await leaveOutSecrets(root);
-    return readPublicationCommitInspection(root, async () => {
+    const inspect = async () => {
       const { diff, untrackedPaths } = await readGitDiff(root, 'unstaged', roots(), {
         isHidden: guest?.hides,
       });
@@ -129,13 +128,13 @@ export function createGitOperations(
         isHidden: guest?.hides,
       });
       return { diff, untrackedPaths, stagedDiff };
-    });
+    };
+    return withoutSecrets(root, () => readPublicationCommitInspection(root, inspect));
   };
 
   const commit: HostOperation = ({ root, payload, request, guest }) =>
     withProjectGitLock(root, async () => {
       const expected = trimmedText(payload, 'expectedBranch');
-      await leaveOutSecrets(root);
       const initial = await readExpectedState(root, expected);
       const given = trimmedText(payload, 'message');
       const isSaved = given && given.length <= LONGEST_SAVED_MESSAGE;
@@ -154,8 +153,10 @@ export function createGitOperations(
 
       const write = async (message: string) => {
         await readExpectedState(root, expected || initial.branch);
-        if (snapshot !== undefined) await assertPublicationCommitSnapshot(root, snapshot);
-        return createGitCommit(root, message, { changedFiles, resolveIdentity, guest });
+        return withoutSecrets(root, async () => {
+          if (snapshot !== undefined) await assertPublicationCommitSnapshot(root, snapshot);
+          return createGitCommit(root, message, { changedFiles, resolveIdentity, guest });
+        });
       };
       const draft = () =>
         draftGitCommitMessageForProject(

@@ -1,4 +1,4 @@
-import { mkdir, rename, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it as test } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
@@ -187,6 +187,8 @@ interface Repository {
   except?: string;
   /** What "git show" says of files in the commit; null where nothing may be committed. */
   committed: Record<string, string | RegExp> | null;
+  /** What is staged afterwards: each file with its text. */
+  staged?: RegExp;
 }
 
 const refusedBy =
@@ -208,8 +210,20 @@ const REPOSITORIES: Record<string, Repository> = {
       await writeFile(join(folder, 'a.txt'), 'one\n');
       await writeFile(join(folder, '.env'), 'KEY=secret\n');
     },
-    told: () => /“\.env” was left out/,
+    told: () => /“\.env” .*left out/,
     committed: { '': /^a\.txt\nindex\.html\nreadme\.md$/, 'a.txt': 'one' },
+  },
+  'in which the user has staged a file that holds keys': {
+    async prepare({ folder, git }) {
+      await writeFile(join(folder, 'a.txt'), 'one\n');
+      await writeFile(join(folder, '.env.development'), 'KEY=staged\n');
+      await git('add', '-A');
+      await writeFile(join(folder, '.env.development'), 'KEY=newer\n');
+    },
+    told: () => /“\.env\.development” .*left out/,
+    committed: { '': /^a\.txt\nindex\.html\nreadme\.md$/ },
+    // Of “Commit staged”, the road stages all.
+    staged: /^\.env\.development KEY=(?:staged|newer)$/,
   },
   'with a lock that a killed git has left': {
     async prepare({ folder }) {
@@ -324,7 +338,42 @@ describe.concurrent.each(Object.entries(REPOSITORIES))('a repository %s', (_name
       const show = path ? ['show', `HEAD:${path}`] : ['ls-tree', '-r', '--name-only', 'HEAD'];
       expect(await place.git(...show)).toMatch(content);
     }
+    const staged = (await place.git('diff', '--cached', '--name-only')).split('\n').filter(Boolean);
+    const texts = staged.map(async (name) => `${name} ${await place.git('show', `:${name}`)}`);
+    expect((await Promise.all(texts)).join('\n')).toMatch(repository.staged ?? /^/);
   });
+});
+
+/** All that a checkout shares with its user besides the files themselves. */
+async function stateOf({ folder, git }: Place): Promise<string[]> {
+  const asked = [
+    ['ls-files', '--stage'],
+    ['status', '--porcelain', '--ignored'],
+    ['for-each-ref'],
+    ['stash', 'list'],
+    ['config', '--list', '--local'],
+  ];
+  const said = await Promise.all(asked.map((args) => git(...args)));
+  return [...said, await readFile(join(folder, '.git/info/exclude'), 'utf8')];
+}
+
+it('leaves everything as it was where “Sync GitHub” is cancelled', async () => {
+  const place = await openProject();
+  await mkdir(join(place.folder, 'settings'));
+  for (const name of ['a.txt', '.env', '.env.development', 'settings/.env']) {
+    await writeFile(join(place.folder, name), name);
+  }
+  await place.git('add', '.env.development');
+  const before = await stateOf(place);
+  const press = syncGithubRepository(place.folder, {
+    commands,
+    knownRepository: `ada/${place.name}`,
+    repositoryName: place.name,
+    assertCurrent() {},
+    draftMessage: async () => 'Drafted',
+  });
+  await expect(press).rejects.toMatchObject({ question: { ownFiles: ['a.txt'] } });
+  expect(await stateOf(place)).toEqual(before);
 });
 
 it.each(['Commit changes', 'Commit staged', 'Create pull request'])(

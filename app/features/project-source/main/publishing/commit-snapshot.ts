@@ -32,6 +32,28 @@ async function versionOf(root: string, name: string, isNew: boolean): Promise<st
   return `${status.mode} ${hash.digest('hex')}`;
 }
 
+/** All that lies open in a checkout, staged or not, with what a commit would hold of it; nothing of what is gone. */
+export async function listOpenVersions(root: string): Promise<[name: string, version: string][]> {
+  const git = (...args: string[]) =>
+    runGit(args, root, {
+      preserveOutput: true,
+      maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
+      encoding: 'latin1',
+    });
+  const [gone, changed, others] = await Promise.all([
+    git(...LIST_CHANGED, '--diff-filter=D', 'HEAD', '--'),
+    git(...LIST_CHANGED, '--diff-filter=d', 'HEAD', '--'),
+    git('ls-files', '--others', '--exclude-standard', '-z'),
+  ]);
+  const names = [...splitList(changed), ...splitList(others)];
+  const versions = await someAtOnce(
+    FILES_AT_ONCE,
+    names,
+    async (name): Promise<[string, string]> => [name, await versionOf(root, name, false)],
+  );
+  return [...versions, ...splitList(gone).map((name): [string, string] => [name, ''])];
+}
+
 /**
  * One text for all that a commit of the checkout would hold now. What cannot be read whole fails:
  * a change past the end of a cut output would be committed unseen.

@@ -3,7 +3,6 @@ import { messageOf } from '../../../../../base/common/message-of';
 import {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
-  leaveOutSecrets,
   resolvedGitPath,
   runGit,
 } from '../../../../../base/node/git';
@@ -34,7 +33,6 @@ export async function readyWorkspaceForCommit(
   await assertNoGitOperationInProgress(root, message, gitPath).catch((error) => {
     throw messageOf(error) === message ? refusals.operationInProgress() : error;
   });
-  await leaveOutSecrets(root, { gitPath });
   const state = await readStateForCommit(root, { gitPath });
   if (state.branch === 'HEAD') throw refusals.detached();
   return state;

@@ -4,6 +4,7 @@ import {
   type GitRunOptions,
   runGit,
   topLevelOf,
+  withoutSecrets,
 } from '../../../../../base/node/git';
 import { refuse } from '../../../../shared/ipc-failure';
 import type { GuestView } from './guest-view';
@@ -74,9 +75,9 @@ export async function findCommitObstacle(
   if (await hasConflicts(git)) return CONFLICTS;
   const inner = await findInnerRepository(topLevelOf(checkout), patient, stagedOnly);
   if (inner) return inner;
-  if (stagedOnly) return (await git('diff', '--cached', '--name-only')) ? null : NOTHING_STAGED;
-  const status = ['status', '--porcelain', '--ignore-submodules=dirty'];
-  return (await git('--no-optional-locks', ...status))
+  const state = await readStateForCommit(checkout, { ...run, withoutSubmoduleFiles: true });
+  if (stagedOnly) return state.hasStagedChanges ? null : NOTHING_STAGED;
+  return state.hasChanges
     ? null
     : 'Only files in submodules have changed. Commit them there first.';
 }
@@ -97,7 +98,8 @@ export async function commitWorkspaceChanges(
   const inner = await findInnerRepository(checkout, options, options.stagedOnly);
   if (inner) return refuse(inner);
   await removeLegacyHooks(checkout, (args) => git(...args));
-  const commit = await new WorkspaceCommit(checkout, text, identity, options).make();
+  const make = () => new WorkspaceCommit(checkout, text, identity, options).make();
+  const commit = await withoutSecrets(checkout, make, options);
   return commit ? { success: true, commit } : refuse(NOTHING_STAGED);
 }
 

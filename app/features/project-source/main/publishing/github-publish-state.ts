@@ -1,5 +1,6 @@
 import { type GitRunOptions, ifNothing, runGit } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
+import { readStateForCommit } from './publish-state';
 
 /** Which commit of which branch is to be on GitHub. */
 export interface GithubPublishState {
@@ -48,8 +49,7 @@ export async function assertCleanWorkspace(
   if (await git('diff', '--name-only', '--diff-filter=U')) {
     throw new Error('File conflicts must be resolved before publishing.');
   }
-  const ignored = withoutSubmoduleFiles ? ['--ignore-submodules=dirty'] : [];
-  if (await git('status', '--porcelain', ...ignored)) {
+  if ((await readStateForCommit(root, { gitPath, withoutSubmoduleFiles })).hasChanges) {
     throw new Error(
       'Workspace files changed while preparing the deployment. Click Publish again to save and upload them.',
     );

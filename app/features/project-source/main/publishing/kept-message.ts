@@ -1,4 +1,4 @@
-import { listWithGit } from '../../../../../base/node/git';
+import { listWithGit, withoutSecrets } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
 import type { GitCommitOptions, GitCommitResult } from './commit';
 
@@ -24,12 +24,23 @@ async function listFiles(checkout: string, stagedOnly: boolean): Promise<string[
  * Commits with a drafted message. When the commit is refused, such as by a hook, the message stays for
  * the next try with the same files: they are as they were but for what the refusal was about.
  */
-export async function commitWithDraft(
+export const commitWithDraft = (
   checkout: string,
-  { branch, localHeadSha }: GitPublishState,
+  ...commit: DraftedCommit
+): Promise<GitCommitResult> =>
+  // Nor does a model read them.
+  withoutSecrets(checkout, () => commitDrafted(checkout, ...commit));
+
+type DraftedCommit = [
+  state: GitPublishState,
   draft: () => Promise<string>,
   commit: (message: string) => Promise<GitCommitResult>,
-  { stagedOnly = false, guest }: Pick<GitCommitOptions, 'stagedOnly' | 'guest'> = {},
+  extent?: Pick<GitCommitOptions, 'stagedOnly' | 'guest'>,
+];
+
+async function commitDrafted(
+  checkout: string,
+  ...[{ branch, localHeadSha }, draft, commit, { stagedOnly = false, guest } = {}]: DraftedCommit
 ): Promise<GitCommitResult> {
   const files = await listFiles(checkout, stagedOnly);
   // Others may read less of the changes than the user, and so of what was said of them.

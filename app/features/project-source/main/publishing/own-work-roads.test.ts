@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it as test, vi } from 'vitest';
 import {
@@ -88,8 +88,10 @@ async function openChat(kind: HostKind) {
   for (const thing of ['committed', 'key'])
     await commitFile(project, `${thing}.md`, `private-${thing}`);
   for (const thing of ['ignored', 'untracked', 'staged', 'reworked']) await write(thing);
-  await git('add', 'staged.md');
+  await writeFile(join(project, '.env.development'), 'private-secret');
+  await git('add', 'staged.md', '.env.development');
   await commitFile(join(project, 'lib'), 'own.md', 'Own');
+  await writeFile(join(project, 'lib/half.md'), 'private-half');
   const ofSubmodule = await git('-C', 'lib', 'rev-parse', 'HEAD');
 
   const { id } = await owner.json<{ id: string }>('POST', '/projects', {
@@ -314,9 +316,14 @@ describe.concurrent('what is only its user’s', () => {
     const { asked = [] } = await take(place, { sendsOwnCommits: true });
     expect(asked.sort()).toEqual(OWN);
     expect(await place.listLeaked()).toEqual([]);
+    const excluded = () => readFile(join(place.project, '.git/info/exclude'), 'utf8');
+    expect(await excluded()).not.toContain('.env');
 
     expect(await take(place, takesAll)).toMatchObject({ isDone: true });
     const sent = ['committed', 'reworked', 'staged', 'submodule', 'untracked'];
     expect(await place.listLeaked()).toEqual(sent);
+    expect(await excluded()).toContain('.env.development');
+    const staged = await runGit(['diff', '--cached', '--name-only'], place.project);
+    expect(staged.split('\n')).toContain('.env.development');
   });
 });

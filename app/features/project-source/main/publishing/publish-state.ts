@@ -3,13 +3,22 @@ import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   GIT_TIMEOUT_MS,
   type GitRunOptions,
+  isPrivateEnvFile,
+  listSecrets,
   runGit,
+  topLevelOf,
 } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
+import { listCarriedSubmodules } from './open-submodule';
 import { statusRecordsInPieces } from './status-records';
 
+const NOTHING: ReadonlySet<string> = new Set();
+
 /** Reads the long form of `git status`, bit by bit: thousands of files may have changed at once. */
-function* publishStateInPieces(output: string): Pieces<GitPublishState> {
+function* publishStateInPieces(
+  output: string,
+  leftOut: ReadonlySet<string>,
+): Pieces<GitPublishState> {
   const { headers, files } = yield* statusRecordsInPieces(output);
   const staged = new Set<string>();
   const unstaged = new Set<string>();
@@ -17,6 +26,7 @@ function* publishStateInPieces(output: string): Pieces<GitPublishState> {
   const conflicted = new Set<string>();
   for (const some of piecesOf(files)) {
     for (const { kind, codes, path } of some) {
+      if (leftOut.has(path)) continue;
       if (kind === 'untracked') untracked.add(path);
       else if (kind === 'conflicted') conflicted.add(path);
       else {
@@ -53,7 +63,7 @@ function* publishStateInPieces(output: string): Pieces<GitPublishState> {
 }
 
 export const parsePorcelainV2Status = (output: string): GitPublishState =>
-  atOnce(publishStateInPieces(output));
+  atOnce(publishStateInPieces(output, NOTHING));
 
 /** For a panel, which waits for it. */
 const PANEL_TIMEOUT_MS = 10_000;
@@ -61,6 +71,8 @@ const PANEL_TIMEOUT_MS = 10_000;
 interface StateReadOptions extends Pick<GitRunOptions, 'gitPath' | 'signal' | 'timeoutMs'> {
   /** What is not committed in a submodule is no change of the checkout. */
   withoutSubmoduleFiles?: boolean;
+  /** Nor is what no commit takes along: new files with secrets, and what came to a chat with its submodules. */
+  isForCommit?: boolean;
 }
 
 /** Never changes the repository, nor keeps others from doing so. */
@@ -71,6 +83,7 @@ export async function readGitPublishState(
     signal,
     timeoutMs = PANEL_TIMEOUT_MS,
     withoutSubmoduleFiles = false,
+    isForCommit = false,
   }: StateReadOptions = {},
 ): Promise<GitPublishState> {
   const status = ['status', '--porcelain=v2', '-z', '--branch', '--ahead-behind'];
@@ -86,11 +99,21 @@ export async function readGitPublishState(
       maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
     },
   );
-  return inPieces(publishStateInPieces(output), signal);
+  const state = await inPieces(publishStateInPieces(output, NOTHING), signal);
+  if (!isForCommit || !state.hasChanges) return state;
+  const run = { gitPath, signal, timeoutMs };
+  const mayBeSecret = (path: string) => path.endsWith('/') || isPrivateEnvFile(path);
+  const [secrets, submodules] = await Promise.all([
+    state.changedFiles.some(mayBeSecret) ? listSecrets(checkout, run) : NOTHING,
+    listCarriedSubmodules(topLevelOf(checkout), output, run),
+  ]);
+  const leftOut = new Set([...secrets, ...submodules]);
+  return leftOut.size > 0 ? inPieces(publishStateInPieces(output, leftOut), signal) : state;
 }
 
 /** The publish state for whoever commits or sends it: in a large project git may need longer than a panel waits. */
 export const readStateForCommit = (
   checkout: string,
   { timeoutMs = GIT_TIMEOUT_MS, ...options }: StateReadOptions = {},
-): Promise<GitPublishState> => readGitPublishState(checkout, { ...options, timeoutMs });
+): Promise<GitPublishState> =>
+  readGitPublishState(checkout, { ...options, timeoutMs, isForCommit: true });

@@ -1,5 +1,4 @@
 import { messageOf } from '../../../../../base/common/message-of';
-import { leaveOutSecrets } from '../../../../../base/node/git';
 import { refuse } from '../../../../shared/ipc-failure';
 import type { GitPublishState } from '../../contract/publish-state';
 import type { AllowedRoot } from '../files/allowed-roots';
@@ -23,9 +22,8 @@ export interface PullRequestWriting extends Pick<GitCommitOptions, 'resolveIdent
   generatePullRequestDraft: GeneratePullRequestDraft;
 }
 
-/** What is there to be committed, once the user's secrets are out of the way. */
+/** What is there to be committed. */
 export async function readStateForPr(root: string): Promise<GitPublishState> {
-  await leaveOutSecrets(root);
   const state = await readStateForCommit(root);
   if (state.hasChanges) await assertNoOpenSubmodule(root);
   return state;

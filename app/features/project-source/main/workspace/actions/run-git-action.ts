@@ -4,13 +4,13 @@ import {
   GIT_HOOK_TIMEOUT_MS,
   hasGitEntry,
   isMadeForConversation,
-  leaveOutSecrets,
   listWithGit,
   lossOfCheckout,
   runGit,
   tellOfAllSecrets,
   tellOfSecrets,
   topLevelOf,
+  withoutSecrets,
   withProjectGitLock,
 } from '../../../../../../base/node/git';
 import { DISK_FULL, isAboutFullDisk, refuse } from '../../../../../shared/ipc-failure';
@@ -154,7 +154,6 @@ class GitActionRun {
     if (!hasGitEntry(topLevelOf(this.checkout))) return refuse('Not a Git repository.');
     if (operation === 'commit' || operation === 'commit-staged' || operation === 'push') {
       return withProjectGitLock(this.checkout, async () => {
-        await leaveOutSecrets(this.checkout);
         const state = await this.ready();
         const question = await this.settleOwnWork();
         return question ?? this.commitOrPush(this.leftOut ? await this.ready() : state);
@@ -163,10 +162,7 @@ class GitActionRun {
     const state = await this.ready();
     if (operation === 'push-base') return withProjectGitLock(this.checkout, () => this.pushBase());
     if (operation === 'create-pr' && pullRequests) {
-      const question = await withProjectGitLock(this.checkout, async () => {
-        await leaveOutSecrets(this.checkout);
-        return this.settleOwnWork();
-      });
+      const question = await withProjectGitLock(this.checkout, () => this.settleOwnWork());
       return question ?? this.createPr(pullRequests, this.leftOut ? await this.ready() : state);
     }
     return refuse('Unsupported Git action.');
@@ -196,7 +192,8 @@ class GitActionRun {
     if (isAboutFullDisk(refusal)) return DISK_FULL;
     if (isOfHook(refusal)) return refusal;
     if (!hasFoundNothing(refusal)) return explainTrouble(refusal) ?? refusal;
-    return sentences(refusal, await tellOfAllSecrets(this.checkout).catch(() => ''));
+    const tell = () => tellOfAllSecrets(this.checkout);
+    return sentences(refusal, await withoutSecrets(this.checkout, tell).catch(() => ''));
   }
 
   /** Fails unless the checkout is on the branch that the user saw. */

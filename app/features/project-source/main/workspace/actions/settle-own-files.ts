@@ -1,4 +1,4 @@
-import { isMadeForConversation } from '../../../../../../base/node/git';
+import { isMadeForConversation, listSecrets } from '../../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { type IpcFailure, refuse } from '../../../../../shared/ipc-failure';
 import type { OwnFilesAnswer, OwnFilesQuestion } from '../../../contract/git-actions';
@@ -26,7 +26,10 @@ const findUnasked = async (checkout: string, isSent: IsSent) => {
   const own = await findOwnFiles(checkout);
   if (own.size === 0 || !(await isSent(checkout))) return [];
   const agreed = taken.get(checkout);
-  return [...own].filter(([, { origin }]) => !agreed?.has(origin));
+  const secrets = await listSecrets(checkout);
+  const isAsked = (name: string, origin: string) =>
+    !agreed?.has(origin) && !secrets.has(readablePath(name));
+  return [...own].filter(([name, { origin }]) => isAsked(name, origin));
 };
 
 /** The user's own files that leave this computer with a commit of the worktree, and only with his yes. */

@@ -14,6 +14,7 @@ import {
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
 import { isNothingThere, statusAtOnce } from '../../../../../../base/node/status-of';
+import { noteCarriedFiles } from '../../publishing/open-submodule';
 import { parseStatusRecords, type StatusRecord } from '../../publishing/status-records';
 import { pathIn, readablePath } from '../checkpoints/checkpoint-git';
 import { run } from '../run';
@@ -288,7 +289,11 @@ export async function copyOpenFiles(
       if (await addSubmodule(from, to, commit)) await addSubmodules(from, to);
     } else if (hasGitEntry(from)) {
       const open = await listOpenFiles(from);
-      if (await addSubmodule(from, to, open.commit)) await copyOpenFiles(from, to, open);
+      if (!(await addSubmodule(from, to, open.commit))) continue;
+      await copyOpenFiles(from, to, open);
+      await noteCarriedFiles(from, to).catch((error) =>
+        console.warn(`What was taken along to ${to} could not be noted:`, error),
+      );
     }
   }
 }

@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { devNull, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { noteStaged, topLevelOf } from '../../../../../../base/node/git';
 import { findMissingIdentity } from '../../publishing/commit';
 import { BASELINE_KEY, NOBODY } from '../../starters/starter-baseline';
 import { answerOf, runCheckpointGit } from '../checkpoints/checkpoint-git';
@@ -17,12 +18,15 @@ export async function makeFirstCommit(project: string): Promise<void> {
   const ask = async (...args: string[]) => (await answerOf(git(args))).trim();
   const isBegun = (await git(['rev-parse', '--verify', '--quiet', 'HEAD'])).code === 0;
   if (isBegun) return;
+  const stageAgain = await noteStaged(topLevelOf(project), []);
   const workFolder = await mkdtemp(join(tmpdir(), 'first-commit-'));
   const staging = { project, inProject: git, inStore: git, excludesFile: devNull, workFolder };
   await stageProject(staging, null).finally(() => rm(workFolder, { recursive: true, force: true }));
   const identity =
     (await findMissingIdentity(project, { resolveIdentity: async () => NOBODY })) ?? [];
   const tree = await ask('write-tree');
+  // Such as a file with secrets, which he may commit himself.
+  await stageAgain();
   const commit = await ask(...identity, 'commit-tree', tree, '-m', 'First commit');
   // Backups leave a history alone that they take for the user's own, as the other branches are.
   const isNew = !(await ask('for-each-ref', '--count=1', 'refs/heads', 'refs/remotes'));

@@ -130,9 +130,12 @@ describe('a worktree', () => {
   it('begins at the first commit of a project that has had none', async () => {
     await git('checkout', '-q', '--orphan', 'new');
     await git('update-ref', '-d', 'refs/heads/main');
+    await writeFile(join(project, '.env.development'), 'KEY=1');
+    await git('add', '.env.development');
     const creation = await create();
     const headSha = await git('rev-parse', 'new');
     expect(creation).toMatchObject({ success: true, context: { headSha } });
+    expect(await git('status', '--porcelain')).toBe('A  .env.development');
   });
 
   it('never takes the branch of somebody else', async () => {

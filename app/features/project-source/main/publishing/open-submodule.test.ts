@@ -1,0 +1,48 @@
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { takeOverState } from '../workspace/worktrees/take-over-state';
+import { assertNoOpenSubmodule } from './open-submodule';
+import { readStateForCommit } from './publish-state';
+
+it("lets only a chat's own files in a submodule stand in the way, and not those that came along", async () => {
+  const home = await makeFolder(onTestFinished);
+  const [project, library] = [join(home, 'shop'), join(home, 'library')];
+  for (const folder of [project, library]) {
+    await mkdir(folder);
+    await makeRepository(folder);
+    await setGitIdentity(folder);
+  }
+  const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library, 'lib'];
+  await runGit(add, project);
+  await runGit(['commit', '-qm', 'Add a library'], project);
+  const write = (folder: string, name: string, text: string) =>
+    writeFile(join(folder, 'lib', name), text);
+  await write(project, 'readme.md', 'half done');
+  await write(project, 'new.md', 'half done');
+  const refusal = 'Only the submodule lib can commit its own files.';
+  await expect(assertNoOpenSubmodule(project)).rejects.toThrow(refusal);
+
+  const openChat = async (source: string, name: string) => {
+    const chat = join(home, 'shop-vostrel-worktrees', name);
+    await runGit(['worktree', 'add', '-q', '--no-checkout', '-b', name, chat], project);
+    await takeOverState(source, chat);
+    return chat;
+  };
+  const chat = await openChat(project, 'first');
+  expect(await runGit(['status', '--porcelain'], join(chat, 'lib'))).toMatch(/readme.*new/s);
+  expect((await readStateForCommit(chat)).changedFiles).toEqual([]);
+  await assertNoOpenSubmodule(chat);
+
+  await write(chat, 'readme.md', 'done');
+  expect((await readStateForCommit(chat)).changedFiles).toEqual(['lib']);
+  await expect(assertNoOpenSubmodule(chat)).rejects.toThrow(refusal);
+  // It is still a chat's where another one goes on with it.
+  await expect(assertNoOpenSubmodule(await openChat(chat, 'next'))).rejects.toThrow(refusal);
+  await runGit(['commit', '-qam', 'Done'], join(chat, 'lib'));
+  await assertNoOpenSubmodule(chat);
+  await rm(join(chat, 'lib/new.md'));
+  await assertNoOpenSubmodule(chat);
+});
