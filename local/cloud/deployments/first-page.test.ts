@@ -1,15 +1,20 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { expect, it } from 'vitest';
 import { projectWith } from '../../../base/node/project/project-files-fixture';
 import { lookAtFirstPage } from './first-page';
 
 const TYPES: Record<string, string> = { js: 'text/javascript', css: 'text/css', html: 'text/html' };
 
-/** An app that has these files, and leads on where one begins with a "/" or "https:". */
+/**
+ * An app that has these files, and leads on where one begins with a "/" or "https:". Whoever has its cookie
+ * gets those whose names end with "+".
+ */
 function look(files: Record<string, string>, packages: object = {}) {
   const site = {
-    async answer(request: { url?: string }, response: import('node:http').ServerResponse) {
+    async answer(request: IncomingMessage, response: ServerResponse) {
       const path = request.url === '/' ? '/index.html' : (request.url ?? '');
-      const text = files[path] ?? files['*'];
+      const text = files[request.headers.cookie ? `${path}+` : path] ?? files[path] ?? files['*'];
+      response.setHeader('Set-Cookie', 'visitor=1; Path=/');
       const ending = text === files['*'] ? 'html' : (path.split('.').at(-1) ?? '');
       response.setHeader('Content-Type', TYPES[ending] ?? 'application/octet-stream');
       if (text === undefined) response.statusCode = 404;
@@ -41,6 +46,7 @@ it.each([
   ],
   [{ '/index.html': app('https://elsewhere.example/a.js'), ...theme }],
   [{ '/index.html': 'https://accounts.example/' }],
+  [{ '/index.html': '/', '/index.html+': '<p>Hello</p>' }],
   [{ '/index.html': '<p>Hello</p><!-- <script src="old.js"></script> --><noscript>x</noscript>' }],
 ])('has nothing against a page that a browser can show: %j', async (files) => {
   expect(await look(files)).toBeNull();
@@ -73,6 +79,7 @@ it.each([
   [{ '/api/hello': '{}' }, 'no page at / (error 404)'],
   [{ '/index.html': 'Upgrade Required' }, 'no page at / (error 426)'],
   [{ '/index.html': 'https://shop.localhost:21234/' }, 'by http alone'],
+  [{ '/index.html': '/' }, 'it always leads on, at last to http://shop.localhost:21234/.'],
   [
     { '/index.html': 'https://shop.example/', '/about': 'https://shop.example/about' },
     'All pages lead to https://shop.example,',

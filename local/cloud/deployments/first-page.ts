@@ -1,5 +1,10 @@
 import { once } from 'node:events';
-import { request as ask, createServer, type IncomingHttpHeaders } from 'node:http';
+import {
+  request as ask,
+  createServer,
+  type IncomingHttpHeaders,
+  type OutgoingHttpHeaders,
+} from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { packagesOf, readPackageManifest } from '../../../base/node/project/package-manager';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
@@ -12,7 +17,7 @@ interface Answer {
   headers: IncomingHttpHeaders;
   text: string;
 }
-type Ask = (url: URL, accept?: string) => Promise<Answer>;
+type Ask = (url: URL, headers?: OutgoingHttpHeaders) => Promise<Answer>;
 
 const FIRST_PAGE_MS = 60_000;
 const MOST_REDIRECTS = 10;
@@ -54,9 +59,9 @@ async function withDoor<Result>(
 
 const asker =
   (port: number, signal: AbortSignal): Ask =>
-  ({ host, pathname, search }, accept = '*/*') =>
+  ({ host, pathname, search }, own) =>
     new Promise((resolve, reject) => {
-      const headers = { Host: host, Accept: accept };
+      const headers = { Host: host, Accept: '*/*', ...own };
       const options = { host: HERE, port, path: pathname + search, headers, signal, agent: false };
       ask(options, (answer) => {
         let text = '';
@@ -72,11 +77,23 @@ const asker =
         .end();
     });
 
-/** The first page, wherever the app sends its visitors; without an answer where that is another server's. */
+/**
+ * The first page, wherever the app sends its visitors; without an answer where that is another server's, or
+ * they never arrive.
+ */
 async function openPage(ask: Ask, address: URL): Promise<{ url: URL; answer?: Answer }> {
   let url = address;
+  // Some apps only go on once they have their cookie back.
+  const cookies = new Map<string, string>();
   for (let count = 0; count < MOST_REDIRECTS; count += 1) {
-    const answer = await ask(url, 'text/html');
+    const answer = await ask(url, {
+      Accept: 'text/html',
+      ...(cookies.size > 0 && { Cookie: [...cookies.values()].join('; ') }),
+    });
+    for (const cookie of answer.headers['set-cookie'] ?? []) {
+      const [pair = ''] = cookie.split(';');
+      cookies.set(pair.split('=')[0] ?? '', pair);
+    }
     const { location } = answer.headers;
     const isLed =
       answer.status >= 300 && answer.status < 400 && URL.canParse(location ?? '', url.href);
@@ -172,6 +189,9 @@ export async function lookAtFirstPage(
       throw new Error('The first page of the app did not load.');
     });
     if (!answer) {
+      if (url.origin === address.origin) {
+        return `Browsers can’t show the first page: it always leads on, at last to ${url}.`;
+      }
       const isLost = url.protocol === 'https:' && url.hostname === address.hostname;
       if (isLost) return `The first page leads to ${url}, but the app is reached by http alone.`;
       return (await leadsAway(ask, address, url).catch(() => false))
