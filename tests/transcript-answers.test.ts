@@ -63,6 +63,23 @@ it('leaves room for the text beside a long name in a table', async () => {
   await page.context().close();
 });
 
+it('keeps the columns of a table where they are while it grows', async () => {
+  const page = await openAnswer('Growing answer');
+  const places = await page.evaluate<string[]>(`new Promise((resolve) => {
+    const seen = new Set();
+    const look = () => {
+      const table = document.querySelector('table');
+      const leftOf = (cell) => Math.round(cell.getBoundingClientRect().left);
+      if (table) seen.add(String([...table.rows[0].cells].map(leftOf)));
+      if (table?.textContent.includes('the queue')) resolve([...seen]);
+      else requestAnimationFrame(look);
+    };
+    look();
+  })`);
+  expect(places).toHaveLength(1);
+  await page.context().close();
+});
+
 it('opens what its links name', async () => {
   const page = await openAnswer('An answer');
   await page.getByRole('link', { name: 'draft-store.ts:12' }).click();

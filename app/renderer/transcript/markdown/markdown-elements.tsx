@@ -1,5 +1,12 @@
 import type { Element, ElementContent } from 'hast';
-import { type ComponentProps, useContext } from 'react';
+import {
+  type ComponentProps,
+  type RefObject,
+  useContext,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import type { Components, ExtraProps } from 'react-markdown';
 import { classNames } from '../../kit';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
@@ -82,28 +89,63 @@ interface TableProps extends ComponentProps<'table'> {
   columns?: string;
 }
 
-const Table = ({ children, className, columns }: TableProps) => (
-  // biome-ignore lint/a11y/useSemanticElements: it is no group of fields
-  <div
-    className={classNames('markdown-table-wrap', className)}
-    role="group"
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
-    tabIndex={0}
-    aria-label="Table"
-  >
-    <table className={classNames('markdown-table', columns && 'markdown-table--piece')}>
-      {columns && (
-        <colgroup>
-          {columns.split(' ').map((width, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: they stay where they are
-            <col key={index} style={{ width }} />
-          ))}
-        </colgroup>
-      )}
-      {children}
-    </table>
-  </div>
-);
+function columnsOf({ rows: [head], offsetWidth }: HTMLTableElement): string {
+  const widths = Array.from(head?.cells ?? [], (cell) => (100 * cell.offsetWidth) / offsetWidth);
+  return widths.map((width) => `${width}%`).join(' ');
+}
+
+/**
+ * While a table grows, its columns would move with each word: they keep the widths that its head gives them,
+ * and slide once to those of the whole table. Only a long word gets the room that it needs at once.
+ */
+function useCalmColumns(place: RefObject<HTMLTableElement | null>) {
+  const isGrowing = useContext(GrowingPieceContext);
+  const [kept, setKept] = useState({ columns: '', isWhole: !isGrowing });
+  useLayoutEffect(() => {
+    if (kept.isWhole || (isGrowing && kept.columns)) return;
+    const table = place.current;
+    // In a hidden chat it has no widths yet.
+    if (!table?.offsetWidth) return;
+    const columns = table.querySelector('colgroup');
+    if (columns) columns.style.display = 'none';
+    setKept({ columns: columnsOf(table), isWhole: !isGrowing });
+    if (columns) columns.style.display = '';
+    // Only from where they were drawn can they slide.
+    columns?.getBoundingClientRect();
+  });
+  return kept.columns;
+}
+
+function Table({ children, className, columns }: TableProps) {
+  const table = useRef<HTMLTableElement>(null);
+  const calm = useCalmColumns(table);
+  const widths = columns ?? calm;
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: it is no group of fields
+    <div
+      className={classNames('markdown-table-wrap', className)}
+      role="group"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+      tabIndex={0}
+      aria-label="Table"
+    >
+      <table
+        ref={table}
+        className={classNames('markdown-table', columns && 'markdown-table--piece')}
+      >
+        {widths && (
+          <colgroup>
+            {widths.split(' ').map((width, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: they stay where they are
+              <col key={index} style={{ width }} />
+            ))}
+          </colgroup>
+        )}
+        {children}
+      </table>
+    </div>
+  );
+}
 
 const LONG_CELL = 40;
 
