@@ -100,7 +100,8 @@ export function findReferences(text: string, pieces: readonly Piece[], isStructu
     }
     return {
       names: [
-        ...usedNotes.map(({ identifier }) => `[^${identifier}]: -\n\n`),
+        // Without words they are read in half the time.
+        ...usedNotes.map(({ identifier }) => `[^${identifier}]:\n`),
         ...used.map(({ identifier }) => `[${identifier}]: #\n\n`),
         END_OF_NAMES,
       ].join(''),
