@@ -1,5 +1,6 @@
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setImmediate as letOthersGoOn } from 'node:timers/promises';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { gitFolderOf, hasGitEntry } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
@@ -57,5 +58,10 @@ export const passOnCarriedChanges = async (from: string, to: string): Promise<vo
   await writeFileAtomically(fileIn(to), JSON.stringify([...versions]), 0o600);
 };
 
-export const readCarriedChanges = async (worktree: string): Promise<FileVersions> =>
-  new Map(JSON.parse(await readFile(fileIn(worktree), 'utf8').catch(() => '[]')));
+export async function readCarriedChanges(worktree: string): Promise<FileVersions> {
+  const text = await readFile(fileIn(worktree), 'utf8').catch(() => '[]');
+  const carried: FileVersions = new Map(JSON.parse(text));
+  // To read very many takes as long as one may hold up the others.
+  await letOthersGoOn();
+  return carried;
+}

@@ -2,6 +2,8 @@ import { constants } from 'node:fs';
 import { copyFile, mkdir, readlink, rm, symlink, unlink } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import { dirname, join } from 'node:path';
+import { setImmediate as letOthersGoOn } from 'node:timers/promises';
+import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import {
@@ -15,7 +17,7 @@ import {
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
 import { isNothingThere, statusAtOnce } from '../../../../../../base/node/status-of';
 import { noteCarriedFiles } from '../../publishing/open-submodule';
-import { parseStatusRecords, type StatusRecord } from '../../publishing/status-records';
+import { type StatusRecord, statusRecordsInPieces } from '../../publishing/status-records';
 import { pathIn, readablePath } from '../checkpoints/checkpoint-git';
 import { run } from '../run';
 import { hasCommit } from './submodule-at-commit';
@@ -30,6 +32,8 @@ async function answerOf(folder: string, ...args: string[]): Promise<string> {
     maxBuffer: MAX_OUTPUT_BYTES,
     encoding: 'latin1',
   });
+  // A long answer has taken its time already, and whoever reads it takes some more.
+  await letOthersGoOn();
   if (result.code === 0) return result.stdout;
   throw new Error(result.stderr.trim() || 'Could not read the project files.');
 }
@@ -248,6 +252,22 @@ export async function listNewFiles(folder: string): Promise<string[]> {
   return lists.flat().filter((name) => !name.endsWith('/'));
 }
 
+function* openFilesInPieces(
+  status: string,
+  unfinished: ReadonlySet<string>,
+): Pieces<Omit<OpenFiles, 'submodules'>> {
+  const { headers, files } = yield* statusRecordsInPieces(status);
+  const [gone, toCopy]: [string[], string[]] = [[], []];
+  const isGone = ({ codes }: StatusRecord) => codes === 'D.' || codes.endsWith('D');
+  for (const file of files) {
+    yield;
+    const { kind, path } = file;
+    if (kind === 'changed' && !unfinished.has(path)) (isGone(file) ? gone : toCopy).push(path);
+    if (kind === 'untracked' && !path.endsWith('/')) toCopy.push(path);
+  }
+  return { commit: headers.get('branch.oid') ?? '', gone, toCopy };
+}
+
 /** Leaves out what git ignores, repositories that it does not know, conflicts, and what is unfinished. */
 export async function listOpenFiles(source: string): Promise<OpenFiles> {
   const [status, index, unfinished] = await Promise.all([
@@ -255,14 +275,8 @@ export async function listOpenFiles(source: string): Promise<OpenFiles> {
     listSpecial(source),
     listUnfinished(source),
   ]);
-  const { headers, files } = parseStatusRecords(status);
-  const changed = files.filter(({ kind, path }) => kind === 'changed' && !unfinished.has(path));
-  const others = files.filter(({ kind, path }) => kind === 'untracked' && !path.endsWith('/'));
-  const isGone = ({ codes }: StatusRecord) => codes === 'D.' || codes.endsWith('D');
   return {
-    commit: headers.get('branch.oid') ?? '',
-    gone: changed.filter(isGone).map(({ path }) => path),
-    toCopy: [...changed.filter((file) => !isGone(file)), ...others].map(({ path }) => path),
+    ...(await inPieces(openFilesInPieces(status, unfinished))),
     submodules: index.filter(({ isSubmodule, isConflicted }) => isSubmodule && !isConflicted),
   };
 }

@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
+import { setImmediate as letOthersGoOn } from 'node:timers/promises';
 import { inPieces, type Pieces, piecesOf } from '../../../../../../base/common/in-pieces';
 import {
   GIT_HOOK_TIMEOUT_MS,
@@ -72,6 +73,8 @@ export const gitIn =
   async (args, names) => {
     const stdin = names && (await inPieces(pathInputInPieces(names)));
     const answer = await answerOf(runCheckpointGit(args, folder, { ...options, stdin }));
+    // A long one has taken its time already, and whoever reads it takes some more.
+    await letOthersGoOn();
     return answer.replace(/\n$/, '');
   };
 
