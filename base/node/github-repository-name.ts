@@ -8,6 +8,12 @@ const SHORT_FORM = /^(?:[^@:/\s]+@)?([^@:/\s]+):(?!\/\/)\/*/;
 const PORTS: Record<string, string> = { 'https:': '', 'http:': '', 'ssh:': '22' };
 const OWNER_AND_NAME = /^\/+([\w.-]+\/[\w.-]+?)(?:\.git)?\/*$/;
 
+/** Null for a folder of this computer. */
+export function parseRepositoryAddress(address: string): URL | null {
+  const text = address.trim().replace(SHORT_FORM, 'ssh://$1/');
+  return URL.canParse(text) ? new URL(text) : null;
+}
+
 /**
  * Owner and name, as the address writes them; null for one that does not lead to GitHub. Names that the
  * user has given to addresses are git's to resolve first.
@@ -16,9 +22,9 @@ export function parseGitHubRepositoryFullName(
   address: string,
   { host, cloneUrl } = githubAddresses(process.env),
 ): string | null {
-  const text = address.trim().replace(SHORT_FORM, 'ssh://$1/');
-  if (!URL.canParse(text)) return null;
-  const { protocol, hostname, port, pathname, search, hash } = new URL(text);
+  const url = parseRepositoryAddress(address);
+  if (!url) return null;
+  const { protocol, hostname, port, pathname, search, hash } = url;
   const ports = ['', PORTS[protocol], new URL(cloneUrl).port];
   const isThere = hostname.toLowerCase() === host && ports.includes(port);
   if (!isThere || !(protocol in PORTS) || search || hash) return null;

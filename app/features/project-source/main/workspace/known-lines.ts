@@ -1,42 +1,91 @@
-import { listWithGit, runGit } from '../../../../../base/node/git';
+import { inPieces, type Pieces } from '../../../../../base/common/in-pieces';
+import { GIT_LIST_MAX_OUTPUT_BYTES, listWithGit, runGit } from '../../../../../base/node/git';
 
 const MOST_COMMITS = 1000;
 const MOST_PATHS = 200;
 
+/** Nobody writes longer files by hand. */
+const LONGEST_FILE = '1m';
 const SHOW = ['diff-tree', '--stdin', '-r', '--root', '--no-renames'];
 /** As they are: a program of the user's own could show less. */
 const AS_PATCH = ['-p', '-U0', '--full-index', '--no-ext-diff', '--no-textconv'];
 
-/** What each commit changes: the names of files, lines, and a file that is no text as a whole. */
-async function readChanges(checkout: string, ids: readonly string[], paths: readonly string[]) {
-  const args = ['--literal-pathspecs', ...SHOW, ...AS_PATCH, '--', ...paths];
-  const patch = await runGit(args, checkout, { input: `${ids.join('\n')}\n`, encoding: 'latin1' });
-  const changes = new Map<string, string[]>();
-  let parts: string[] = [];
-  const lines = patch.split('\n');
-  for (const [place, line] of lines.entries()) {
-    if (/^[0-9a-f]{40,}$/.test(line)) {
-      parts = [];
-      changes.set(line, parts);
-    } else if (
-      /^(?:diff --git |\+|-(?!-- ))/.test(line) ||
-      lines[place + 1]?.startsWith('Binary files ')
-    ) {
-      parts.push(line);
-    }
+/** What a commit has changed in a file. */
+interface FileChange {
+  /** As git heads its changes. */
+  name: string;
+  isNew: boolean;
+  /** With a sign before each; of a file that is no text what it has become as a whole. */
+  lines: string[];
+}
+
+type Changes = ReadonlyMap<string, readonly FileChange[]>;
+
+function* changesInPieces(patch: string): Pieces<Changes> {
+  const changes = new Map<string, FileChange[]>();
+  let files: FileChange[] = [];
+  let file: FileChange = { name: '', isNew: false, lines: [] };
+  let content = '';
+  for (let start = 0, end = 0; start < patch.length; start = end + 1) {
+    yield;
+    end = patch.indexOf('\n', start);
+    if (end < 0) end = patch.length;
+    const line = patch.slice(start, end);
+    if (/^[0-9a-f]{40}/.test(line)) {
+      files = [];
+      changes.set(line, files);
+    } else if (line.startsWith('diff --git ')) {
+      file = { name: line, isNew: false, lines: [] };
+      files.push(file);
+      content = '';
+    } else if (line.startsWith('@@')) content = 'lines';
+    else if (content === 'lines') {
+      if (!line.startsWith('\\')) file.lines.push(line);
+    } else if (line.startsWith('new file ')) file.isNew = true;
+    else if (line.startsWith('index ')) content = /\.\.[0-9a-f]+/.exec(line)?.[0] ?? '';
+    else if (line.startsWith('Binary files ')) file.lines.push(content);
   }
   return changes;
 }
 
+/** What each commit changes, or what lies between two trees. Longer files are compared as a whole. */
+async function readChanges(
+  checkout: string,
+  ids: readonly string[],
+  paths: readonly string[] = [],
+): Promise<Changes> {
+  const read = (longest: string) => {
+    const settings = ['-c', `core.bigFileThreshold=${longest}`, '--literal-pathspecs'];
+    return runGit([...settings, ...SHOW, ...AS_PATCH, '--', ...paths], checkout, {
+      input: `${ids.join('\n')}\n`,
+      encoding: 'latin1',
+      maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
+    });
+  };
+  // Where that is too much, all files are.
+  const patch = await read(LONGEST_FILE).catch(() => read('1'));
+  return inPieces(changesInPieces(patch));
+}
+
+/** What of a commit lies in others as well. */
+interface Held {
+  /** Absent where it has none that could be compared. */
+  lines?: readonly string[];
+  /** So much that it is no accident. */
+  isMost: boolean;
+}
+export type HeldLines = ReadonlyMap<string, Held>;
+
 /**
  * Commits that look new to git beside what others have changed, or squashed into one, though another branch
  * has each of their lines. What was taken out on the way, such as a key, is in none of its commits. The newest
- * of the ids come first.
+ * of the ids come first. Of those that are held elsewhere only the lines count that are.
  */
 export async function findWithKnownLines(
   checkout: string,
   ids: readonly string[],
   branch: string,
+  held: HeldLines = new Map(),
 ): Promise<ReadonlySet<string>> {
   const range = ['rev-list', '--no-merges', `${ids.at(-1)}..${branch}`];
   if (ids.length === 0 || !(await runGit([...range, '--max-count=1', '--'], checkout)))
@@ -47,7 +96,79 @@ export async function findWithKnownLines(
   const limited = ['--literal-pathspecs', ...range, `--max-count=${MOST_COMMITS}`, '--', ...paths];
   const others = (await runGit(limited, checkout)).split('\n').filter(Boolean);
   if (others.length === 0) return new Set();
-  const known = new Set([...(await readChanges(checkout, others, paths)).values()].flat());
-  const changes = await readChanges(checkout, ids, []);
-  return new Set(ids.filter((id) => changes.get(id)?.every((line) => known.has(line))));
+  const partsOf = (files: readonly FileChange[]) =>
+    files.flatMap(({ name, lines }) => [name, ...lines]);
+  const known = new Set(
+    [...(await readChanges(checkout, others, paths)).values()].flatMap(partsOf),
+  );
+  const changes = await readChanges(checkout, ids);
+  // Whoever squashes them has nothing to take out of what came in between.
+  for (const line of [...changes.values()].flat().flatMap(({ lines }) => lines)) {
+    if (line.startsWith('+')) known.add(`-${line.slice(1)}`);
+  }
+  const linesOf = (id: string) => held.get(id)?.lines ?? partsOf(changes.get(id) ?? []);
+  return new Set(ids.filter((id) => linesOf(id).every((line) => known.has(line))));
+}
+
+/** What programs write is the same for everybody. */
+const IS_LOCK_FILE = /(?:[.-]lock\w*(?:\.\w+)?|\.sum|npm-shrinkwrap\.json)"?$/;
+/** So many lines of a file are no accident, whatever else its commit has changed. */
+const FEW_LINES = 3;
+
+/** What stays of a line where an agent formats or moves it; nothing of mere signs. */
+function markOf({ name }: FileChange, line: string): string {
+  if (line.startsWith('..')) return /[^.0]/.test(line) ? line : `${name}\n`;
+  const words = line.replace(/[^0-9A-Za-z\x80-\xff]+/g, '');
+  // What is taken out tells something in its own file alone.
+  return words && line.startsWith('-') ? `${name}\n${words}` : words;
+}
+
+function* heldInPieces(changes: Changes, ids: readonly string[]): Pieces<HeldLines> {
+  const wanted = new Set(ids);
+  const present = new Set<string>();
+  for (const [id, files] of changes) {
+    if (wanted.has(id)) continue;
+    for (const file of files) {
+      for (const line of file.lines) {
+        yield;
+        present.add(markOf(file, line));
+      }
+    }
+  }
+  const held = new Map<string, Held>();
+  for (const id of ids) {
+    const lines: string[] = [];
+    let count = 0;
+    let isMost = false;
+    for (const file of changes.get(id) ?? []) {
+      yield;
+      if (IS_LOCK_FILE.test(file.name)) continue;
+      const added = file.lines.filter((line) => !line.startsWith('-'));
+      const own = new Map(
+        (added.length > 0 ? added : file.lines).map((line) => [markOf(file, line), line]),
+      );
+      own.delete('');
+      const there = [...own].flatMap(([mark, line]) => (present.has(mark) ? [line] : []));
+      lines.push(...there);
+      count += own.size;
+      const isHalf = there.length > 0 && there.length * 2 >= own.size;
+      if (isHalf && (file.isNew || there.length >= FEW_LINES)) isMost = true;
+    }
+    if (count === 0) held.set(id, { isMost: false });
+    else if (lines.length > 0) held.set(id, { lines, isMost: isMost || lines.length * 2 >= count });
+  }
+  return held;
+}
+
+/**
+ * The commits whose work lies in others as well, under whatever name: whoever takes a branch back, and commits
+ * anew what was there, leaves no other trace. A few lines that any two people write are none.
+ */
+export async function findHeldLines(
+  checkout: string,
+  ids: readonly string[],
+  others: readonly string[],
+): Promise<HeldLines> {
+  if (ids.length === 0 || others.length === 0) return new Map();
+  return inPieces(heldInPieces(await readChanges(checkout, [...ids, ...others]), ids));
 }

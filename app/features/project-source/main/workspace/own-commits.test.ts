@@ -8,6 +8,7 @@ import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../proje
 import { refuseTakenBack } from './actions/settle-own-files';
 import { noteBranchBase } from './branch-base';
 import { findOwnCommits } from './own-commits';
+import { noteCarriedChanges } from './worktrees/carried-changes';
 
 const LINES = Array.from({ length: 12 }, (_, place) => `Line ${place}\n`);
 
@@ -116,7 +117,7 @@ it('are told apart from what he has taken out while he squashed them into one', 
   expect(await find()).toEqual(['key.sql x']);
 });
 
-it('are none of the project whose fork the user has, where GitHub has both', async () => {
+it('are none of the project whose fork the user has, where one host has both', async () => {
   await commitFile(colleague, 'new.txt', 'new');
   await inProject('remote', 'add', 'upstream', colleague);
   await inProject('pull', '-q', '--rebase', 'upstream', 'main');
@@ -125,6 +126,10 @@ it('are none of the project whose fork the user has, where GitHub has both', asy
   await inProject('remote', 'set-url', 'upstream', 'https://github.com/team/shop.git');
   expect(await find()).toEqual(['lines', 'mine.txt', 'new.txt']);
   await inProject('remote', 'set-url', 'origin', 'git@github.com:ada/shop.git');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+  await inProject('remote', 'set-url', 'origin', 'ssh://git@git.example:2222/ada/shop.git');
+  expect(await find()).toEqual(['lines', 'mine.txt', 'new.txt']);
+  await inProject('remote', 'set-url', 'upstream', 'https://git.example/team/shop.git');
   expect(await find()).toEqual(['lines', 'mine.txt']);
 });
 
@@ -178,4 +183,73 @@ it('stay his where the agent has changed one and rebased the branch, which makes
   expect(stdout).not.toContain('new.txt');
   await inChat('reset', '-q', '--hard', amended);
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
+});
+
+/** What an agent does in its shell. */
+const inShell = (script: string) => promisify(execFile)('sh', ['-ec', script], { cwd: chat });
+
+it('stay his where the agent has taken the branch back and commits all anew, by whatever road', async () => {
+  await inChat('tag', 'before');
+  const all = ['lines', 'mine.txt'];
+  const roads: [string, string[]][] = [
+    ['git reset -q --soft origin/main', all],
+    ['git reset -q origin/main; mkdir notes; mv mine.txt notes/; git add .; git commit -qm x', all],
+    ['git reset -q --soft before~2; git commit -q --amend --no-edit', all],
+    ['git reset -q --hard $(git commit-tree -p origin/main -m x before:)', all],
+    ['git checkout -q -B x origin/main; git merge -q --squash before; git commit -qm x', all],
+    [
+      'git checkout -q -B x origin/main; git cherry-pick -n before~2 before; git commit -qm x',
+      ['mine.txt'],
+    ],
+    // With the branch goes what git has noted of it.
+    ['git branch -q -D vostrel/chat', ['mine.txt']],
+  ];
+  for (const [road, his] of roads) {
+    if (road.startsWith('git reset')) await inChat('reset', '-q', '--hard', 'before');
+    await inShell(road);
+    expect([road, (await find()).sort()]).toEqual([road, his]);
+  }
+  await inProject('reset', '-q', '--hard', 'origin/main');
+  const { branch, commits } = await findOwnCommits(chat);
+  const [, command = ''] =
+    /: (git show .+)$/.exec(refuseTakenBack(branch, commits)?.error ?? '') ?? [];
+  expect((await inShell(command)).stdout).toContain('+mine');
+  await inShell('git rm -q mine.txt; git commit -q --amend --no-edit');
+  expect(await find()).toEqual([]);
+});
+
+it('are also those that he has committed since, once the agent has fetched their work', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  await inProject('branch', '-q', '-m', 'trunk');
+  await commitFile(project, 'later.txt', 'later');
+  expect(await find()).toEqual([]);
+  await inShell('git tag before; git cherry-pick trunk');
+  expect(await find()).toEqual(['later.txt']);
+  await inShell('git reset -q --hard before; git merge -q --squash trunk');
+  expect(await find()).toEqual(['later.txt']);
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  expect(await find()).toEqual(['later.txt x']);
+});
+
+it('are none of the chat’s, however it has committed them, and whoever has tried them', async () => {
+  await inShell(
+    'git rebase -q --onto origin/main main; git reset -q --soft HEAD^; GIT_COMMITTER_DATE=2026-01-03T12:00Z git commit -qm x',
+  );
+  // Anybody needs the same line for his own work.
+  await appendFile(join(project, 'lines.txt'), 'import it\n');
+  await commitFile(project, 'feature.txt', LINES.join('My '));
+  await inProject('commit', '-qa', '--amend', '--no-edit');
+  await inShell('echo "import it" >> lines.txt; git commit -qam y');
+  expect(await find()).toEqual([]);
+  await inProject('checkout', 'vostrel/chat', '--', 'work.txt');
+  await inProject('commit', '-qm', 'Tried');
+  await inShell('git reset -q --soft origin/main; git commit -qm z');
+  expect(await find()).toEqual([]);
+  // Both have begun with what lay open in his folder.
+  for (const folder of [project, chat]) await writeFile(join(folder, 'open.txt'), 'open');
+  const taken = { files: ['open.txt'], submodules: [] };
+  await noteCarriedChanges(project, chat, taken, { commit: 'HEAD' });
+  await commitFile(project, 'open.txt', 'open');
+  await commitFile(chat, 'open.txt', 'open');
+  expect(await find()).toEqual([]);
 });

@@ -2,13 +2,18 @@ import {
   ifNothing,
   isMadeForConversation,
   parseGitSettings,
+  projectBeside,
   splitList,
 } from '../../../../../base/node/git';
-import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
+import {
+  parseGitHubRepositoryFullName,
+  parseRepositoryAddress,
+} from '../../../../../base/node/github-repository-name';
 import { findStarterCommit } from '../starters/starter-baseline';
 import { BASE_SETTINGS, readBranchBases } from './branch-base';
 import { checkedOutBranch } from './branch-names';
-import { findWithKnownLines } from './known-lines';
+import { findWithKnownLines, type HeldLines } from './known-lines';
+import { findInWork, hasOpenFilesOf, wasFirstInChat } from './remade-commits';
 import { run } from './run';
 
 export interface OwnCommit {
@@ -21,6 +26,8 @@ export interface OwnCommit {
   before?: string;
   /** It lies on other commits than before. */
   isRebased?: boolean;
+  /** The chat no longer has it: its agent has committed the same work anew, or is about to. */
+  isRemade?: boolean;
 }
 
 export interface OwnCommits {
@@ -59,9 +66,11 @@ interface Beginning {
   branch: string;
   /** All states in which his branch was, and the one with which the chat began. */
   states: string[];
+  /** Those of his branch since the chat began; none where nobody knows. */
+  laterStates: string[];
   /** What was done on the chat's branch, and in its folder; the last step comes first. */
   logs: readonly (readonly Step[])[];
-  /** His that the chat has made anew, with the same change. */
+  /** His that the chat has made anew, with the same change, and what they were made of. */
   copies: ReadonlySet<string>;
 }
 
@@ -97,6 +106,9 @@ function sortCommits(logs: Beginning['logs'], his: Authors) {
 class CommitHistory {
   /** By their ids: what the user's commits were before the chat has changed them. */
   private readonly changed = new Map<string, { before: string; isRebased: boolean }>();
+  /** What the chat's own work has of commits that are gone there. */
+  private held: HeldLines = new Map();
+  private readonly remade = new Set<string>();
 
   private constructor(
     private readonly checkout: string,
@@ -104,18 +116,18 @@ class CommitHistory {
     readonly remotes: readonly string[],
   ) {}
 
-  /** A fork's commits come from the repository whose fork it is, and GitHub has both. */
+  /** A fork's commits come from the repository whose fork it is, and one host has both. */
   static async open(checkout: string): Promise<CommitHistory> {
     const list = ['config', '--null', '--get-regexp', REMOTE_ADDRESSES];
     const settings = parseGitSettings(await run('git', list, checkout).catch(ifNothing('')));
     const remotes = settings.map(({ key, value }) => ({
       name: key.slice('remote.'.length, -'.url'.length),
       isOnGitHub: parseGitHubRepositoryFullName(value) !== null,
+      host: parseRepositoryAddress(value)?.hostname,
     }));
     const origin = remotes.find(({ name }) => name === 'origin');
-    const others = remotes.filter(
-      ({ name, isOnGitHub }) =>
-        isOnGitHub && (!origin || (origin.isOnGitHub && name === 'upstream')),
+    const others = remotes.filter(({ name, isOnGitHub, host }) =>
+      origin ? name === 'upstream' && host && host === origin.host : isOnGitHub,
     );
     const names = [origin, ...others].flatMap((remote) => remote?.name ?? []);
     return new CommitHistory(checkout, names);
@@ -150,32 +162,51 @@ class CommitHistory {
       ({ words }) => /^checkout: moving from (\S+)/.exec(words)?.[1] ?? [],
     );
     const first = [current, ...former].find((name) => bases.of(name)) ?? current;
-    const branch = bases.of(first) ?? '';
-    const [ofChat, ofUser] = await Promise.all(
-      [first, branch].map((name) => (name ? this.readLog(`refs/heads/${name}`) : [])),
-    );
-    const created = ofChat?.at(-1);
+    const noted = bases.of(first) ?? '';
+    const ofChat = await this.readLog(`refs/heads/${first}`);
+    const created = ofChat.at(-1);
     const begun = created?.words.startsWith('branch: Created from') ? created.id : '';
-    const states = [begun, ...(ofUser ?? []).map(({ id }) => id)].filter(Boolean);
+    // An agent can delete the branch, and with it what git has noted. The folder's own log stays.
+    const start = !noted && steps.at(-1)?.words === '' ? (steps.at(-1)?.id ?? '') : begun;
+    const { branch, his } = await this.findUsersBranch(noted, start);
+    const later = start ? his.slice(0, Math.max(0, his.lastIndexOf(start))) : [];
     return {
       branch,
-      states: [...new Set(states)].slice(0, MOST_COMMITS),
-      logs: [ofChat ?? [], steps],
+      states: [...new Set([begun, start, ...his].filter(Boolean))].slice(0, MOST_COMMITS),
+      laterStates: later.length > 0 ? [...new Set(later), `^${start}`] : [],
+      logs: [ofChat, steps],
       copies: new Set(begun ? await this.listCopies(begun) : []),
     };
   }
 
-  /** A rebase makes commits anew. */
+  /** With all its states. He may have renamed it since: then it is what his folder is on, if that was there. */
+  private async findUsersBranch(noted: string, start: string) {
+    const read = async (name: string) =>
+      name ? (await this.readLog(`refs/heads/${name}`)).map(({ id }) => id) : [];
+    const his = await read(noted);
+    if (his.length > 0) return { branch: noted, his };
+    const current = (await checkedOutBranch(projectBeside(this.checkout))) ?? '';
+    const others = await read(current);
+    return others.includes(start) ? { branch: current, his: others } : { branch: noted, his };
+  }
+
+  /** A rebase makes commits anew. Whoever commits the same change himself is another author. */
   private async listCopies(begun: string): Promise<string[]> {
-    const range = ['--cherry-mark', '--right-only', '--no-merges', `${begun}...HEAD`];
-    const marked = linesOf(await this.git('rev-list', ...range, ...this.hostAlone));
-    return marked.flatMap((line) => (line.startsWith('=') ? [line.slice(1)] : []));
+    const range = ['--cherry-mark', '--no-merges', `${begun}...HEAD`, ...this.hostAlone];
+    const listing = linesOf(await this.git('log', '--format=%m%H %at %ae', ...range));
+    const same = listing.filter((line) => line.startsWith('=')).map((line) => cut(line.slice(1)));
+    const byAuthor = new Map<string, string[]>();
+    for (const [id, author] of same) byAuthor.set(author, [...(byAuthor.get(author) ?? []), id]);
+    return [...byAuthor.values()].filter((ids) => ids.length > 1).flat();
   }
 
   /** Those that the host lacks, the newest first. */
   async listUnsent(...tips: string[]): Promise<OwnCommit[]> {
-    const list = ['log', '--no-merges', '--topo-order', '--format=%H %s', '-z'];
-    const range = [`--max-count=${MOST_COMMITS}`, ...tips, ...this.hostAlone];
+    return this.describe('--no-merges', '--topo-order', ...tips, ...this.hostAlone);
+  }
+
+  private async describe(...range: string[]): Promise<OwnCommit[]> {
+    const list = ['log', '--format=%H %s', '-z', `--max-count=${MOST_COMMITS}`];
     return splitList(await this.git(...list, ...range)).map((line) => {
       const [id, subject] = cut(line);
       return { id, subject, isTakenBack: false };
@@ -192,22 +223,44 @@ class CommitHistory {
   /** Of a chat's commits those that are the user's, also where the chat has changed them. */
   async pickOwn(
     commits: readonly OwnCommit[],
-    { states, logs, copies }: Beginning,
+    { states, laterStates, logs, copies }: Beginning,
     trunk = '',
   ): Promise<OwnCommit[]> {
     const his = await this.listFrom([...states, trunk].filter(Boolean));
+    if (his.size === 0) return [];
     const sorted = sortCommits(logs, his);
     const { made, amended } = sorted;
     const isHis = ({ id }: OwnCommit) => copies.has(id) || (his.has(id) && !made.has(id));
     const open = commits.filter((one) => amended.has(one.id) || !(made.has(one.id) || isHis(one)));
-    if (open.length > 0) {
-      const steps = [...new Set(logs.flat().map(({ id }) => id))].slice(0, MOST_COMMITS);
-      const had = await this.listFrom(['HEAD', ...steps]);
-      const here = new Set(commits.map(({ id }) => id));
-      const gone = [...had.keys()].filter((id) => his.has(id) && !here.has(id));
-      this.noteChanged(open, had, gone, sorted);
+    const steps = [...new Set(logs.flat().map(({ id }) => id))].slice(0, MOST_COMMITS);
+    const here = ['^HEAD', ...(trunk ? [`^${trunk}`] : [])];
+    const [had, left, since] = await Promise.all([
+      this.listFrom(['HEAD', ...steps]),
+      this.listFrom([...steps, ...here]),
+      // An agent can also fetch what he has committed since.
+      this.listFrom(laterStates.length > 0 ? [...laterStates, ...here] : []),
+    ]);
+    const gone = [...left.keys()].filter((id) => his.has(id));
+    this.noteChanged(open, had, gone, sorted);
+    const formers = [...this.changed.values()].map(({ before }) => before);
+    const later = new Set([...since.keys()].filter((id) => !had.has(id)));
+    const known = new Set([...made, ...copies, ...formers]);
+    const missing = [...later, ...gone].filter((id) => !known.has(id)).slice(0, MOST_COMMITS);
+    const work = commits.flatMap((one) => (isHis(one) ? [] : [one.id]));
+    this.held = await findInWork(this.checkout, [...missing, ...formers], work);
+    for (const [id, { before }] of this.changed)
+      if (!this.held.has(before)) this.changed.delete(id);
+    const own = commits.filter((one) => this.changed.has(one.id) || isHis(one));
+
+    const ofChat = [...had.keys()].filter((id) => !his.has(id)).slice(0, MOST_COMMITS);
+    for (const id of missing) {
+      if (!this.held.get(id)?.isMost) continue;
+      const isOfBoth = later.has(id) && (await hasOpenFilesOf(this.checkout, id));
+      const isTried = since.has(id) && (await wasFirstInChat(this.checkout, id, ofChat));
+      if (!isOfBoth && !isTried) this.remade.add(id);
     }
-    return commits.filter((one) => this.changed.has(one.id) || isHis(one));
+    if (this.remade.size === 0) return own;
+    return [...own, ...(await this.describe('--no-walk=unsorted', ...this.remade, '--'))];
   }
 
   /** A rebase can change a commit as well, as by a fixup or a conflict: its author tells which one it was. */
@@ -237,24 +290,32 @@ class CommitHistory {
   async withoutSame(commits: readonly OwnCommit[], there: string): Promise<OwnCommit[]> {
     const range = ['--cherry-pick', '--right-only', '--no-merges', `${there}...HEAD`];
     const missing = new Set(linesOf(await this.git('rev-list', ...range)));
-    const former = commits.flatMap(({ id }) => this.changed.get(id)?.before ?? []);
+    const isGone = ({ id }: OwnCommit) => this.changed.has(id) || this.remade.has(id);
+    const former = commits.filter(isGone).map(this.formerId);
     const unreached = new Set(
       former.length > 0 ? linesOf(await this.git('rev-list', ...former, '--not', there, '--')) : [],
     );
-    const open = commits.filter(({ id }) => {
-      const before = this.changed.get(id)?.before;
-      return before ? unreached.has(before) : missing.has(id);
-    });
-    const idOf = ({ id }: OwnCommit) => this.changed.get(id)?.before ?? id;
-    // Whatever can't be compared is asked about.
-    const known = await findWithKnownLines(this.checkout, open.map(idOf), there).catch(
-      () => new Set(),
+    const open = commits.filter((commit) =>
+      isGone(commit) ? unreached.has(this.formerId(commit)) : missing.has(commit.id),
     );
-    return open.filter((commit) => !known.has(idOf(commit)));
+    // Whatever can't be compared is asked about.
+    const known = await findWithKnownLines(
+      this.checkout,
+      open.map(this.formerId),
+      there,
+      this.held,
+    ).catch(() => new Set());
+    return open.filter((commit) => !known.has(this.formerId(commit)));
   }
 
+  private formerId = ({ id }: OwnCommit) => this.changed.get(id)?.before ?? id;
+
   /** Tells which of the commits the chat has changed. */
-  withFormer = (commit: OwnCommit): OwnCommit => ({ ...commit, ...this.changed.get(commit.id) });
+  withFormer = (commit: OwnCommit): OwnCommit => ({
+    ...commit,
+    ...this.changed.get(commit.id),
+    ...(this.remade.has(commit.id) && { isRemade: true }),
+  });
 
   /** At which commits those of these refs are that there are. */
   async listTips(...refs: string[]): Promise<string[]> {
@@ -280,7 +341,7 @@ export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
   const [trunk] = isKnown ? [] : await history.listTips('refs/heads/main', 'refs/heads/master');
   let commits = await history.listUnsent('HEAD', ...(trunk ? [trunk] : []));
   let branch = current;
-  if (isOfChat && commits.length > 0) {
+  if (isOfChat) {
     const beginning = await history.findBeginning(current);
     branch = beginning.branch;
     commits = await history.pickOwn(commits, beginning, trunk);
@@ -292,7 +353,7 @@ export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
   const nothing = { branch, commits: [] };
   if (commits.length === 0) return nothing;
 
-  const names = ['HEAD', ...new Set([branch, ...TRUNKS].filter(Boolean))];
+  const names = ['HEAD', ...new Set([branch, current, ...TRUNKS].filter(Boolean))];
   for (const tip of isKnown ? await history.listTips(...names.flatMap(onHost)) : []) {
     if (commits.length > 0) commits = await history.withoutSame(commits, tip);
   }

@@ -131,6 +131,10 @@ export async function findUnaskedCommits(checkout: string, isSent: IsSent) {
 
 /** How the chat goes on without the commits, the newest first; what its agent has put into them stays. */
 function tellHowToGoOn(branch: string, commits: readonly OwnCommit[]): string {
+  if (commits.some(({ isRemade }) => isRemade)) {
+    const shown = commits.map(({ id, before }) => (before ?? id).slice(0, 10)).join(' ');
+    return `It lies in this chat's own work now: its agent has to take out what your ${branch} lacks of this: git show ${shown}`;
+  }
   const [newest, ...others] = commits.map(({ id, before, isRebased }) => ({
     id: id.slice(0, 10),
     before: before?.slice(0, 10),

@@ -1,0 +1,58 @@
+import { listWithGit } from '../../../../../base/node/git';
+import { findHeldLines, type HeldLines } from './known-lines';
+import { run } from './run';
+import { readCarriedChanges } from './worktrees/carried-changes';
+import { listOf } from './worktrees/carry-changes';
+import { storeOpenVersions } from './worktrees/file-versions';
+
+const LIST = ['diff-tree', '--stdin', '-r', '--root', '--no-commit-id', '--name-only', '-z'];
+
+/** Of all files that the commits change. */
+const listFiles = (checkout: string, ids: readonly string[]): Promise<string[]> =>
+  listWithGit(LIST, checkout, { input: `${ids.join('\n')}\n`, encoding: 'latin1' });
+
+/** What lies open of the commits' files, and goes with the next one: the trees before and after. */
+async function readOpenWork(checkout: string, ids: readonly string[]): Promise<string[]> {
+  const lists = await Promise.all([
+    listOf(checkout, 'diff', '--name-only', '--no-renames', '-z', 'HEAD', '--'),
+    listOf(checkout, 'ls-files', '--others', '--exclude-standard', '-z'),
+  ]);
+  const open = new Set(lists.flat());
+  if (open.size === 0) return [];
+  const names = [...new Set(await listFiles(checkout, ids))].filter((name) => open.has(name));
+  if (names.length === 0) return [];
+  const { tree } = await storeOpenVersions(checkout, names);
+  return [`${await run('git', ['rev-parse', 'HEAD^{tree}'], checkout)} ${tree}`];
+}
+
+/**
+ * What a chat's own work has of commits that it no longer has. Whoever takes a branch back can commit anew what
+ * was there, as his own and in one with other work: git doesn't tell.
+ */
+export async function findInWork(
+  checkout: string,
+  gone: readonly string[],
+  work: readonly string[],
+): Promise<HeldLines> {
+  if (gone.length === 0) return new Map();
+  return findHeldLines(checkout, gone, [...work, ...(await readOpenWork(checkout, gone))]);
+}
+
+/** Whether the chat and the user's commit both have begun with files that lay open in his folder. */
+export async function hasOpenFilesOf(checkout: string, id: string): Promise<boolean> {
+  const carried = await readCarriedChanges(checkout);
+  return carried.size > 0 && (await listFiles(checkout, [id])).some((name) => carried.has(name));
+}
+
+/** Whether the user has only tried what the chat had done before. */
+export async function wasFirstInChat(
+  checkout: string,
+  id: string,
+  ofChat: readonly string[],
+): Promise<boolean> {
+  if (ofChat.length === 0) return false;
+  const time = await run('git', ['log', '--no-walk', '--format=%ct', id, '--'], checkout);
+  const before = ['rev-list', '--no-walk', `--before=${Number(time) - 1}`, ...ofChat, '--'];
+  const older = (await run('git', before, checkout)).split('\n').filter(Boolean);
+  return (await findHeldLines(checkout, [id], older)).get(id)?.isMost === true;
+}
