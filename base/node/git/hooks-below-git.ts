@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { basename, dirname, join, normalize } from 'node:path';
 import { succeeds } from '../../common/succeeds';
 import { readFileIfPresent, writePrivateFileAtomically } from '../private-file';
@@ -26,8 +27,10 @@ export async function settingsForHooks(
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<GitSetting[]> {
   const own = areHooksOff() ? null : gitFolderOf(folder);
-  const common = own && (await commonFolderOf(own));
-  if (!common || common === own || basename(common) !== '.git') return [];
+  // Nearly all commands go on at once: only a linked worktree has this file.
+  if (!own || !existsSync(join(own, 'commondir'))) return [];
+  const common = await commonFolderOf(own);
+  if (basename(common) !== '.git') return [];
   const ask = ['config', '--type=path', '--null', '--get', 'core.hooksPath'];
   // Where git gives no answer, the command itself says why.
   const { stdout } = await runProgram(gitPath, ask, { cwd: folder, env, timeoutMs: TIMEOUT_MS });
