@@ -1,5 +1,5 @@
 import { inPieces, type Pieces } from '../../../../../base/common/in-pieces';
-import { GIT_LIST_MAX_OUTPUT_BYTES, listWithGit, runGit } from '../../../../../base/node/git';
+import { listWithGit, runGit } from '../../../../../base/node/git';
 
 const MOST_COMMITS = 1000;
 const MOST_PATHS = 200;
@@ -53,18 +53,21 @@ async function readChanges(
   checkout: string,
   ids: readonly string[],
   paths: readonly string[] = [],
+  longest = LONGEST_FILE,
 ): Promise<Changes> {
-  const read = (longest: string) => {
-    const settings = ['-c', `core.bigFileThreshold=${longest}`, '--literal-pathspecs'];
-    return runGit([...settings, ...SHOW, ...AS_PATCH, '--', ...paths], checkout, {
-      input: `${ids.join('\n')}\n`,
-      encoding: 'latin1',
-      maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
-    });
-  };
-  // Where that is too much, all files are.
-  const patch = await read(LONGEST_FILE).catch(() => read('1'));
+  const settings = ['-c', `core.bigFileThreshold=${longest}`, '--literal-pathspecs'];
+  const patch = await runGit([...settings, ...SHOW, ...AS_PATCH, '--', ...paths], checkout, {
+    input: `${ids.join('\n')}\n`,
+    encoding: 'latin1',
+  });
   return inPieces(changesInPieces(patch));
+}
+
+/** The files that the commits change; none where those are too many to name. */
+async function listPaths(checkout: string, ids: readonly string[]): Promise<string[]> {
+  const list = [...SHOW, '--no-commit-id', '--name-only', '-z'];
+  const names = new Set(await listWithGit(list, checkout, { input: `${ids.join('\n')}\n` }));
+  return names.size > MOST_PATHS ? [] : [...names];
 }
 
 /** What of a commit lies in others as well. */
@@ -90,9 +93,7 @@ export async function findWithKnownLines(
   const range = ['rev-list', '--no-merges', `${ids.at(-1)}..${branch}`];
   if (ids.length === 0 || !(await runGit([...range, '--max-count=1', '--'], checkout)))
     return new Set();
-  const list = [...SHOW, '--no-commit-id', '--name-only', '-z'];
-  const names = new Set(await listWithGit(list, checkout, { input: `${ids.join('\n')}\n` }));
-  const paths = names.size > MOST_PATHS ? [] : [...names];
+  const paths = await listPaths(checkout, ids);
   const limited = ['--literal-pathspecs', ...range, `--max-count=${MOST_COMMITS}`, '--', ...paths];
   const others = (await runGit(limited, checkout)).split('\n').filter(Boolean);
   if (others.length === 0) return new Set();
@@ -170,5 +171,19 @@ export async function findHeldLines(
   others: readonly string[],
 ): Promise<HeldLines> {
   if (ids.length === 0 || others.length === 0) return new Map();
-  return inPieces(heldInPieces(await readChanges(checkout, [...ids, ...others]), ids));
+  const compare = async (paths: readonly string[], longest?: string) => {
+    const changes = await readChanges(checkout, [...ids, ...others], paths, longest);
+    return inPieces(heldInPieces(changes, ids));
+  };
+  const nothing = (): HeldLines => new Map();
+  try {
+    return await compare([]);
+  } catch {
+    // Of very much work only the same files are read by line, and all others compared as a whole.
+    const whole = await compare([], '1').catch(nothing);
+    const paths = await listPaths(checkout, ids);
+    const byLine = paths.length > 0 ? await compare(paths).catch(nothing) : nothing();
+    const rest = [...whole].filter(([id, { isMost }]) => isMost || !byLine.has(id));
+    return new Map([...byLine, ...rest]);
+  }
 }

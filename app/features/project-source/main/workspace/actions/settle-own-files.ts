@@ -133,7 +133,7 @@ export async function findUnaskedCommits(checkout: string, isSent: IsSent) {
 function tellHowToGoOn(branch: string, commits: readonly OwnCommit[]): string {
   if (commits.some(({ isRemade }) => isRemade)) {
     const shown = commits.map(({ id, before }) => (before ?? id).slice(0, 10)).join(' ');
-    return `It lies in this chat's own work now: its agent has to take out what your ${branch} lacks of this: git show ${shown}`;
+    return `It lies in this chat's own work now. Its agent has to take out what your ${branch} lacks of this: git show ${shown}`;
   }
   const [newest, ...others] = commits.map(({ id, before, isRebased }) => ({
     id: id.slice(0, 10),
