@@ -90,7 +90,8 @@ export function paste(editor: Editor, pasted: string, copied: Slice | null = nul
     const isWhole = copied && copied.openStart <= 1 && copied.openEnd <= 1;
     if (isWhole && !(joinsWords && isOfBlocks(copied))) return sliceOf(copied.content);
     // Of a part of a list, for example, only the text says what it was.
-    const beginsBlock = !joinsWords && (copied || parentOffset === 0);
+    const isInItem = $from.node(-1)?.type.name === 'listItem';
+    const beginsBlock = !joinsWords && (copied || parentOffset === 0 || isInItem);
     return sliceOf(documentOf(schema, beginsBlock ? text : withLiteralStart(text)).content);
   };
   const insert = () => {
