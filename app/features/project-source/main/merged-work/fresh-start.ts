@@ -1,10 +1,12 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import { isSameName } from '../../../../../base/common/repository-name';
-import { listWithGit, runGit } from '../../../../../base/node/git';
+import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PullRequestInfo, PullRequestMetadata } from '../../contract/pull-requests';
 import { sendBaseBranch } from '../custody/send-base-branch';
+import { listCarriedSubmodules } from '../publishing/open-submodule';
+import { parseStatusRecords } from '../publishing/status-records';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
 import { readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { assertHasWork, detectDefaultBranch, findSuccessor } from '../workspace/default-branch';
@@ -88,11 +90,13 @@ const gitIn =
 
 /** Whether nothing of the chat lies open there. Of the user's own files nobody else has done anything. */
 async function isClean({ path }: Checkout): Promise<boolean> {
-  const status = ['status', '--porcelain=v1', '-z', '--no-renames', '--untracked-files=all'];
-  const changes = await listWithGit(['--no-optional-locks', ...status], path);
-  if (changes.length === 0) return true;
-  const own = new Set([...(await listOwnFiles(path)).keys()].map(readablePath));
-  return changes.every((record) => own.has(record.slice(3)));
+  const list = ['status', '--porcelain=v2', '-z', '--no-renames', '--untracked-files=all'];
+  const whole = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
+  const status = await runGit(['--no-optional-locks', ...list], path, whole);
+  if (!status) return true;
+  const files = [...(await listOwnFiles(path)).keys()].map(readablePath);
+  const own = new Set([...files, ...(await listCarriedSubmodules(path, status, {}))]);
+  return parseStatusRecords(status).files.every((record) => own.has(record.path));
 }
 
 async function readState(checkout: Checkout) {

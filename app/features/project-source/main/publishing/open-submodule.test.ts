@@ -3,9 +3,10 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { readGitDiffList } from '../workspace/diffs/git-diffs';
 import { takeOverState } from '../workspace/worktrees/take-over-state';
 import { assertNoOpenSubmodule } from './open-submodule';
-import { readStateForCommit } from './publish-state';
+import { readGitPublishState, readStateForCommit } from './publish-state';
 
 it("lets only a chat's own files in a submodule stand in the way, and not those that came along", async () => {
   const home = await makeFolder(onTestFinished);
@@ -35,9 +36,16 @@ it("lets only a chat's own files in a submodule stand in the way, and not those 
   expect(await runGit(['status', '--porcelain'], join(chat, 'lib'))).toMatch(/readme.*new/s);
   expect((await readStateForCommit(chat)).changedFiles).toEqual([]);
   await assertNoOpenSubmodule(chat);
+  // A change that is shown has to be committed before a merge.
+  const shown = async () => [
+    (await readGitPublishState(chat)).changedFiles,
+    (await readGitDiffList(chat, 'unstaged', [chat])).files.map(({ path }) => path),
+  ];
+  expect(await shown()).toEqual([[], []]);
 
   await write(chat, 'readme.md', 'done');
   expect((await readStateForCommit(chat)).changedFiles).toEqual(['lib']);
+  expect(await shown()).toEqual([['lib'], ['lib']]);
   await expect(assertNoOpenSubmodule(chat)).rejects.toThrow(refusal);
   // It is still a chat's where another one goes on with it.
   await expect(assertNoOpenSubmodule(await openChat(chat, 'next'))).rejects.toThrow(refusal);

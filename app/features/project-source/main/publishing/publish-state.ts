@@ -71,11 +71,14 @@ const PANEL_TIMEOUT_MS = 10_000;
 interface StateReadOptions extends Pick<GitRunOptions, 'gitPath' | 'signal' | 'timeoutMs'> {
   /** What is not committed in a submodule is no change of the checkout. */
   withoutSubmoduleFiles?: boolean;
-  /** Nor is what no commit takes along: new files with secrets, and what came to a chat with its submodules. */
+  /** Nor are new files with secrets, which no commit takes along. */
   isForCommit?: boolean;
 }
 
-/** Never changes the repository, nor keeps others from doing so. */
+/**
+ * Never changes the repository, nor keeps others from doing so. What came to a chat with its submodules is no
+ * change: nothing could commit it there.
+ */
 export async function readGitPublishState(
   checkout: string,
   {
@@ -100,11 +103,11 @@ export async function readGitPublishState(
     },
   );
   const state = await inPieces(publishStateInPieces(output, NOTHING), signal);
-  if (!isForCommit || !state.hasChanges) return state;
+  if (!state.hasChanges) return state;
   const run = { gitPath, signal, timeoutMs };
   const mayBeSecret = (path: string) => path.endsWith('/') || isPrivateEnvFile(path);
   const [secrets, submodules] = await Promise.all([
-    state.changedFiles.some(mayBeSecret) ? listSecrets(checkout, run) : NOTHING,
+    isForCommit && state.changedFiles.some(mayBeSecret) ? listSecrets(checkout, run) : NOTHING,
     listCarriedSubmodules(topLevelOf(checkout), output, run),
   ]);
   const leftOut = new Set([...secrets, ...submodules]);

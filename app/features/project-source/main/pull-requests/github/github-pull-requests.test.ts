@@ -13,6 +13,7 @@ import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { setRepositoryApplicationResolver } from '../../custody/repository-application';
 import { closedPrStartPoint } from '../../merged-work/fresh-start';
 import { commitFile } from '../../project-fixture';
+import { noteCarriedFiles } from '../../publishing/open-submodule';
 import { readGitActionViewForProject } from '../../workspace/actions/git-action-view';
 import { runGitActionForProject } from '../../workspace/actions/run-git-action';
 import { GitContextService } from '../../workspace/observation/git-context-service';
@@ -442,4 +443,16 @@ it('says that the base or all of the repository is missing there', async () => {
     error: expect.stringContaining('There is no repository ada/shop that you can see.'),
   });
   expect(await git('status', '--porcelain')).toBe(`?? ${branch}.txt`);
+});
+
+it('goes on after a merge though half-done files came along in a submodule', async () => {
+  const library = join(folder, 'lib');
+  const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add'];
+  await git(...add, github.pathOf('ada/shop'), 'lib');
+  await git('commit', '-qm', 'Library');
+  const findStart = await mergeInto('main');
+  await writeFile(join(library, 'half.txt'), 'half done');
+  await expect(findStart()).rejects.toThrow('has local changes');
+  await noteCarriedFiles(library, library);
+  expect(await findStart()).toMatchObject({ baseBranch: 'main' });
 });

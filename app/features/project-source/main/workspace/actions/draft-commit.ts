@@ -67,10 +67,11 @@ export async function draftGitCommitMessageForProject(
       ? nothing
       : readGitDiff(checkout, 'unstaged', roots, {
           wantedCharacters: MAX_DRAFT_DIFF_CHARS,
+          withoutSubmoduleFiles: true,
           isHidden,
         }).catch(() => nothing),
   ]);
-  const names = ['--no-renames', '--name-only', '-z'];
+  const names = ['--no-renames', '--name-only', '--ignore-submodules=dirty', '-z'];
   const [stagedNames, unstagedNames] = await Promise.all([
     runGitForAllowedProject(['diff', '--cached', ...names], checkout, roots),
     stagedOnly ? '' : runGitForAllowedProject(['diff', ...names], checkout, roots),

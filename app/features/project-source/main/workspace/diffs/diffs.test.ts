@@ -56,6 +56,10 @@ describe('changed files', () => {
     };
     expect(await readGitDiffFile(project, 'lib', 'unstaged', roots)).toMatchObject(named);
     expect(await readGitDiff(project, 'unstaged', roots)).toMatchObject(named);
+    const withoutSubmoduleFiles = true;
+    expect((await readGitDiff(project, 'unstaged', roots, { withoutSubmoduleFiles })).diff).toBe(
+      '',
+    );
     const isHidden = (path: string) => path === 'lib';
     expect((await readGitDiff(project, 'unstaged', roots, { isHidden })).diff).toBe('');
   });

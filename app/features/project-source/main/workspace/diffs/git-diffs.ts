@@ -50,6 +50,8 @@ const workingTreeDiff = (mode: GitDiffMode): string[] => [
 
 interface DiffLimits {
   wantedCharacters?: number;
+  /** What is not committed in a submodule is no change. */
+  withoutSubmoduleFiles?: boolean;
   /** Files whose changes are left out. */
   isHidden?: (path: string) => boolean;
 }
@@ -65,14 +67,15 @@ export async function readGitDiff(
   root: string,
   mode: GitDiffMode | undefined,
   trustedRoots: Iterable<AllowedRoot>,
-  { wantedCharacters = MOST_CHARACTERS, isHidden }: DiffLimits = {},
+  { wantedCharacters = MOST_CHARACTERS, withoutSubmoduleFiles, isHidden }: DiffLimits = {},
 ): Promise<GitDiffText> {
   const wanted = checkMode(mode);
   return withAllowedProject(root, trustedRoots, async (project) => {
     if (wanted === 'committed') return readCommittedGitDiff(project.git, isHidden);
     const compared = wanted === 'staged' ? ['--cached'] : [];
     const paths = await pathsToCompare(project.git, compared, isHidden);
-    const diff = await project.git(...workingTreeDiff(wanted), '--', ...paths);
+    const flags = withoutSubmoduleFiles ? ['--ignore-submodules=dirty'] : [];
+    const diff = await project.git(...workingTreeDiff(wanted), ...flags, '--', ...paths);
     if (wanted === 'staged') return { diff, untrackedPaths: [] };
     const untracked = await listUntracked(project);
     const untrackedPaths = untracked.filter((path) => !isHidden?.(path));
