@@ -132,13 +132,16 @@ it('names its tools to a model that calls one by another name', async () => {
   );
 });
 
-it('tries the last commit without the stash that it shares with others, by one step more', async () => {
+it('tries the last commit without the stash that it shares with others, and loses nothing where it stops halfway', async () => {
   const run = (command: string) => ({ calls: [{ name: 'project_shell', arguments: { command } }] });
+  let setAside = '';
   agent = await AgentAtWork.start(({ body }, n) => {
     if (n === 1) return run('git stash -qu && cat page; git stash pop');
-    if (n > 2) return { text: 'It was so before.' };
+    if (n === 4) return run(setAside);
+    if (n !== 2) return { text: 'It was so before.' };
     const told = /: (git add .*?)\\n.*?: (git .*?)\\n/.exec(body) ?? [];
-    const [, setAside, bringBack] = told.map((text) => JSON.parse(`"${text}"`));
+    const [, first = '', bringBack] = told.map((text) => JSON.parse(`"${text}"`));
+    setAside = first;
     return run(`${setAside} && cat page && ls; ${bringBack}`);
   });
   const git = (...args: string[]) =>
@@ -161,6 +164,18 @@ it('tries the last commit without the stash that it shares with others, by one s
   const state = () => [git('status', '-bs'), git('diff'), git('rev-parse', 'HEAD', 'stash')];
   const begun = state();
   expect(answerOf(await agent.ask('Was it so before?'))).toBe('It was so before.');
-  expect(agent.providers.requests.at(-1)?.body).toContain('old\\npage\\nExit code 0.');
+  const lastRequest = () => agent.providers.requests.at(-1)?.body;
+  expect(lastRequest()).toContain('old\\npage\\nExit code 0.');
   expect(state()).toEqual(begun);
+  // The turn ends, or is killed, before its agent brings the work back.
+  await agent.ask('And now?');
+  expect(state()).toEqual(begun);
+  const setAsideByHand = () => execFileSync('bash', ['-c', setAside], { cwd: agent.project });
+  setAsideByHand();
+  await agent.ask('And now?');
+  expect(state()).toEqual(begun);
+  setAsideByHand();
+  await write('page', "the user's again");
+  await agent.ask('And now?');
+  expect(lastRequest()).toContain('Work that was set aside: not brought back yet');
 });

@@ -1,5 +1,6 @@
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import {
   commonFolderOf,
   gitFolderOf,
@@ -12,19 +13,37 @@ import { isInside } from './contained-path';
 import { runtimeGitPath } from './runtime-git-path';
 import { commandsIn } from './secret-of-call';
 
-const SET_ASIDE =
-  'git add -A && git commit --no-verify --allow-empty -qm "Set aside" && git checkout -q --detach HEAD~1';
-const BRING_BACK = 'git checkout -q - && git reset -q HEAD~1';
+/** In no branch: with that, files that the user has begun himself could be sent. Each worktree has its own. */
+const KEPT = 'refs/worktree/set-aside';
+const SET_ASIDE = `git add -A && git update-ref ${KEPT} $(git stash create) "" && git reset -q --hard`;
+const BACK = [
+  ['stash', 'apply', '-q', KEPT],
+  ['reset', '-q'],
+  ['update-ref', '-d', KEPT],
+];
+const BRING_BACK = BACK.map((words) => ['git', ...words].join(' ')).join(' && ');
 
 /** What becomes of a command that would change it. */
 export const STASH_IS_SHARED: ToolAnswer = {
-  text: `Nothing was run: the user and all chats of a project share one list of stashes, and would get each other's files. Set your changes aside in a commit on this chat's branch instead, which leaves the files as they were last committed: ${SET_ASIDE}
+  text: `Nothing was run: the user and all chats of a project share one list of stashes, and would get each other's files. Set your changes aside under a ref of this chat's own instead, which leaves the files as they were last committed: ${SET_ASIDE}
 This brings your changes back: ${BRING_BACK}
 Of git stash itself, list, show, create and apply can be used.`,
   reason:
-    "Nothing was run: this chat's stashes would mix with yours. The agent can set its work aside in a commit instead.",
+    "Nothing was run: this chat's stashes would mix with yours. The agent can set its work aside elsewhere instead.",
   failed: true,
 };
+
+/** A turn may end before its agent has brought its work back. Answers what else the next one has to do. */
+export async function bringWorkBack(folder: string): Promise<string> {
+  const own = gitFolderOf(folder);
+  if (!own || !existsSync(join(own, KEPT))) return '';
+  try {
+    for (const words of BACK) await runGit(words, folder, { gitPath: runtimeGitPath() });
+    return '';
+  } catch {
+    return `not brought back yet. Do so first: ${BRING_BACK}`;
+  }
+}
 
 /** They leave the list as it is. */
 const HARMLESS = /^(?:list|show|create|apply|-h|--help)$/;

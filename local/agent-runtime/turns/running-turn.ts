@@ -24,6 +24,7 @@ import { outlookTools } from '../tools/outlook-tools';
 import type { ProjectPaths } from '../tools/project-paths';
 import type { ProjectTasks } from '../tools/project-tasks';
 import { PUBLISH_TOOL, publishTool } from '../tools/publish-tool';
+import { bringWorkBack } from '../tools/shared-stash';
 import { taskBoardTools } from '../tools/task-board-tools';
 import { agentInstructions } from './agent-instructions';
 import { runAgentTurn } from './agent-turn';
@@ -250,6 +251,7 @@ export class RunningTurn {
     }
     await this.#memory?.close();
     if (this.#place) this.#around.places.delete(this.#place);
+    await this.#bringWorkBack();
     const changes = this.#place ? await this.#changes.summary(this.#place.folder) : null;
     if (changes) this.#timeline.show('diff', changes);
     this.reporter.finish(status, this.#timeline.units(error), error, {});
@@ -312,7 +314,11 @@ export class RunningTurn {
     await memory.fillIn(past, command_id);
     // The rehearsal model is told nothing of it, nor comes it with what another agent has found.
     const isTold = !chosen.rehearsal && !isResult(command);
-    const state = { ...checkout, ...(conversation.hasWorkElsewhere && WORK_ELSEWHERE) };
+    const state = {
+      ...checkout,
+      ...(conversation.hasWorkElsewhere && WORK_ELSEWHERE),
+      ...(await this.#bringWorkBack()),
+    };
     const news = isTold ? checkoutNews(state, memory.checkout) : {};
     const words = promptText(command, checkoutText(news));
     const text = chosen.rehearsal ? words : this.#markGuests(command.author_id, words);
@@ -386,6 +392,13 @@ export class RunningTurn {
       onChange: () => this.reporter.changed(),
     });
     return null;
+  }
+
+  /** The chat's other agents may work while it has something set aside. */
+  async #bringWorkBack(): Promise<CheckoutState> {
+    const isDelegated = this.#chatId !== this.#start.command.conversation_id;
+    const left = this.#place && !isDelegated && (await bringWorkBack(this.#place.folder));
+    return left ? { 'Work that was set aside': left } : {};
   }
 
   #isOwn = (authorId: string) => authorId === this.#around.credentials.current.accountId;
