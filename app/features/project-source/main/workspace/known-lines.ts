@@ -76,6 +76,8 @@ interface Held {
   lines?: readonly string[];
   /** So much that it is no accident. */
   isMost: boolean;
+  /** Nothing else was added. */
+  isAll?: boolean;
 }
 export type HeldLines = ReadonlyMap<string, Held>;
 
@@ -156,7 +158,10 @@ function* heldInPieces(changes: Changes, ids: readonly string[]): Pieces<HeldLin
       if (isHalf && (file.isNew || there.length >= FEW_LINES)) isMost = true;
     }
     if (count === 0) held.set(id, { isMost: false });
-    else if (lines.length > 0) held.set(id, { lines, isMost: isMost || lines.length * 2 >= count });
+    else if (lines.length > 0) {
+      const isAll = lines.length === count;
+      held.set(id, { lines, isMost: isMost || lines.length * 2 >= count, isAll });
+    }
   }
   return held;
 }

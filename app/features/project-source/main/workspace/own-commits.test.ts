@@ -139,6 +139,13 @@ it('are none that the chat has made, though the user has tried them on his own b
   expect(await find()).toEqual([]);
   await inProject('reset', '-q', '--hard', 'HEAD^');
   expect(await find()).toEqual([]);
+  // So is a commit of his own with nothing else, which the agent goes on from.
+  await inProject('merge', '-q', '--squash', 'vostrel/chat');
+  const later = 'GIT_COMMITTER_DATE=2098-01-01T12:00Z';
+  await inShell(`${later} git -C ../../shop commit -qm Taken; git rebase -q main`);
+  expect(await find()).toEqual([]);
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  expect(await find()).toEqual([]);
   // What he takes back after the agent has merged it is his all the same.
   await commitFile(project, 'key.txt', 'secret');
   await inChat('merge', '-q', '--no-edit', 'main');

@@ -13,7 +13,7 @@ import { findStarterCommit } from '../starters/starter-baseline';
 import { BASE_SETTINGS, readBranchBases } from './branch-base';
 import { checkedOutBranch } from './branch-names';
 import { findWithKnownLines, type HeldLines } from './known-lines';
-import { findInWork, hasOpenFilesOf, wasFirstInChat } from './remade-commits';
+import { findInWork, findTried, hasOpenFilesOf } from './remade-commits';
 import { run } from './run';
 
 export interface OwnCommit {
@@ -230,20 +230,26 @@ class CommitHistory {
     if (his.size === 0) return [];
     const sorted = sortCommits(logs, his);
     const { made, amended } = sorted;
-    const isHis = ({ id }: OwnCommit) => copies.has(id) || (his.has(id) && !made.has(id));
-    const open = commits.filter((one) => amended.has(one.id) || !(made.has(one.id) || isHis(one)));
     const steps = [...new Set(logs.flat().map(({ id }) => id))].slice(0, MOST_COMMITS);
     const here = ['^HEAD', ...(trunk ? [`^${trunk}`] : [])];
     const [had, left, since] = await Promise.all([
       this.listFrom(['HEAD', ...steps]),
       this.listFrom([...steps, ...here]),
       // An agent can also fetch what he has committed since.
-      this.listFrom(laterStates.length > 0 ? [...laterStates, ...here] : []),
+      this.listFrom(laterStates),
     ]);
+    const ofChat = [...had.keys()]
+      .filter((id) => made.has(id) || !his.has(id))
+      .slice(0, MOST_COMMITS);
+    const listed = new Set(commits.map(({ id }) => id));
+    const fetched = [...since.keys()].filter((id) => listed.has(id) && !made.has(id));
+    for (const id of await findTried(this.checkout, fetched, ofChat)) made.add(id);
+    const isHis = ({ id }: OwnCommit) => copies.has(id) || (his.has(id) && !made.has(id));
+    const open = commits.filter((one) => amended.has(one.id) || !(made.has(one.id) || isHis(one)));
     const gone = [...left.keys()].filter((id) => his.has(id));
     this.noteChanged(open, had, gone, sorted);
     const formers = [...this.changed.values()].map(({ before }) => before);
-    const later = new Set([...since.keys()].filter((id) => !had.has(id)));
+    const later = new Set([...since.keys()].filter((id) => !had.has(id) && !listed.has(id)));
     const known = new Set([...made, ...copies, ...formers]);
     const missing = [...later, ...gone].filter((id) => !known.has(id)).slice(0, MOST_COMMITS);
     const work = commits.flatMap((one) => (isHis(one) ? [] : [one.id]));
@@ -252,12 +258,16 @@ class CommitHistory {
       if (!this.held.has(before)) this.changed.delete(id);
     const own = commits.filter((one) => this.changed.has(one.id) || isHis(one));
 
-    const ofChat = [...had.keys()].filter((id) => !his.has(id)).slice(0, MOST_COMMITS);
-    for (const id of missing) {
-      if (!this.held.get(id)?.isMost) continue;
+    const remade = missing.filter((id) => this.held.get(id)?.isMost);
+    const tried = await findTried(
+      this.checkout,
+      remade.filter((id) => since.has(id)),
+      ofChat,
+      this.held,
+    );
+    for (const id of remade) {
       const isOfBoth = later.has(id) && (await hasOpenFilesOf(this.checkout, id));
-      const isTried = since.has(id) && (await wasFirstInChat(this.checkout, id, ofChat));
-      if (!isOfBoth && !isTried) this.remade.add(id);
+      if (!isOfBoth && !tried.has(id)) this.remade.add(id);
     }
     if (this.remade.size === 0) return own;
     return [...own, ...(await this.describe('--no-walk=unsorted', ...this.remade, '--'))];

@@ -44,15 +44,28 @@ export async function hasOpenFilesOf(checkout: string, id: string): Promise<bool
   return carried.size > 0 && (await listFiles(checkout, [id])).some((name) => carried.has(name));
 }
 
-/** Whether the user has only tried what the chat had done before. */
-export async function wasFirstInChat(
+/**
+ * Those with which the user has only tried what the chat had done before. Where it holds a part of them, that
+ * counts alone: the rest is nothing that it has.
+ */
+export async function findTried(
   checkout: string,
-  id: string,
+  ids: readonly string[],
   ofChat: readonly string[],
-): Promise<boolean> {
-  if (ofChat.length === 0) return false;
-  const time = await run('git', ['log', '--no-walk', '--format=%ct', id, '--'], checkout);
-  const before = ['rev-list', '--no-walk', `--before=${Number(time) - 1}`, ...ofChat, '--'];
-  const older = (await run('git', before, checkout)).split('\n').filter(Boolean);
-  return (await findHeldLines(checkout, [id], older)).get(id)?.isMost === true;
+  held?: HeldLines,
+): Promise<ReadonlySet<string>> {
+  const isFirstIn = (found: HeldLines, id: string) => {
+    const { lines, isAll = false } = found.get(id) ?? {};
+    const first = new Set(lines);
+    return held ? held.get(id)?.lines?.every((line) => first.has(line)) === true : isAll;
+  };
+  const known = await findHeldLines(checkout, ids, ofChat);
+  const tried = new Set<string>();
+  for (const id of ids.filter((one) => isFirstIn(known, one))) {
+    const time = await run('git', ['log', '--no-walk', '--format=%ct', id, '--'], checkout);
+    const before = ['rev-list', '--no-walk', `--before=${Number(time) - 1}`, ...ofChat, '--'];
+    const older = (await run('git', before, checkout)).split('\n').filter(Boolean);
+    if (isFirstIn(await findHeldLines(checkout, [id], older), id)) tried.add(id);
+  }
+  return tried;
 }
