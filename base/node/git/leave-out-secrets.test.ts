@@ -1,8 +1,8 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { leaveOutSecrets } from './leave-out-secrets';
+import { leaveOutNamedSecrets, leaveOutSecrets, tellOfSecrets } from './leave-out-secrets';
 import { runGit } from './patient-git-fixture';
 
 it.each([
@@ -36,4 +36,16 @@ it.each([
   await leaveOutSecrets(folder);
   const staged = await git('diff', '--cached', '--name-only', '--diff-filter=A');
   expect(staged).toBe('.env.production');
+});
+
+it('knows files by their names from variables, and tells of none that the project has', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  await runGit(['init', '-q'], folder);
+  await writeFile(join(folder, '.env'), 'PUBLIC=1\n');
+  await runGit(['add', '.env'], folder);
+  const command = `cp a/.env.local "$HOME"; git add .env; git commit -m 'Read process.env.PORT'`;
+  await leaveOutNamedSecrets(folder, command);
+  expect(tellOfSecrets(folder, '')).toMatch(/^“\.env\.local” was left out/);
+  expect(await readFile(join(folder, '.git/info/exclude'), 'utf8')).not.toContain('PORT');
 });

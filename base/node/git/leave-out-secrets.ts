@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { canonicalPathKey } from '../canonical-path';
 import { excludeFromGit } from './exclude-from-git';
 import { ifNothing } from './git-answers';
@@ -69,11 +70,26 @@ function note(root: string, secrets: readonly string[]): void {
   untold.set(key, [...new Set([...(untold.get(key) ?? []), ...secrets])]);
 }
 
+/** Not the variables of `process.env`. */
+const NAMED_FILE = /(?<![\w)\]?])\.env[\w.-]*/g;
+
 /** Of the names in a text, those that files with secrets have: none that comes yet is ever committed. */
 export async function leaveOutNamedSecrets(folder: string, text: string): Promise<void> {
-  const names = [...text.matchAll(/\.env[\w.-]*/g)].map(([name]) => name);
+  const names = [...text.matchAll(NAMED_FILE)].map(([name]) => name);
   const rules = [...new Set(names.filter(isPrivateEnvFile))];
-  note(topLevelOf(folder), await excludeFromGit(folder, rules));
+  const added = await excludeFromGit(folder, rules);
+  if (added.length === 0) return;
+  const root = topLevelOf(folder);
+  // Git goes on committing what the project has of them.
+  const kept = await listWithGit(
+    ['ls-files', '-z', '--', ...added.map((name) => `*${name}`)],
+    root,
+  );
+  const isKept = (name: string) => kept.some((path) => basename(path) === name);
+  note(
+    root,
+    added.filter((name) => !isKept(name)),
+  );
 }
 
 /**
