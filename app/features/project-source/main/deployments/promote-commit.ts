@@ -12,6 +12,7 @@ import { noteDueUpdate } from '../merged-work/due-updates';
 import type { GitIdentity } from '../publishing/commit';
 import { GitBranchSyncError } from '../publishing/push';
 import { explainRewrite } from '../publishing/replaced-commit';
+import { findWithKnownLines } from '../workspace/known-lines';
 
 export class WorktreePromotionError extends Error {
   override readonly name = 'WorktreePromotionError';
@@ -112,15 +113,21 @@ async function diverged({ root, branch, host, remote }: Promotion, there: string
   return new WorktreePromotionError('DEPLOYMENT_BRANCH_DIVERGED', reason);
 }
 
-/** On GitHub the user decides what of his own branch others see; here only he sees it. */
+/**
+ * On GitHub the user decides what of his own branch others see; here only he sees it. What the work has as well,
+ * under whatever ids, goes there with it.
+ */
 async function assertNothingIsWithheld(merging: Merging, promotion: Promotion, own: string) {
-  const { branch, commit, remote } = promotion;
+  const { root, branch, commit, remote } = promotion;
   const there = `refs/remotes/${remote.name}/${branch}`;
   if (!own || (await merging.contains(there, own))) return;
   if (!(await merging.contains(own, there))) {
     throw await diverged(promotion, await merging.ask('rev-parse', there));
   }
-  if (await merging.ask('rev-list', '--no-merges', '-1', own, '--not', there, commit)) {
+  const list = await merging.ask('rev-list', '--no-merges', own, '--not', there, commit);
+  const ids = list.split('\n').filter(Boolean);
+  const sent = await findWithKnownLines(root, ids, commit).catch(ifNothing(new Set<string>()));
+  if (sent.size < ids.length) {
     throw new WorktreePromotionError(
       'DEPLOYMENT_BRANCH_AHEAD',
       `Local ${branch} has commits that are not on GitHub. Reconcile that branch before publishing.`,

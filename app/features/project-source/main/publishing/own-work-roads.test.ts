@@ -307,11 +307,9 @@ describe.concurrent('what is only its user’s', () => {
 
     // The chat goes on without it, as it was told.
     await runGit(rebase.split(' ').slice(1), place.chat);
-    // What its agent commits anew stays his. “Publish” needs all of main as it is.
-    if (name !== 'Publish') {
-      await runGit(['reset', '-q', '--soft', 'HEAD^'], place.chat);
-      await runGit(['commit', '-qm', 'Anew'], place.chat);
-    }
+    // What its agent commits anew stays his.
+    await runGit(['reset', '-q', '--soft', 'HEAD^'], place.chat);
+    await runGit(['commit', '-qm', 'Anew'], place.chat);
     const first = await take(place, {});
     expect(first).toMatchObject({ isDone: false, said: expect.stringMatching(/committed|host/) });
     if (name === BY_AGENT) {
