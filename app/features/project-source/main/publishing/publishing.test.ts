@@ -266,6 +266,20 @@ describe('a push', () => {
     },
   );
 
+  it('takes neither tags nor branches of the user’s along with a chat’s, whatever he has set for his own', async () => {
+    await git('remote', 'add', 'origin', remote);
+    await git('tag', '-a', 'mine', '-m', 'not to be seen');
+    const chat = join(`${project}-vostrel-worktrees`, 'chat');
+    await git('worktree', 'add', '-q', '-b', 'chat', chat);
+    await git('config', 'push.followTags', 'true');
+    expect(await pushGitBranch(chat)).toMatchObject({ success: true });
+    await git('config', 'remote.origin.push', 'refs/heads/*:refs/heads/*');
+    await commitFile(chat, 'a', 'a');
+    expect(await pushGitBranch(chat)).toMatchObject({ success: true });
+    const list = ['--git-dir=.', 'for-each-ref', '--format=%(refname) %(objectname)'];
+    expect(await runGit(list, remote)).toBe(`refs/heads/chat ${await git('rev-parse', 'chat')}`);
+  });
+
   it('never goes from a branch to the trunk where it began, or to another that it follows', async () => {
     await git('remote', 'add', 'origin', remote);
     await git('push', '-q', '-u', 'origin', 'main');

@@ -5,6 +5,7 @@ import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
   ifNothing,
+  isMadeForConversation,
   parseGitSettings,
   resolvedGitPath,
   runGit,
@@ -195,6 +196,14 @@ async function onlyThisBranch(
   return withGitSettings(signedIn, [{ key: 'push.default', value: 'simple' }]);
 }
 
+/** The place that a remote's own rule names for the branch: by itself, git would push all others that it names. */
+async function whereSent(git: Git, branch: string): Promise<string[]> {
+  const ref = `refs/heads/${branch}`;
+  const format = '--format=%(push:remotename) %(push:remoteref)';
+  const [remote = '', place] = (await git(['for-each-ref', format, ref])).split(' ');
+  return place ? [remote, `${ref}:${place}`] : [];
+}
+
 /** It follows the trunk where it began, as git has it when told no better, and must not go there. */
 async function followsTrunk(git: Git, branch: string): Promise<boolean> {
   if (TRUNKS.includes(branch)) return false;
@@ -234,17 +243,20 @@ export async function pushGitBranch(
     };
   }
   if (target) return pushToTarget(git, state, target, options);
+  // With a chat's work go no tags of the user's own, whatever he has set for himself.
+  const flags = isMadeForConversation(checkout) ? ['--no-follow-tags'] : [];
   const rule = await git(['config', 'push.default']).catch(ifNothing('simple'));
   const isUsersRule = ['upstream', 'tracking', 'current'].includes(rule);
   if (state.hasUpstream && (isUsersRule || !(await followsTrunk(git, state.branch)))) {
-    await pushWith(git, [], { ...options, env: await onlyThisBranch(rule, checkout, options) });
+    const found = { ...options, env: await onlyThisBranch(rule, checkout, options) };
+    await pushWith(git, [...flags, ...(await whereSent(git, state.branch))], found);
     return { success: true, upstreamSet: false };
   }
   if (!(await git(['remote'])).split('\n').includes('origin')) {
     return refuse('No remote named origin is configured for this repo.');
   }
   // In full: a tag can have the same name.
-  await pushWith(git, ['-u', 'origin', `refs/heads/${state.branch}`], options);
+  await pushWith(git, [...flags, '-u', 'origin', `refs/heads/${state.branch}`], options);
   await followPushedBranch(git, state);
   return { success: true, upstreamSet: true };
 }
