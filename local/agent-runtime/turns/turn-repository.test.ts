@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -167,6 +167,28 @@ it("has git find the project's hooks in a worktree, too", async () => {
   const env = commandEnvironment(process.env, '', settings);
   const { stdout } = await runProgram('git', ['config', 'core.hooksPath'], { cwd: chat, env });
   expect(stdout.toString().trim()).toBe(join(folder, '.git/own'));
+});
+
+it("has git restore files beside a chat's submodules, also where it is set to follow these", async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'git-submodules-'));
+  onTestFinished(() => removeFolder(folder));
+  const project = join(folder, 'shop');
+  const chat = join(folder, 'shop-vostrel-worktrees/chat');
+  const script = `
+    git init -q && git config user.name A && git config user.email a@x
+    git commit -q --allow-empty -m A && git clone -q . ../lib
+    git -c protocol.file.allow=always submodule --quiet add ../lib parts/lib
+    echo begun > page && git add page && git commit -qm B && git config submodule.recurse true
+    git worktree add -q ${chat} && git -C parts/lib worktree add -q --detach ${chat}/parts/lib
+    echo changed > ${chat}/page`;
+  await mkdir(project);
+  const made = await runProgram('sh', ['-ec', script], { cwd: project });
+  expect(made.code, made.stderr.toString()).toBe(0);
+  const { repository } = turnWith(() => ({}));
+  const settings = await repository.gitSettingsFor('git restore .', chat, signal);
+  const env = commandEnvironment(process.env, '', settings);
+  expect(await runProgram('git', ['restore', '.'], { cwd: chat, env })).toMatchObject({ code: 0 });
+  expect(await readFile(join(chat, 'page'), 'utf8')).toBe('begun\n');
 });
 
 it.each<[string, string[] | null]>([

@@ -4,7 +4,12 @@ import { z } from 'zod';
 import { githubAddresses } from '../../../base/common/github-addresses';
 import { messageOf } from '../../../base/common/message-of';
 import { quoteForShell } from '../../../base/common/quote-for-shell';
-import { type IdentityPart, settingsForHooks, withGitSettings } from '../../../base/node/git';
+import {
+  type IdentityPart,
+  isMadeForConversation,
+  settingsForHooks,
+  withGitSettings,
+} from '../../../base/node/git';
 import { type AgentTool, defineTool, shorten, type ToolAnswer } from '../tools/agent-tool';
 import { findIdentityPartsToAdd } from '../tools/git-identity';
 import { onlyForRepository } from '../tools/git-sign-in';
@@ -127,6 +132,9 @@ function answerOf(result: RepositoryInvocationResult): ToolAnswer {
 }
 
 /** One turn's way to the repository of its project, by way of the desktop. */
+/** A chat's submodules are worktrees of the project's: git breaks off where it is to restore their files, too. */
+const SUBMODULES = [{ key: 'submodule.recurse', value: 'false' }];
+
 export class TurnRepository {
   /** All under which something was asked for: the runtime may have connected anew meanwhile. */
   readonly #identities = new Map<string, object>();
@@ -174,7 +182,11 @@ export class TurnRepository {
     const user = identity
       ? missing.map((part) => ({ key: `user.${part}`, value: identity[part] }))
       : [];
-    return withGitSettings(signIn, [...hooks, ...user]);
+    return withGitSettings(signIn, [
+      ...hooks,
+      ...(isMadeForConversation(folder) ? SUBMODULES : []),
+      ...user,
+    ]);
   };
 
   /** What the desktop refuses changes nothing: the user's own ways to sign in are left. */
