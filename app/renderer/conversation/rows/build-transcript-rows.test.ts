@@ -172,6 +172,14 @@ describe('the rows of a transcript', () => {
         ['c:user', 'C'],
       ],
     ]);
+    // The turn hides secrets that its prompt shows.
+    expect(steered('completed', '[redacted]', 'C')).toEqual([
+      once,
+      [
+        ['b:user', '[redacted]'],
+        ['c:user', 'C'],
+      ],
+    ]);
   });
 
   it('say that a turn is asked for again already while that waits', () => {

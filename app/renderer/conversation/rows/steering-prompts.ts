@@ -18,7 +18,12 @@ export function placeSteering(
 ): SteeringPrompt[] {
   const blocks = (timelineBlocks ?? []).filter(({ kind }) => kind === 'user_steer');
   return prompts.flatMap((prompt) => {
-    const place = blocks.findIndex(({ data }) => data?.content === prompt.content);
+    const isSame = blocks.findIndex(({ data }) => data?.content === prompt.content);
+    // Secrets are hidden in what a turn tells: then it is the first that nobody else has said.
+    const place =
+      isSame >= 0
+        ? isSame
+        : blocks.findIndex(({ data }) => !prompts.some(({ content }) => content === data?.content));
     const [block] = place < 0 ? [] : blocks.splice(place, 1);
     return block || isStreaming ? { prompt, blockId: block?.block_id ?? null } : [];
   });
