@@ -99,9 +99,12 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
 
   // Whoever reads is left alone while the next answer comes.
   let letAnswer = () => {};
-  providers.held = new Promise<void>((resolve) => {
-    letAnswer = resolve;
-  });
+  const holdAnswers = () => {
+    providers.held = new Promise<void>((resolve) => {
+      letAnswer = resolve;
+    });
+  };
+  holdAnswers();
   await say('And what is left?');
   await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
   const heading = page.getByRole('heading', { name: 'Where drafts are kept' }).first();
@@ -141,4 +144,19 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
     ),
   );
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
+
+  // What has steered an answer is found in it, too.
+  holdAnswers();
+  await say('And after that?');
+  await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
+  await sendPrompt(page, 'Think of trains', 'Control+Enter');
+  await page.getByText('Waiting for the next step').waitFor(WAIT);
+  letAnswer();
+  await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
+  await page.getByRole('button', { name: /^Jump to your message: Think of trains/ }).click(WAIT);
+  await eventually(async () => {
+    const top = await topOf(page.locator('.chat-user-message', { hasText: 'trains' }));
+    expect(top).toBeGreaterThan(100);
+    expect(top).toBeLessThan(300);
+  });
 });

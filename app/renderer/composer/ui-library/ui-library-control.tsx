@@ -1,5 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
+import { promptsIn } from '../../conversation/rows/steering-prompts';
 import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import { Button, ErrorBanner } from '../../kit';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
@@ -31,9 +32,7 @@ interface UiLibraryControlProps {
 export function UiLibraryControl({ projectId, project, messages, busy }: UiLibraryControlProps) {
   const client = useQueryClient();
   const queryKey = ['foundation-policy', projectId];
-  const prompt = messages.findLast(
-    (row): row is UserTranscriptRow => row.type === 'user' && row.messageId !== null,
-  );
+  const prompt = messages.flatMap(promptsIn).findLast(({ messageId }) => messageId !== null);
   const { data, error, refetch } = useQuery({
     queryKey,
     queryFn: () => loadFoundationPolicy(projectId),

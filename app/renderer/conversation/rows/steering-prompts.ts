@@ -11,6 +11,10 @@ export function promptsIn(row: TranscriptRow): UserTranscriptRow[] {
   return row.type === 'ai' ? (row.steering ?? []).map(({ prompt }) => prompt) : [];
 }
 
+/** Whether the key is that of the row, or of a prompt in it. */
+export const holdsKey = (row: TranscriptRow, key: string): boolean =>
+  row.rowId === key || promptsIn(row).some(({ rowId }) => rowId === key);
+
 /** The places of those that stand in the answer. A turn that was asked for again has heard them as one prompt. */
 export function placeSteering(
   { timelineBlocks, isStreaming }: AssistantTranscriptRow,

@@ -14,6 +14,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
+import { holdsKey } from '../../conversation/rows/steering-prompts';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import { classNames, observeSize } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
@@ -22,6 +23,7 @@ import type { ChatViewport, ScrolledRows } from './chat-viewport';
 import { HoldReaderContext, holdReaderOf } from './hold-reader';
 import { createRowHeights, guessHeight, type RowVirtualizer } from './row-heights';
 import { END_TOLERANCE, isAtEnd } from './scroll-rules';
+import { TargetKeyContext } from './target-key';
 import './chat-message-list.css';
 
 export const TRANSCRIPT_SCROLLER = '.chat-thread-scroll';
@@ -39,7 +41,7 @@ export interface ChatMessageListProps {
   messages: readonly TranscriptRow[];
   viewport: ChatViewport;
   renderRow(row: TranscriptRow, index: number): ReactNode;
-  /** The row that was looked for. */
+  /** The row, or the prompt in one, that was looked for. */
   targetKey?: string | null;
 }
 
@@ -105,30 +107,58 @@ function holdRoomForOthers(list: HTMLElement | null, virtualizer: RowVirtualizer
   if (list.style.padding !== padding) list.style.padding = padding;
 }
 
+const promptsInside = (row: Element | undefined) => [
+  ...(row?.querySelectorAll<HTMLElement>('[data-prompt-key]') ?? []),
+];
+
+const topOfElement = (element: Element) => element.getBoundingClientRect().top;
+
 function scrolledRows(
   virtualizer: RowVirtualizer,
   aim: Aim,
-  keysOf: () => readonly string[],
+  rowsOf: () => readonly TranscriptRow[],
   isGrowing: () => boolean,
 ): ScrolledRows {
   const topOf = () => virtualizer.scrollOffset ?? 0;
+  const placeOf = (key: string) => rowsOf().findIndex((row) => holdsKey(row, key));
+  /** How far below the beginning of its row a prompt stands, once that is on the page. */
+  const depthOf = (key: string) => {
+    const row = virtualizer.elementsCache.get(rowsOf()[placeOf(key)]?.rowId ?? '');
+    const prompt = promptsInside(row).find(({ dataset }) => dataset.promptKey === key);
+    return row && prompt ? topOfElement(prompt) - topOfElement(row) : 0;
+  };
   return {
     metrics() {
       const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = virtualizer.scrollElement ?? {};
       return clientHeight > 0 ? { scrollTop, scrollHeight, clientHeight } : null;
     },
-    has: (key) => keysOf().includes(key),
-    latestKey: () => keysOf().at(-1) ?? null,
+    has: (key) => placeOf(key) >= 0,
+    latestKey: () => rowsOf().at(-1)?.rowId ?? null,
     isGrowing,
+    sectionAt(distance) {
+      const row = virtualizer.getVirtualItemForOffset(topOf() + distance);
+      const { scrollElement, elementsCache } = virtualizer;
+      if (!row || !scrollElement) return null;
+      // One that was scrolled there stands there, but for a part of a pixel.
+      const line = topOfElement(scrollElement) + distance + 1;
+      const prompts = promptsInside(elementsCache.get(row.key));
+      return prompts.findLast((one) => topOfElement(one) <= line)?.dataset.promptKey ?? row.key;
+    },
     rowAt(distance) {
       const row = virtualizer.getVirtualItemForOffset(topOf() + distance);
       return row ? { key: row.key, top: row.start - topOf() } : null;
     },
     measured: () => virtualizer.takeSnapshot(),
     scrollToRow(key, top, behavior, onSettled) {
-      aim.distance = top;
-      virtualizer.setOptions({ ...virtualizer.options, scrollPaddingStart: top });
-      virtualizer.scrollToIndex(keysOf().indexOf(key), { align: 'start', behavior, onSettled });
+      const depth = depthOf(key);
+      aim.distance = top - depth;
+      virtualizer.setOptions({ ...virtualizer.options, scrollPaddingStart: aim.distance });
+      const arrive = () => {
+        // Only on the way there has it come onto the page.
+        if (depth === 0 && depthOf(key) > 0) this.scrollToRow(key, top, behavior, onSettled);
+        else onSettled();
+      };
+      virtualizer.scrollToIndex(placeOf(key), { align: 'start', behavior, onSettled: arrive });
     },
     scrollToEnd: (behavior, onSettled) => virtualizer.scrollToEnd({ behavior, onSettled }),
     scrollBy(distance) {
@@ -173,7 +203,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const list = useRef<HTMLDivElement>(null);
   const [readKeys] = useState(createKeyReader);
   const keys = readKeys(messages);
-  const latestKeys = useLatest(keys);
+  const latestRows = useLatest(messages);
   const latest = messages.at(-1);
   const isGrowing = useLatest(latest?.type === 'ai' && latest.isStreaming);
   const [opening] = useState(() => openingPlace(viewport, messages, keys));
@@ -225,8 +255,8 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   virtualizer.shouldAdjustScrollPositionOnItemSizeChange = heights.movesTranscript;
 
   useLayoutEffect(
-    () => viewport.attach(scrolledRows(virtualizer, aim, latestKeys, isGrowing)),
-    [viewport, virtualizer, aim, latestKeys, isGrowing],
+    () => viewport.attach(scrolledRows(virtualizer, aim, latestRows, isGrowing)),
+    [viewport, virtualizer, aim, latestRows, isGrowing],
   );
   useLayoutEffect(viewport.drawn);
 
@@ -272,7 +302,9 @@ export function ChatMessageList(props: ChatMessageListProps) {
   if (messages.length === 0) return null;
   return (
     <HoldReaderContext value={holdReader}>
-      <Rows {...props} />
+      <TargetKeyContext value={props.targetKey ?? null}>
+        <Rows {...props} />
+      </TargetKeyContext>
     </HoldReaderContext>
   );
 }

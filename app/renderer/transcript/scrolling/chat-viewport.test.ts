@@ -26,6 +26,7 @@ class Rows implements ScrolledRows {
     const row = Math.floor((this.top + distance) / ROW);
     return { key: `${row}`, top: row * ROW - this.top };
   };
+  sectionAt = (distance: number) => this.rowAt(distance).key;
   scrollToRow(key: string, top: number, motion: string, onEnd: () => void) {
     this.#go(`${motion} to ${key}`, Number(key) * ROW - top, onEnd);
   }

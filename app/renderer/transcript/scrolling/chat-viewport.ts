@@ -16,6 +16,8 @@ export interface ScrolledRows {
   has(key: string): boolean;
   /** The row that stands this far below the upper edge, and where it begins. */
   rowAt(distance: number): Place | null;
+  /** The same row, or the last prompt above this place that stands in it. */
+  sectionAt(distance: number): string | null;
   latestKey(): string | null;
   /** More may come in the latest row. */
   isGrowing(): boolean;
@@ -281,7 +283,7 @@ export class ChatViewport {
   #activeSection(rows: ScrolledRows, metrics: ScrollMetrics, state: ChatScrollState) {
     // On the way to a row, that row is the one.
     if (this.isMoving && !this.following.getSnapshot()) return state.activeSectionId;
-    if (isAtEnd(metrics)) return rows.latestKey();
-    return rows.rowAt(readingLineOffset(metrics.clientHeight))?.key ?? null;
+    const { clientHeight } = metrics;
+    return rows.sectionAt(isAtEnd(metrics) ? clientHeight - 1 : readingLineOffset(clientHeight));
   }
 }

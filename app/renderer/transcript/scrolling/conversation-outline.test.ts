@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
+import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
-import { describeAnswer, promptOf } from './conversation-outline';
+import { createPromptReader, describeAnswer, promptOf } from './conversation-outline';
 import { minimapTicks, previewTop, railGeometry, scrollTopForTick } from './minimap-ticks';
 import { plainRows } from './page/plain-rows';
 
@@ -40,4 +41,11 @@ it('names the prompt and the answer that a row belongs to', () => {
   ]);
   expect(describeAnswer(rows, 'row-2')).toMatch(/^The notes wait .{300,}…$/);
   expect(describeAnswer(rows.slice(0, 3), 'row-2')).toBe('');
+  const [prompt, answer, steering] = rows as [UserTranscriptRow, TranscriptRow, UserTranscriptRow];
+  const steered = { ...answer, steering: [{ prompt: steering, blockId: null }] } as TranscriptRow;
+  const turn = [prompt, steered, ...rows.slice(5)];
+  const keys = ['row-1', 'row-2', 'row-5'];
+  expect(keys.map((key) => promptOf(turn, key))).toEqual(['row-0', 'row-2', 'row-2']);
+  expect(createPromptReader()(turn)).toEqual([prompt, steering]);
+  expect(describeAnswer(turn, 'row-2')).toMatch(/^The notes wait/);
 });

@@ -46,11 +46,12 @@ export interface SearchHistory extends Omit<HistoryState, 'highlight'> {
   newer(): void;
 }
 
-const holdsMessage = (row: TranscriptRow, id: string) =>
-  (row.type === 'ai' && row.messageId === id) ||
-  promptsIn(row).some(({ messageId, clientMessageId }) =>
-    [messageId, clientMessageId].includes(id),
-  );
+/** Where the message stands: a prompt can do so in an answer. */
+const keyOfMessage = (rows: readonly TranscriptRow[], id: string) =>
+  rows
+    .flatMap((row) => (row.type === 'ai' ? [row, ...promptsIn(row)] : promptsIn(row)))
+    .find((row) => row.messageId === id || (row.type === 'user' && row.clientMessageId === id))
+    ?.rowId;
 
 /** A link to a prompt names it in the address, which then asks for it as a search does. */
 function useRouteTarget(conversationId: string | null) {
@@ -149,8 +150,7 @@ export function useSearchHistoryWindow({
     if (hasTarget) return leave;
   }, [hasTarget, leave]);
 
-  const row = highlight && messages.find((message) => holdsMessage(message, highlight.messageId));
-  const targetKey = row?.rowId ?? null;
+  const targetKey = (highlight && keyOfMessage(messages, highlight.messageId)) ?? null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same message may be asked for again
   useEffect(() => {
     if (targetKey) navigateToSection(targetKey);
