@@ -89,6 +89,17 @@ it('stay here once he has taken them back, also where the agent has made them an
   expect(await find()).toEqual(['other.txt']);
 });
 
+it('are not taken back where he has moved them to another branch, or works on none', async () => {
+  await inProject('switch', '-q', '-c', 'feature');
+  await inProject('branch', '-q', '-f', 'main', 'origin/main');
+  expect(await findOwnCommits(chat)).toMatchObject({ branch: 'feature' });
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+  await inProject('switch', '-q', '--detach');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  expect(await find()).toEqual(['lines x', 'mine.txt']);
+});
+
 it('leave the chat what its agent has put into them, once he has taken them back', async () => {
   await inChat('reset', '-q', '--hard', 'main');
   await writeFile(join(chat, 'added.txt'), 'by the agent');

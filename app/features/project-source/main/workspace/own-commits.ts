@@ -15,6 +15,7 @@ import { checkedOutBranch } from './branch-names';
 import { findWithKnownLines, type HeldLines } from './known-lines';
 import { findInWork, findTried, hasOpenFilesOf } from './remade-commits';
 import { run } from './run';
+import { readHead } from './worktrees/take-over-state';
 
 export interface OwnCommit {
   id: string;
@@ -369,7 +370,14 @@ export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
   }
   if (commits.length === 0) return nothing;
   const [own] = isOfChat && branch ? await history.listTips(`refs/heads/${branch}`) : [];
-  const lost = new Set(own ? (await history.withoutSame(commits, own)).map(({ id }) => id) : []);
+  const missing = own ? await history.withoutSame(commits, own) : [];
+  // He may have moved them to another branch, or work on none: what lies in his folder isn't taken back.
+  const inFolder = missing.length > 0 ? await readHead(projectBeside(checkout)) : null;
+  const takenBack = inFolder?.commit
+    ? await history.withoutSame(missing, inFolder.commit)
+    : missing;
+  const lost = new Set(takenBack.map(({ id }) => id));
+  if (lost.size < missing.length && lost.size === 0) branch = inFolder?.branch ?? '';
   return {
     branch,
     commits: commits.map((one) => history.withFormer({ ...one, isTakenBack: lost.has(one.id) })),
