@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { changesSharedStash } from './shared-stash';
+import { changesSharedStash, takeAutostash } from './shared-stash';
 
 let home: string;
 let chat: string;
@@ -73,4 +73,19 @@ it.each([
   'git -C ../../other stash pop',
 ])('lets “%s” be', async (command) => {
   expect(await changesSharedStash(command, chat)).toBe(false);
+});
+
+it('takes out of the list what git has put there of a chat, and no more', async () => {
+  const project = join(home, 'shop');
+  sh('git switch -qc other && echo newer > page && git commit -qam Newer', project);
+  sh('git switch -qc own main', project);
+  // It can't be brought back: the same line is another one by then.
+  const list = () => sh('git stash list --format=%s', project);
+  sh('echo own > page; git rebase -q --autostash other 2>&1; git reset -q --hard', project);
+  sh('echo work > page; git rebase -q --autostash other 2>&1; git reset -q --hard');
+  expect(list()).toBe('On chat: autostash\nOn own: autostash\nOn main: mine');
+  const [, ref] = /in (\S+):/.exec(await takeAutostash(chat)) ?? [];
+  expect(list()).toBe('On own: autostash\nOn main: mine');
+  expect(sh(`git show ${ref}:page`)).toBe('work');
+  expect(await takeAutostash(chat)).toBe('');
 });

@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import {
   commonFolderOf,
   gitFolderOf,
   ifNothing,
+  isMadeForConversation,
   parseGitSettings,
   runGit,
 } from '../../../base/node/git';
@@ -43,6 +44,28 @@ export async function bringWorkBack(folder: string): Promise<string> {
   } catch {
     return `not brought back yet. Do so first: ${BRING_BACK}`;
   }
+}
+
+/**
+ * Where a rebase or merge can't bring open work back whole, git keeps that on top of the user's stashes. Takes
+ * the chat's own out of there, and answers where it lies.
+ */
+export async function takeAutostash(folder: string): Promise<string> {
+  if (!isMadeForConversation(folder)) return '';
+  const git = (...args: string[]) => runGit(args, folder, { gitPath: runtimeGitPath() });
+  const list = ['log', '--walk-reflogs', '--format=%H %s', 'refs/stash', '--'];
+  const stashes = (await git(...list).catch(() => '')).split('\n');
+  if (!stashes.some((stash) => stash.endsWith(': autostash'))) return '';
+  // No other worktree can be on this branch. Git before 2.36 names only its end, as the folder is called.
+  const names = [await git('branch', '--show-current'), basename(folder)].filter(Boolean);
+  const isOwn = (stash: string) => names.some((name) => stash.endsWith(` On ${name}: autostash`));
+  const place = stashes.findIndex(isOwn);
+  const [commit] = stashes[place]?.split(' ') ?? [];
+  if (!commit) return '';
+  const ref = `refs/worktree/autostash-${commit.slice(0, 10)}`;
+  await git('update-ref', ref, commit);
+  await git('stash', 'drop', '--quiet', `stash@{${place}}`);
+  return `[Your changes are not in the stash, which is the user's, but in ${ref}: git stash apply brings them back from there.]`;
 }
 
 /** They leave the list as it is. */

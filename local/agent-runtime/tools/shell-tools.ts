@@ -147,10 +147,10 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
           };
         }
         if (outcome) await task.stop();
-        await hasEnded;
+        const kept = await hasEnded;
         signal.throwIfAborted();
         const { text, ...answer } = report(task, outcome === 'timeout');
-        const parts = [text, leftOut, await followMerge(command)];
+        const parts = [text, leftOut, kept, await followMerge(command)];
         return { ...answer, text: parts.filter(Boolean).join('\n') };
       },
     }),
