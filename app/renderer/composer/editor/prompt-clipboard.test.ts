@@ -32,6 +32,8 @@ it.each([
   ['| ist Abgabe', '24. Dezember', '24. Dezember| ist Abgabe'],
   ['1. Heute\n2. |', '24. Dezember', '1. Heute\n2. 24. Dezember|'],
   ['1. one\n2. |', '1. two\n2. three', '1. one\n2. two\n3. three|'],
+  ['- |', '24. Dezember', '- 24. Dezember|'],
+  ['- |', '> one\n> two\n\nthree', '> one\n> two\n\nthree|'],
   ['- one|', '- two\n- three', '- one\n- two\n- three|'],
   ['These: |\nWhy?', '1. one\n2. two', 'These: 1. one\n2. two|\n\nWhy?'],
   ['See: |', '# Plan\n\n- one\n- two', 'See: # Plan\n\n- one\n- two|'],

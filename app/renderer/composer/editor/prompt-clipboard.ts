@@ -85,14 +85,15 @@ export function paste(editor: Editor, pasted: string, copied: Slice | null = nul
   // Nobody wants the line break that a cell of a table brings along.
   const isCell = joinsWords && !copied && !parent.type.spec.code;
   const text = isCell ? written.replace(/\n+$/, '') : written;
+  const isInItem = $from.node(-1)?.type.name === 'listItem';
+  const read = (markdown: string) => sliceOf(documentOf(schema, markdown).content);
   const slice = () => {
     if (copied && !isOfBlocks(copied) && !text.includes('\n')) return wordsOf(copied);
     const isWhole = copied && copied.openStart <= 1 && copied.openEnd <= 1;
     if (isWhole && !(joinsWords && isOfBlocks(copied))) return sliceOf(copied.content);
     // Of a part of a list, for example, only the text says what it was.
-    const isInItem = $from.node(-1)?.type.name === 'listItem';
     const beginsBlock = !joinsWords && (copied || parentOffset === 0 || isInItem);
-    return sliceOf(documentOf(schema, beginsBlock ? text : withLiteralStart(text)).content);
+    return read(beginsBlock ? text : withLiteralStart(text));
   };
   const insert = () => {
     const content = slice();
@@ -100,8 +101,14 @@ export function paste(editor: Editor, pasted: string, copied: Slice | null = nul
     const items = mayGoOn ? insertItems(state, content) : null;
     if (items) return items;
     const isPart = copied && isWithinSame(copied, state.selection);
-    const tr = state.tr.replaceSelection(isPart ? copied : content);
-    const end = to + tr.doc.content.size - state.doc.content.size;
+    // Of a line that begins no further item, a block would take the place of the item.
+    const isLine = isInItem && !copied && !text.trimEnd().includes('\n');
+    const words = isLine ? read(withLiteralStart(text)) : content;
+    const tr = state.tr.replaceSelection(isPart ? copied : words);
+    let end = to;
+    tr.mapping.maps.at(-1)?.forEach((_from, _to, _start, newEnd) => {
+      end = newEnd;
+    });
     // Behind a list the library would go on to the next line.
     return tr.setSelection(Selection.near(tr.doc.resolve(end), -1));
   };
