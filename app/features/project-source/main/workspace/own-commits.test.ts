@@ -117,6 +117,22 @@ it('leave the chat what its agent has put into them, once he has taken them back
   expect(await inChat('replace', '--list')).toBe('');
 });
 
+it('are none that the host has, though he has merged what the agent has put into one', async () => {
+  await inChat('reset', '-q', '--hard', 'main');
+  await writeFile(join(chat, 'added.txt'), 'by the agent');
+  await inChat('add', '.');
+  await inChat('commit', '-q', '--amend', '--no-edit');
+  await inProject('push', '-q', 'origin', 'main');
+  await inProject('merge', '-q', '--no-edit', 'vostrel/chat');
+  expect(await find()).toEqual([]);
+  // Both take out the same.
+  for (const folder of [project, chat]) {
+    await runGit(['rm', '-q', 'lines.txt'], folder);
+    await runGit(['commit', '-qm', 'Clean up'], folder);
+  }
+  expect(await find()).toEqual([]);
+});
+
 it('are told apart from what he has taken out while he squashed them into one', async () => {
   await commitFile(project, 'key.sql', '-- secret\n');
   await commitFile(project, 'key.sql', 'select 1;\n');

@@ -253,7 +253,10 @@ class CommitHistory {
     const later = new Set([...since.keys()].filter((id) => !had.has(id) && !listed.has(id)));
     const known = new Set([...made, ...copies, ...formers]);
     const missing = [...later, ...gone].filter((id) => !known.has(id)).slice(0, MOST_COMMITS);
-    const work = commits.flatMap((one) => (isHis(one) ? [] : [one.id]));
+    // What he has merged of the chat's is in his states as well.
+    const work = commits.flatMap((one) =>
+      isHis(one) && !this.changed.has(one.id) ? [] : [one.id],
+    );
     this.held = await findInWork(this.checkout, [...missing, ...formers], work);
     for (const [id, { before }] of this.changed)
       if (!this.held.has(before)) this.changed.delete(id);
@@ -266,8 +269,12 @@ class CommitHistory {
       ofChat,
       this.held,
     );
+    // Anybody can take out the same.
+    const isRemoval = (id: string) =>
+      this.held.get(id)?.lines?.every((line) => line.startsWith('-')) === true;
     for (const id of remade) {
-      const isOfBoth = later.has(id) && (await hasOpenFilesOf(this.checkout, id));
+      const isOfBoth =
+        later.has(id) && (isRemoval(id) || (await hasOpenFilesOf(this.checkout, id)));
       if (!isOfBoth && !tried.has(id)) this.remade.add(id);
     }
     if (this.remade.size === 0) return own;
