@@ -5,7 +5,7 @@ import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-r
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PullRequestInfo, PullRequestMetadata } from '../../contract/pull-requests';
 import { sendBaseBranch } from '../custody/send-base-branch';
-import { listCarriedSubmodules } from '../publishing/open-submodule';
+import { listNeverCommitted } from '../publishing/never-committed';
 import { parseStatusRecords } from '../publishing/status-records';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
 import { readablePath } from '../workspace/checkpoints/checkpoint-git';
@@ -95,7 +95,7 @@ async function isClean({ path }: Checkout): Promise<boolean> {
   const status = await runGit(['--no-optional-locks', ...list], path, whole);
   if (!status) return true;
   const files = [...(await listOwnFiles(path)).keys()].map(readablePath);
-  const own = new Set([...files, ...(await listCarriedSubmodules(path, status, {}))]);
+  const own = new Set([...files, ...(await listNeverCommitted(path, status))]);
   return parseStatusRecords(status).files.every((record) => own.has(record.path));
 }
 

@@ -9,7 +9,7 @@ import {
   topLevelOf,
 } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
-import { listCarriedSubmodules } from './open-submodule';
+import { listNeverCommitted } from './never-committed';
 import { statusRecordsInPieces } from './status-records';
 
 const NOTHING: ReadonlySet<string> = new Set();
@@ -76,8 +76,7 @@ interface StateReadOptions extends Pick<GitRunOptions, 'gitPath' | 'signal' | 't
 }
 
 /**
- * Never changes the repository, nor keeps others from doing so. What came to a chat with its submodules is no
- * change: nothing could commit it there.
+ * Never changes the repository, nor keeps others from doing so. What lies open for good is no change.
  */
 export async function readGitPublishState(
   checkout: string,
@@ -106,11 +105,11 @@ export async function readGitPublishState(
   if (!state.hasChanges) return state;
   const run = { gitPath, signal, timeoutMs };
   const mayBeSecret = (path: string) => path.endsWith('/') || isPrivateEnvFile(path);
-  const [secrets, submodules] = await Promise.all([
+  const [secrets, others] = await Promise.all([
     isForCommit && state.changedFiles.some(mayBeSecret) ? listSecrets(checkout, run) : NOTHING,
-    listCarriedSubmodules(topLevelOf(checkout), output, run),
+    listNeverCommitted(topLevelOf(checkout), output, run),
   ]);
-  const leftOut = new Set([...secrets, ...submodules]);
+  const leftOut = new Set([...secrets, ...others]);
   return leftOut.size > 0 ? inPieces(publishStateInPieces(output, leftOut), signal) : state;
 }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { splitList } from '../../../../../../base/node/git';
 import type { GitDiffFileEntry, GitDiffList, GitFileStatus } from '../../../contract/diffs';
-import { listCarriedSubmodules } from '../../publishing/open-submodule';
+import { listNeverCommitted } from '../../publishing/never-committed';
 import { parseStatusRecords, type StatusRecord } from '../../publishing/status-records';
 import type { AllowedProject } from './allowed-git';
 import { committedDiff, countCommits, resolveCommittedGitRange } from './committed-range';
@@ -96,8 +96,8 @@ export async function readChangeList(
   const status = await git('status', ...flags);
   // It names the commit, and what the index has of each file; other branches may move meanwhile.
   const state = splitList(status).filter((record) => !/^# (?:branch\.(?!oid)|stash)/.test(record));
-  const carried = new Set(await listCarriedSubmodules(topLevel, status, {}));
-  const records = parseStatusRecords(status).files.filter(({ path }) => !carried.has(path));
+  const leftOut = new Set(await listNeverCommitted(topLevel, status));
+  const records = parseStatusRecords(status).files.filter(({ path }) => !leftOut.has(path));
   const begin = (listed: 'staged' | 'unstaged') => ({
     files: listFiles(records, listed),
     hash: createHash('sha256').update([listed, ...state].join('\0')),
