@@ -82,7 +82,7 @@ async function tellOfOwnWork(workspace: string, isSentToGitHub: boolean): Promis
     reworked && `files that the user has never committed: ${reworked}`,
   ].filter(Boolean);
   if (parts.length === 0) return '';
-  return `Nothing was published. It would send ${parts.join('; and ')}. Ask the user about them. If they go along, commit them and publish again. If not, “Commit changes” in “Changes” lets the user leave them out.`;
+  return `Nothing was published. It would send ${parts.join('; and ')}. Ask the user about them: “Commit changes” in “Changes” takes them along or leaves them out, as he says there. Then publish again.`;
 }
 
 /** Publishes for agents, in the same way as for the user. */

@@ -329,4 +329,23 @@ describe.concurrent('what is only its user’s', () => {
     const staged = await runGit(['diff', '--cached', '--name-only'], place.project);
     expect(staged.split('\n')).toContain('.env.development');
   });
+
+  it.each(Object.entries(ROADS))(
+    'gets to GitHub by “%s” only with his yes where the agent has committed it',
+    async (name, take) => {
+      const place = await openChat('GitHub');
+      const git = (...args: string[]) => runGit(args, place.chat);
+      await git('reset', '-q', '--soft', 'origin/main');
+      await git('rm', '-qf', 'key.md');
+      await git('add', '-A', '--', ':!.env.development');
+      await git('commit', '-qm', 'All');
+      expect(await take(place, {})).toMatchObject({ isDone: false });
+      expect(await place.listLeaked()).toEqual([]);
+      if (name === BY_AGENT) return;
+      const yes = { sendsOwnCommits: true, ownFiles: { names: [], takesAlong: true } };
+      expect(await take(place, yes)).toMatchObject({ isDone: true });
+      const sent = ['committed', 'reworked', 'staged', 'submodule', 'untracked'];
+      expect(await place.listLeaked()).toEqual(sent);
+    },
+  );
 });

@@ -279,11 +279,36 @@ it('are none of the chat’s, however it has committed them, and whoever has tri
   await inProject('commit', '-qm', 'Tried');
   await inShell('git reset -q --soft origin/main; git commit -qm z');
   expect(await find()).toEqual([]);
-  // Both have begun with what lay open in his folder.
-  for (const folder of [project, chat]) await writeFile(join(folder, 'open.txt'), 'open');
-  const taken = { files: ['open.txt'], submodules: [] };
-  await noteCarriedChanges(project, chat, taken, { commit: 'HEAD' });
-  await commitFile(project, 'open.txt', 'open');
-  await commitFile(chat, 'open.txt', 'open');
-  expect(await find()).toEqual([]);
+});
+
+it('are also the chat’s where its agent has committed what lay open in the user’s folder', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  const names = ['begun.txt', 'lines.txt', 'moved.txt', 'reworked.txt'];
+  for (const folder of [project, chat]) {
+    for (const name of names) await writeFile(join(folder, name), `Private ${name}`);
+  }
+  await noteCarriedChanges(project, chat, { files: names, submodules: [] }, { commit: 'HEAD' });
+  await inShell('mv moved.txt elsewhere.txt; echo "by the agent" >> reworked.txt');
+  await writeFile(join(chat, 'new.txt'), 'by the agent');
+  const filesOf = async () => {
+    const { commits } = await findOwnCommits(chat);
+    return commits.map(({ subject, files, isTakenBack }) => [
+      subject,
+      files?.map(({ name }) => name),
+      isTakenBack,
+    ]);
+  };
+  await inShell('git add -A; git commit -qm All; echo 1 > new.txt; git commit -qam Own');
+  const all = ['begun.txt', 'elsewhere.txt', 'lines.txt', 'reworked.txt'];
+  expect(await filesOf()).toEqual([['All', all, false]]);
+  // To delete them again keeps nothing from being sent.
+  await inShell('git rm -q begun.txt; git commit -qm Gone');
+  expect(await filesOf()).toEqual([['All', all, false]]);
+  // What he has sent himself is no secret, nor what the host has of the chat's work.
+  await inProject('add', 'begun.txt', 'lines.txt');
+  await inProject('commit', '-qm', 'His');
+  await inProject('push', '-q', 'origin', 'main');
+  expect(await filesOf()).toEqual([['All', ['elsewhere.txt', 'reworked.txt'], false]]);
+  await inChat('push', '-q', 'origin', 'vostrel/chat');
+  expect(await filesOf()).toEqual([]);
 });

@@ -15,6 +15,11 @@ import { checkedOutBranch } from './branch-names';
 import { findWithKnownLines, type HeldLines } from './known-lines';
 import { findInWork, findTried, hasOpenFilesOf } from './remade-commits';
 import { run } from './run';
+import {
+  type CommittedFile,
+  findCommittedOwnFiles,
+  withoutFilesAt,
+} from './worktrees/committed-own-files';
 import { readHead } from './worktrees/take-over-state';
 
 export interface OwnCommit {
@@ -29,6 +34,8 @@ export interface OwnCommit {
   isRebased?: boolean;
   /** The chat no longer has it: its agent has committed the same work anew, or is about to. */
   isRemade?: boolean;
+  /** It is the chat's, but has these files of the user's own that came along open. */
+  files?: readonly CommittedFile[];
 }
 
 export interface OwnCommits {
@@ -342,6 +349,40 @@ class CommitHistory {
   }
 }
 
+/** Of a chat's commits those that aren't the user's, but have files of his. */
+async function pickWithFiles(
+  checkout: string,
+  commits: readonly OwnCommit[],
+  own: readonly OwnCommit[],
+): Promise<OwnCommit[]> {
+  const isOwn = new Set(own.map(({ id }) => id));
+  const others = commits.filter(({ id }) => !isOwn.has(id));
+  const found = await findCommittedOwnFiles(
+    checkout,
+    others.map(({ id }) => id),
+  );
+  return others.flatMap((commit) => {
+    const files = found.get(commit.id) ?? [];
+    return files.length > 0 ? [{ ...commit, files }] : [];
+  });
+}
+
+async function withoutSentFiles(
+  checkout: string,
+  commits: readonly OwnCommit[],
+  there: string,
+): Promise<OwnCommit[]> {
+  const open: OwnCommit[] = [];
+  for (const commit of commits) {
+    if (!commit.files) open.push(commit);
+    else {
+      const files = await withoutFilesAt(checkout, commit.files, there);
+      if (files.length > 0) open.push({ ...commit, files });
+    }
+  }
+  return open;
+}
+
 /**
  * The user's own commits that would go to the origin with a checkout's branch, and that nobody has sent there
  * yet. In his own folder they all are his; with a chat's branch goes all on which it began.
@@ -362,7 +403,8 @@ export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
   if (isOfChat) {
     const beginning = await history.findBeginning(current);
     branch = beginning.branch;
-    commits = await history.pickOwn(commits, beginning, trunk);
+    const own = await history.pickOwn(commits, beginning, trunk);
+    commits = [...own, ...(await pickWithFiles(checkout, commits, own))];
   }
   if (commits.length > 0 && !isKnown) {
     const starter = await findStarterCommit(checkout);
@@ -374,10 +416,12 @@ export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
   const names = ['HEAD', ...new Set([branch, current, ...TRUNKS].filter(Boolean))];
   for (const tip of isKnown ? await history.listTips(...names.flatMap(onHost)) : []) {
     if (commits.length > 0) commits = await history.withoutSame(commits, tip);
+    commits = await withoutSentFiles(checkout, commits, tip);
   }
   if (commits.length === 0) return nothing;
   const [own] = isOfChat && branch ? await history.listTips(`refs/heads/${branch}`) : [];
-  const missing = own ? await history.withoutSame(commits, own) : [];
+  const his = commits.filter(({ files }) => !files);
+  const missing = own && his.length > 0 ? await history.withoutSame(his, own) : [];
   // He may have moved them to another branch, or work on none: what lies in his folder isn't taken back.
   const inFolder = missing.length > 0 ? await readHead(projectBeside(checkout)) : null;
   const takenBack = inFolder?.commit

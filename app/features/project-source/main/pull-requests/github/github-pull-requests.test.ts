@@ -438,11 +438,13 @@ it('says that the base or all of the repository is missing there', async () => {
   // Nothing was committed for it, and nothing sent.
   expect(await git('status', '--porcelain')).toBe(`?? ${branch}.txt`);
   expect(await github.read('ada/shop', 'branch', '--list', branch)).toBe('');
+  const repositories = [...github.repositories];
   github.repositories.clear();
   expect(await create()).toMatchObject({
     error: expect.stringContaining('There is no repository ada/shop that you can see.'),
   });
   expect(await git('status', '--porcelain')).toBe(`?? ${branch}.txt`);
+  for (const [name, repository] of repositories) github.repositories.set(name, repository);
 });
 
 it('goes on after a merge though half-done files came along in a submodule', async () => {

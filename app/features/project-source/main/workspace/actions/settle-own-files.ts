@@ -115,6 +115,13 @@ export const agreeToSend = (...commits: string[]) => {
 
 const MOST_SUBJECTS = 3;
 
+/** Of a chat's own commit also says what of the user's is in it. */
+function describeCommit({ subject, files }: OwnCommit): string {
+  if (!files) return subject;
+  const [first = '', ...others] = new Set(files.map(({ name }) => readablePath(name)));
+  return `${subject} (with your ${first}${others.length > 0 ? ` and ${others.length} more` : ''})`;
+}
+
 export function nameCommits(commits: readonly OwnCommit[]): string {
   const named = commits.slice(0, MOST_SUBJECTS).map(({ subject }) => `“${subject}”`);
   return `${named.join(', ')}${commits.length > MOST_SUBJECTS ? ' and more' : ''}`;
@@ -123,8 +130,12 @@ export function nameCommits(commits: readonly OwnCommit[]): string {
 /** The user's own commits that leave this computer with the checkout's branch, and only with his yes. */
 export async function findUnaskedCommits(checkout: string, isSent: IsSent) {
   const { branch, commits, isHostEmpty } = await findOwnCommits(checkout);
-  const isOpen = ({ id, isTakenBack }: OwnCommit) => isTakenBack || !agreedCommits.has(id);
-  const unasked = commits.filter(isOpen);
+  const agreed = taken.get(checkout);
+  const isAgreed = ({ id, files }: OwnCommit) =>
+    agreedCommits.has(id) || files?.every(({ origin }) => agreed?.has(origin));
+  const unasked = commits
+    .filter((commit) => commit.isTakenBack || !isAgreed(commit))
+    .map((commit) => ({ ...commit, subject: describeCommit(commit) }));
   const isAsked = unasked.length > 0 && (await isSent(checkout));
   return { branch, commits: isAsked ? unasked : [], isHostEmpty };
 }
@@ -186,8 +197,14 @@ export async function settleOwnCommits(
   if (sendsOwnCommits || commits.length === 0) return null;
   const { repository } = await readGitHubOrigin(checkout);
   const host = repository || !(await hasOtherHost(checkout)) ? 'GitHub' : 'origin';
-  const count = commits.length === 1 ? 'a commit' : `${commits.length} commits`;
   const named = `${nameCommits(commits)}. Nothing was sent.`;
+  if (commits.every(({ files }) => files)) {
+    return refuse(
+      `This chat's agent has committed files that came from your project folder: ${named}`,
+      'OWN_COMMITS',
+    );
+  }
+  const count = commits.length === 1 ? 'a commit' : `${commits.length} commits`;
   const isOfChat = isMadeForConversation(checkout);
   const whose = branch ? `your ${branch}` : 'work of yours';
   const began = isHostEmpty

@@ -12,21 +12,33 @@ const LARGEST_COMPARED = 1024 * 1024;
 const MOST_COMPARED = 1000;
 const LEAST_IN_COMMON = '40%';
 /** Many files begin so. Git calls them by one of these ids, as the repository names its objects. */
-const EMPTY_FILES = [
+export const EMPTY_FILES = [
   'e69de29bb2d1d6434b8b29ae775ad8c2e48c5391',
   '473a0f4c3be8a93681a267e3b1e9a7dcda1185436fe141f7749120a303721813',
 ];
+
+/** What a commit has under these names, as far as it has them. */
+export async function objectsAt(
+  worktree: string,
+  commit: string,
+  names: readonly string[],
+): Promise<ReadonlyMap<string, string>> {
+  const plain = names.filter((name) => !name.includes('\n'));
+  const stdin = Buffer.from(plain.map((name) => `${commit}:${name}\n`).join(''), 'latin1');
+  const asked = runCheckpointGit(['cat-file', '--batch-check=%(objectname)'], worktree, { stdin });
+  const answers = (await answerOf(asked)).split('\n');
+  const isThere = (place: number) => /^[0-9a-f]+$/.test(answers[place] ?? '');
+  return new Map(
+    plain.flatMap((name, place) => (isThere(place) ? [[name, answers[place] ?? '']] : [])),
+  );
+}
 
 /** Of what came along, the files that no commit has. */
 async function listNeverCommitted(worktree: string, carried: FileVersions): Promise<string[]> {
   const isFile = (_name: string, version: string) => !/^0+ /.test(version) && !isSubmodule(version);
   const names = [...(await filterFiles(carried, isFile)).keys()];
   if (names.length === 0) return [];
-  const plain = names.filter((name) => !name.includes('\n'));
-  const stdin = Buffer.from(plain.map((name) => `HEAD:${name}\n`).join(''), 'latin1');
-  const asked = runCheckpointGit(['cat-file', '--batch-check=%(objectname)'], worktree, { stdin });
-  const answers = (await answerOf(asked)).split('\n');
-  const committed = new Set(plain.filter((_, place) => /^[0-9a-f]+$/.test(answers[place] ?? '')));
+  const committed = await objectsAt(worktree, 'HEAD', names);
   return names.filter((name) => !committed.has(name));
 }
 
