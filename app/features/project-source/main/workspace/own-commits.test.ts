@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { appendFile, mkdir, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
@@ -283,11 +283,13 @@ it('are none of the chat’s, however it has committed them, and whoever has tri
 
 it('are also the chat’s where its agent has committed what lay open in the user’s folder', async () => {
   await inProject('push', '-q', 'origin', 'main');
-  const names = ['begun.txt', 'lines.txt', 'moved.txt', 'reworked.txt'];
+  const names = ['begun.txt', 'lines.txt', 'moved.txt', 'reworked.txt', 'two\nlines.txt'];
   for (const folder of [project, chat]) {
     for (const name of names) await writeFile(join(folder, name), `Private ${name}`);
   }
-  await noteCarriedChanges(project, chat, { files: names, submodules: [] }, { commit: 'HEAD' });
+  for (const folder of [project, chat]) await rm(join(folder, 'mine.txt'));
+  const files = [...names, 'mine.txt'];
+  await noteCarriedChanges(project, chat, { files, submodules: [] }, { commit: 'HEAD' });
   await inShell('mv moved.txt elsewhere.txt; echo "by the agent" >> reworked.txt');
   await writeFile(join(chat, 'new.txt'), 'by the agent');
   const filesOf = async () => {
@@ -299,16 +301,26 @@ it('are also the chat’s where its agent has committed what lay open in the use
     ]);
   };
   await inShell('git add -A; git commit -qm All; echo 1 > new.txt; git commit -qam Own');
-  const all = ['begun.txt', 'elsewhere.txt', 'lines.txt', 'reworked.txt'];
+  const his = ['begun.txt', 'lines.txt', 'mine.txt', 'two\nlines.txt'];
+  const all = [...his, 'elsewhere.txt', 'reworked.txt'].sort();
   expect(await filesOf()).toEqual([['All', all, false]]);
   // To delete them again keeps nothing from being sent.
   await inShell('git rm -q begun.txt; git commit -qm Gone');
   expect(await filesOf()).toEqual([['All', all, false]]);
-  // What he has sent himself is no secret, nor what the host has of the chat's work.
-  await inProject('add', 'begun.txt', 'lines.txt');
+  // What he has sent himself is no secret, on whatever branch, and whatever has become of it since.
+  await inProject('switch', '-q', '-c', 'feature');
+  await inProject('add', ...his);
   await inProject('commit', '-qm', 'His');
-  await inProject('push', '-q', 'origin', 'main');
+  await writeFile(join(project, 'begun.txt'), 'done');
+  await inProject('commit', '-qm', 'Done', 'begun.txt');
+  await inProject('push', '-q', 'origin', 'feature');
   expect(await filesOf()).toEqual([['All', ['elsewhere.txt', 'reworked.txt'], false]]);
+  // Nor is what the host has of the chat's work.
   await inChat('push', '-q', 'origin', 'vostrel/chat');
   expect(await filesOf()).toEqual([]);
+  // Whoever ends a merge so adds all that lies open.
+  await inShell('git reset -q --hard origin/main; git merge -q --no-commit --no-ff origin/feature');
+  await writeFile(join(chat, 'moved.txt'), 'Private moved.txt');
+  await inShell('git add -A; git commit -qm Merged');
+  expect(await filesOf()).toEqual([['Merged', ['moved.txt'], false]]);
 });

@@ -18,7 +18,7 @@ import { run } from './run';
 import {
   type CommittedFile,
   findCommittedOwnFiles,
-  withoutFilesAt,
+  findFilesIn,
 } from './worktrees/committed-own-files';
 import { readHead } from './worktrees/take-over-state';
 
@@ -213,6 +213,16 @@ class CommitHistory {
     return this.describe('--no-merges', '--topo-order', ...tips, ...this.hostAlone);
   }
 
+  listUnsentMerges = () => this.describe('--merges', 'HEAD', ...this.hostAlone);
+
+  /** What the host has got since a commit. */
+  async listSentSince(commit = ''): Promise<string[]> {
+    const there = this.remotes.map((name) => `--remotes=${name}`);
+    const since = commit ? [`^${commit}`] : [];
+    const list = ['rev-list', `--max-count=${MOST_COMMITS}`, '--ignore-missing'];
+    return linesOf(await this.git(...list, ...there, ...since, '--'));
+  }
+
   private async describe(...range: string[]): Promise<OwnCommit[]> {
     const list = ['log', '--format=%H %s', '-z', `--max-count=${MOST_COMMITS}`];
     return splitList(await this.git(...list, ...range)).map((line) => {
@@ -349,38 +359,33 @@ class CommitHistory {
   }
 }
 
-/** Of a chat's commits those that aren't the user's, but have files of his. */
+/** Of a chat's own commits those that have files of the user's. */
 async function pickWithFiles(
   checkout: string,
   commits: readonly OwnCommit[],
-  own: readonly OwnCommit[],
 ): Promise<OwnCommit[]> {
-  const isOwn = new Set(own.map(({ id }) => id));
-  const others = commits.filter(({ id }) => !isOwn.has(id));
   const found = await findCommittedOwnFiles(
     checkout,
-    others.map(({ id }) => id),
+    commits.map(({ id }) => id),
   );
-  return others.flatMap((commit) => {
-    const files = found.get(commit.id) ?? [];
-    return files.length > 0 ? [{ ...commit, files }] : [];
+  return commits.flatMap((commit) => {
+    const files = found.get(commit.id);
+    return files ? [{ ...commit, files }] : [];
   });
 }
 
+/** With those files alone that the host has never had. */
 async function withoutSentFiles(
   checkout: string,
   commits: readonly OwnCommit[],
-  there: string,
+  listSent: () => Promise<string[]>,
 ): Promise<OwnCommit[]> {
-  const open: OwnCommit[] = [];
-  for (const commit of commits) {
-    if (!commit.files) open.push(commit);
-    else {
-      const files = await withoutFilesAt(checkout, commit.files, there);
-      if (files.length > 0) open.push({ ...commit, files });
-    }
-  }
-  return open;
+  if (!commits.some(({ files }) => files)) return [...commits];
+  const isSent = await findFilesIn(checkout, await listSent());
+  return commits.flatMap((commit) => {
+    const files = commit.files?.filter((file) => !isSent(file));
+    return files?.length === 0 ? [] : [{ ...commit, ...(files && { files }) }];
+  });
 }
 
 /**
@@ -399,24 +404,33 @@ export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
   // An empty repository gets the trunk first.
   const [trunk] = isKnown ? [] : await history.listTips('refs/heads/main', 'refs/heads/master');
   let commits = await history.listUnsent('HEAD', ...(trunk ? [trunk] : []));
+  let merges: OwnCommit[] = [];
   let branch = current;
+  let begun: string | undefined;
   if (isOfChat) {
     const beginning = await history.findBeginning(current);
     branch = beginning.branch;
+    [begun] = beginning.states;
     const own = await history.pickOwn(commits, beginning, trunk);
-    commits = [...own, ...(await pickWithFiles(checkout, commits, own))];
+    const isOwn = new Set(own.map(({ id }) => id));
+    const others = commits.filter(({ id }) => !isOwn.has(id));
+    commits = [...own, ...(await pickWithFiles(checkout, others))];
+    merges = await pickWithFiles(checkout, await history.listUnsentMerges());
   }
   if (commits.length > 0 && !isKnown) {
     const starter = await findStarterCommit(checkout);
     commits = commits.filter(({ id }) => id !== starter);
   }
   const nothing = { branch, commits: [] };
-  if (commits.length === 0) return nothing;
+  if (commits.length + merges.length === 0) return nothing;
 
   const names = ['HEAD', ...new Set([branch, current, ...TRUNKS].filter(Boolean))];
   for (const tip of isKnown ? await history.listTips(...names.flatMap(onHost)) : []) {
     if (commits.length > 0) commits = await history.withoutSame(commits, tip);
-    commits = await withoutSentFiles(checkout, commits, tip);
+  }
+  commits.push(...merges);
+  if (isKnown) {
+    commits = await withoutSentFiles(checkout, commits, () => history.listSentSince(begun));
   }
   if (commits.length === 0) return nothing;
   const [own] = isOfChat && branch ? await history.listTips(`refs/heads/${branch}`) : [];

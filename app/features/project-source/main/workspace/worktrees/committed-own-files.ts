@@ -2,7 +2,7 @@ import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { listWithGit } from '../../../../../../base/node/git';
 import { readCarriedChanges } from './carried-changes';
 import { type FileVersions, RAW_LIST } from './file-versions';
-import { EMPTY_FILES, objectsAt } from './reworked-files';
+import { EMPTY_FILES } from './reworked-files';
 
 /** A file of the user's own that is in a commit of the chat's. */
 export interface CommittedFile {
@@ -15,7 +15,44 @@ export interface CommittedFile {
 /** By the ids of the commits. */
 type CommittedFiles = ReadonlyMap<string, readonly CommittedFile[]>;
 
-const LIST = ['diff-tree', '--stdin', '-r', '--root', ...RAW_LIST];
+interface Change {
+  commit: string;
+  name: string;
+  /** As a carried one is noted. */
+  version: string;
+  content: string;
+  isNew: boolean;
+}
+
+/** Of a merge what none of its parents has: whoever ends one can add all that lies open. */
+const LIST = ['diff-tree', '--stdin', '-r', '-c', '--root', ...RAW_LIST];
+
+const listChanges = (worktree: string, commits: readonly string[]): Promise<string[]> =>
+  listWithGit(LIST, worktree, { input: `${commits.join('\n')}\n`, encoding: 'latin1' });
+
+function* changesInPieces(fields: readonly string[], see: (change: Change) => void): Pieces<void> {
+  let commit = '';
+  for (let place = 0; place < fields.length; place += 1) {
+    yield;
+    const field = fields[place] ?? '';
+    if (!field.startsWith(':')) {
+      commit = field;
+      continue;
+    }
+    // A colon, a mode and a content for each parent, before those of the commit.
+    const parents = field.lastIndexOf(':') + 1;
+    const parts = field.split(' ');
+    const content = parts[2 * parents + 1] ?? '';
+    place += 1;
+    see({
+      commit,
+      name: fields[place] ?? '',
+      version: `${parts[parents]} ${content}`,
+      content,
+      isNew: /^A+$/.test(parts.at(-1) ?? ''),
+    });
+  }
+}
 
 function* findInPieces(fields: readonly string[], carried: FileVersions): Pieces<CommittedFiles> {
   const byContent = new Map<string, string>();
@@ -25,23 +62,15 @@ function* findInPieces(fields: readonly string[], carried: FileVersions): Pieces
     if (/[^0]/.test(content) && !EMPTY_FILES.includes(content)) byContent.set(content, name);
   }
   const found = new Map<string, CommittedFile[]>();
-  let files: CommittedFile[] = [];
-  for (let place = 0; place < fields.length; place += 1) {
-    yield;
-    const field = fields[place] ?? '';
-    if (!field.startsWith(':')) {
-      files = [];
-      found.set(field, files);
-      continue;
-    }
-    const [, mode, , content = '', status] = field.split(' ');
-    place += 1;
-    const name = fields[place] ?? '';
-    const version = carried.get(name);
-    const isOwn = version === `${mode} ${content}` || (version && status === 'A');
-    const from = isOwn ? name : byContent.get(content);
-    if (from !== undefined) files.push({ name, content, origin: `${from}\n${carried.get(from)}` });
-  }
+  yield* changesInPieces(fields, ({ commit, name, version, content, isNew }) => {
+    const known = carried.get(name);
+    const from = known === version || (known && isNew) ? name : byContent.get(content);
+    if (from === undefined) return;
+    const file = { name, content, origin: `${from}\n${carried.get(from)}` };
+    const files = found.get(commit);
+    if (files) files.push(file);
+    else found.set(commit, [file]);
+  });
   return found;
 }
 
@@ -56,21 +85,23 @@ export async function findCommittedOwnFiles(
 ): Promise<CommittedFiles> {
   const carried = await readCarriedChanges(worktree);
   if (carried.size === 0 || commits.length === 0) return new Map();
-  const input = `${commits.join('\n')}\n`;
-  const fields = await listWithGit(LIST, worktree, { input, encoding: 'latin1' });
-  return inPieces(findInPieces(fields, carried));
+  return inPieces(findInPieces(await listChanges(worktree, commits), carried));
 }
 
-/** Those that a commit of others doesn't have as well. */
-export async function withoutFilesAt(
+const keyOf = ({ name, content }: Pick<CommittedFile, 'name' | 'content'>) => `${name}\n${content}`;
+
+function* keysInPieces(fields: readonly string[]): Pieces<ReadonlySet<string>> {
+  const keys = new Set<string>();
+  yield* changesInPieces(fields, (change) => keys.add(keyOf(change)));
+  return keys;
+}
+
+/** Tells which files have been in commits of others, also where those have gone on with them since. */
+export async function findFilesIn(
   worktree: string,
-  files: readonly CommittedFile[],
-  commit: string,
-): Promise<CommittedFile[]> {
-  const there = await objectsAt(
-    worktree,
-    commit,
-    files.map(({ name }) => name),
-  );
-  return files.filter(({ name, content }) => there.get(name) !== content);
+  commits: readonly string[],
+): Promise<(file: CommittedFile) => boolean> {
+  if (commits.length === 0) return () => false;
+  const keys = await inPieces(keysInPieces(await listChanges(worktree, commits)));
+  return (file) => keys.has(keyOf(file));
 }

@@ -18,7 +18,7 @@ export const EMPTY_FILES = [
 ];
 
 /** What a commit has under these names, as far as it has them. */
-export async function objectsAt(
+async function objectsAt(
   worktree: string,
   commit: string,
   names: readonly string[],
