@@ -9,6 +9,7 @@ import { hasOtherHost } from '../../publishing/other-host';
 import { GitContextService } from '../observation/git-context-service';
 import { takeOverState } from '../worktrees/take-over-state';
 import { runGitActionForProject } from './run-git-action';
+import { settleOwnCommits } from './settle-own-files';
 
 const OWN = ['logo.png', 'notes-mine.md', 'readme.md'];
 
@@ -76,6 +77,34 @@ it('asks before the first commit, and again only for what was not named', async 
   await writeFile(join(hook, 'pre-commit'), '#!/bin/sh\n', { mode: 0o755 });
   expect(await act('commit')).toMatchObject({ success: true });
   expect(await committed()).toEqual([...OWN, 'work.ts']);
+});
+
+it.each([
+  [
+    'takes them along',
+    async () => {
+      await inChat('reset', '-q', 'main');
+      await act('commit', { names: OWN, takesAlong: true });
+    },
+  ],
+  [
+    'sends what the agent has committed',
+    () => settleOwnCommits(chat, { isSent: hasOtherHost, sendsOwnCommits: true }),
+  ],
+])('asks nobody again who %s, also after a restart and an amend', async (_road, agree) => {
+  const ask = async () => {
+    vi.resetModules();
+    const restarted = await import('./settle-own-files');
+    return restarted.settleOwnCommits(chat, { isSent: hasOtherHost });
+  };
+  await work();
+  await inChat('add', '--all');
+  await inChat('commit', '-qm', 'All');
+  expect(await ask()).toMatchObject({ code: 'OWN_COMMITS' });
+  await agree();
+  await writeFile(join(chat, 'logo.png'), 'finished');
+  await inChat('commit', '-qa', '--amend', '-m', 'Anew');
+  expect(await ask()).toBeNull();
 });
 
 it('leaves them out of the commit, and succeeds also without another change', async () => {

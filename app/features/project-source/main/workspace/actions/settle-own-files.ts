@@ -5,15 +5,11 @@ import type { OwnFilesAnswer, OwnFilesQuestion } from '../../../contract/git-act
 import { hasOtherHost } from '../../publishing/other-host';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { findOwnCommits, type OwnCommit } from '../own-commits';
+import { noteAgreed, readAgreed } from '../worktrees/carried-changes';
 import { findOwnFiles, removeOwnFiles } from '../worktrees/own-files';
 
 /** Whether what is committed in the checkout can get to another host than Vostrel Git. */
 export type IsSent = (checkout: string) => Promise<boolean>;
-
-/** What a hook refuses is sent with the next press, of which the user has been asked already. */
-const taken = new Map<string, ReadonlySet<string>>();
-const agree = (checkout: string, what: readonly string[]) =>
-  taken.set(checkout, new Set([...(taken.get(checkout) ?? []), ...what]));
 
 interface UnaskedFile {
   /** As it lies in the worktree. */
@@ -25,10 +21,10 @@ interface UnaskedFile {
 const findUnasked = async (checkout: string, isSent: IsSent) => {
   const own = await findOwnFiles(checkout);
   if (own.size === 0 || !(await isSent(checkout))) return [];
-  const agreed = taken.get(checkout);
+  const agreed = await readAgreed(checkout);
   const secrets = await listSecrets(checkout);
   const isAsked = (name: string, origin: string) =>
-    !agreed?.has(origin) && !secrets.has(readablePath(name));
+    !agreed.has(origin) && !secrets.has(readablePath(name));
   return [...own].filter(([name, { origin }]) => isAsked(name, origin));
 };
 
@@ -78,7 +74,7 @@ export async function settleOwnFiles(
     };
   }
   if (answer.takesAlong) {
-    agree(
+    await noteAgreed(
       checkout,
       found.map(([, { origin }]) => origin),
     );
@@ -130,9 +126,9 @@ export function nameCommits(commits: readonly OwnCommit[]): string {
 /** The user's own commits that leave this computer with the checkout's branch, and only with his yes. */
 export async function findUnaskedCommits(checkout: string, isSent: IsSent) {
   const { branch, commits, isHostEmpty } = await findOwnCommits(checkout);
-  const agreed = taken.get(checkout);
+  const agreed = await readAgreed(checkout);
   const isAgreed = ({ id, files }: OwnCommit) =>
-    agreedCommits.has(id) || files?.every(({ origin }) => agreed?.has(origin));
+    agreedCommits.has(id) || files?.every(({ origin }) => agreed.has(origin));
   const unasked = commits
     .filter((commit) => commit.isTakenBack || !isAgreed(commit))
     .map((commit) => ({ ...commit, subject: describeCommit(commit) }));
@@ -193,7 +189,14 @@ export async function settleOwnCommits(
   const { branch, commits, isHostEmpty } = await findUnaskedCommits(checkout, isSent);
   const refusal = refuseTakenBack(branch, commits);
   if (refusal) return refusal;
-  if (sendsOwnCommits) agreeToSend(...commits.map(({ id }) => id));
+  if (sendsOwnCommits) {
+    agreeToSend(...commits.map(({ id }) => id));
+    const files = commits.flatMap((commit) => commit.files ?? []);
+    await noteAgreed(
+      checkout,
+      files.map(({ origin }) => origin),
+    );
+  }
   if (sendsOwnCommits || commits.length === 0) return null;
   const { repository } = await readGitHubOrigin(checkout);
   const host = repository || !(await hasOtherHost(checkout)) ? 'GitHub' : 'origin';

@@ -8,8 +8,9 @@ import { type Arrival, type FileVersions, readOpenVersions } from './file-versio
 import { readVersionsAtSource } from './versions-at-source';
 
 /** In no ref: those would be pushed with all others. */
-const fileIn = (worktree: string): string =>
-  join(gitFolderOf(worktree) ?? join(worktree, '.git'), 'carried-changes');
+const fileIn = (worktree: string, name = 'carried-changes'): string =>
+  join(gitFolderOf(worktree) ?? join(worktree, '.git'), name);
+const AGREED = 'agreed-changes';
 
 /** What a fresh worktree has taken along, by its names. */
 interface Carried {
@@ -56,6 +57,7 @@ export const forgetCarriedChanges = (worktree: string): Promise<void> =>
 export const passOnCarriedChanges = async (from: string, to: string): Promise<void> => {
   const versions = await readCarriedChanges(from);
   await writeFileAtomically(fileIn(to), JSON.stringify([...versions]), 0o600);
+  await noteAgreed(to, [...(await readAgreed(from))]);
 };
 
 export async function readCarriedChanges(worktree: string): Promise<FileVersions> {
@@ -64,4 +66,17 @@ export async function readCarriedChanges(worktree: string): Promise<FileVersions
   // To read very many takes as long as one may hold up the others.
   await letOthersGoOn();
   return carried;
+}
+
+/** Of what came along, what the user has agreed to send: by the names and versions with which it came. */
+export async function readAgreed(worktree: string): Promise<ReadonlySet<string>> {
+  const text = await readFile(fileIn(worktree, AGREED), 'utf8').catch(() => '[]');
+  return new Set(JSON.parse(text));
+}
+
+/** He is asked once, also after a restart, and where the agent makes the commit anew. */
+export async function noteAgreed(worktree: string, what: readonly string[]): Promise<void> {
+  if (what.length === 0) return;
+  const all = new Set([...(await readAgreed(worktree)), ...what]);
+  await writeFileAtomically(fileIn(worktree, AGREED), JSON.stringify([...all]), 0o600);
 }
