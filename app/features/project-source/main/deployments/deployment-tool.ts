@@ -60,7 +60,10 @@ async function tellOfSent(workspace: string): Promise<string> {
   const refusal = refuseTakenBack(branch, commits);
   if (refusal) return refusal.error;
   if (commits.length > 0) {
-    return `Nothing was published. It would send commits of the user's own that GitHub lacks: ${nameCommits(commits)}. ${HE_CAN}`;
+    const what = commits.every(({ files }) => files)
+      ? "files of the user's own that this chat has committed"
+      : "commits of the user's own that GitHub lacks";
+    return `Nothing was published. It would send ${what}: ${nameCommits(commits)}. ${HE_CAN}`;
   }
   if (isMadeForConversation(workspace) || !hasGitEntry(workspace)) return '';
   const { changedFiles } = await readStateForCommit(workspace, { withoutSubmoduleFiles: true });

@@ -114,8 +114,10 @@ const MOST_SUBJECTS = 3;
 /** Of a chat's own commit also says what of the user's is in it. */
 function describeCommit({ subject, files }: OwnCommit): string {
   if (!files) return subject;
-  const [first = '', ...others] = new Set(files.map(({ name }) => readablePath(name)));
-  return `${subject} (with your ${first}${others.length > 0 ? ` and ${others.length} more` : ''})`;
+  const names = [...new Set(files.map(({ name }) => readablePath(name)))];
+  const others = names.length - MOST_SUBJECTS;
+  const named = names.slice(0, MOST_SUBJECTS).join(', ');
+  return `${subject} (with your ${named}${others > 0 ? ` and ${others} more` : ''})`;
 }
 
 export function nameCommits(commits: readonly OwnCommit[]): string {
@@ -203,7 +205,7 @@ export async function settleOwnCommits(
   const named = `${nameCommits(commits)}. Nothing was sent.`;
   if (commits.every(({ files }) => files)) {
     return refuse(
-      `This chat's agent has committed files that came from your project folder: ${named}`,
+      `This chat's agent has committed files that came from your project folder: ${named} To keep them here, have the agent commit its work again without them.`,
       'OWN_COMMITS',
     );
   }
