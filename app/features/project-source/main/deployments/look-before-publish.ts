@@ -25,6 +25,7 @@ import {
 import { checkedOutBranch } from '../workspace/branch-names';
 import { readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { detectDefaultBranch } from '../workspace/default-branch';
+import type { OwnCommits } from '../workspace/own-commits';
 import { findOwnFiles } from '../workspace/worktrees/own-files';
 
 const MOST_NAMES = 8;
@@ -136,17 +137,31 @@ async function lookAtMerge(
   return { mergesInto: trunk, takesAlong };
 }
 
-/** The user's own commits that the host gets with the work. Fails for those that he has taken back. */
-async function findSent(
-  workspace: string,
-  isSent: IsSent,
-): Promise<NonNullable<PublishOutlook['takesAlong']>> {
-  if (!hasGitEntry(workspace)) return { branch: '', subjects: [], count: 0 };
+type Sent = Pick<OwnCommits, 'branch' | 'commits'>;
+
+/** What of the user's own the host gets with the work. Fails for commits that he has taken back. */
+async function findSent(workspace: string, isSent: IsSent): Promise<Sent> {
+  if (!hasGitEntry(workspace)) return { branch: '', commits: [] };
   const { branch, commits } = await findUnaskedCommits(workspace, isSent);
   const refusal = refuseTakenBack(branch, commits);
   if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
-  const subjects = commits.slice(0, MOST_NAMES).map(({ subject }) => subject);
-  return { branch, subjects, count: commits.length };
+  return { branch, commits };
+}
+
+/** The chat's own commits with files of the user's come first: he may not know of them. */
+function joinTaken(
+  { branch, commits }: Sent,
+  merged: PublishOutlook['takesAlong'],
+): PublishOutlook['takesAlong'] {
+  const subjectsOf = (some: Sent['commits']) => some.map(({ subject }) => subject);
+  const withFiles = subjectsOf(commits.filter(({ files }) => files));
+  const own = subjectsOf(commits.filter(({ files }) => !files));
+  // What the host lacks, the trunk there lacks as well.
+  const rest = merged && merged.count >= own.length ? merged : null;
+  const count = withFiles.length + (rest?.count ?? own.length);
+  if (count === 0) return null;
+  const subjects = [...withFiles, ...(rest?.subjects ?? own)].slice(0, MOST_NAMES);
+  return { branch: rest?.branch ?? branch, subjects, count };
 }
 
 /**
@@ -163,13 +178,11 @@ export async function lookBeforePublish(
     lookAtMerge(workspace, baseBranch),
     findSent(workspace, isSent),
   ]);
-  // What the host lacks, the trunk there lacks as well.
-  const takesAlong = sent.count > (merge.takesAlong?.count ?? 0) ? sent : merge.takesAlong;
   const changes = found && (await ownFilesFirst(workspace, found));
   return {
     isApp,
     changes: changes && { names: changes.slice(0, MOST_NAMES), count: changes.length },
     ...merge,
-    takesAlong,
+    takesAlong: joinTaken(sent, merge.takesAlong),
   };
 }

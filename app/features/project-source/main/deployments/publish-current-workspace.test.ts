@@ -306,6 +306,17 @@ it("says which files and commits of the user's own go along", async () => {
     },
   });
   expect(publish).not.toHaveBeenCalled();
+
+  // The host has his commit; what the agent has committed of his is told beside it.
+  await runGit(['clone', '-q', '--bare', shop.folder, `${shop.folder}.git`], shop.folder);
+  await shop.git('remote', 'set-url', 'origin', `${shop.folder}.git`);
+  await shop.git('fetch', '-q');
+  await runGit(['add', '--all'], chat);
+  await runGit(['commit', '-qm', 'All'], chat);
+  const sending = { ...options, isSent: async () => true };
+  expect(await outlookOfPublish(chat, 'spike', sending)).toMatchObject({
+    takesAlong: { branch: 'spike', subjects: ['All (with your todo.txt)', 'Try a cart'], count: 2 },
+  });
 });
 
 it('goes on where a publish was cut off', async () => {
