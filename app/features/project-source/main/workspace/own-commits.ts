@@ -381,7 +381,8 @@ async function withoutSentFiles(
   listSent: () => Promise<string[]>,
 ): Promise<OwnCommit[]> {
   if (!commits.some(({ files }) => files)) return [...commits];
-  const isSent = await findFilesIn(checkout, await listSent());
+  // What the host has can be too much to be listed: then he is asked.
+  const isSent = await findFilesIn(checkout, await listSent()).catch(() => () => false);
   return commits.flatMap((commit) => {
     const files = commit.files?.filter((file) => !isSent(file));
     return files?.length === 0 ? [] : [{ ...commit, ...(files && { files }) }];

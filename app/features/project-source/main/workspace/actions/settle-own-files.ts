@@ -114,10 +114,9 @@ const MOST_SUBJECTS = 3;
 /** Of a chat's own commit also says what of the user's is in it. */
 function describeCommit({ subject, files }: OwnCommit): string {
   if (!files) return subject;
-  const names = [...new Set(files.map(({ name }) => readablePath(name)))];
-  const others = names.length - MOST_SUBJECTS;
-  const named = names.slice(0, MOST_SUBJECTS).join(', ');
-  return `${subject} (with your ${named}${others > 0 ? ` and ${others} more` : ''})`;
+  const others = files.length - MOST_SUBJECTS;
+  const named = files.slice(0, MOST_SUBJECTS).map(({ name }) => readablePath(name));
+  return `${subject} (with your ${named.join(', ')}${others > 0 ? ` and ${others} more` : ''})`;
 }
 
 export function nameCommits(commits: readonly OwnCommit[]): string {

@@ -83,8 +83,9 @@ export async function findCommittedOwnFiles(
   worktree: string,
   commits: readonly string[],
 ): Promise<CommittedFiles> {
+  if (commits.length === 0) return new Map();
   const carried = await readCarriedChanges(worktree);
-  if (carried.size === 0 || commits.length === 0) return new Map();
+  if (carried.size === 0) return new Map();
   return inPieces(findInPieces(await listChanges(worktree, commits), carried));
 }
 
