@@ -284,25 +284,29 @@ it('are none of the chat’s, however it has committed them, and whoever has tri
 it('are also the chat’s where its agent has committed what lay open in the user’s folder', async () => {
   await inProject('push', '-q', 'origin', 'main');
   const names = ['begun.txt', 'lines.txt', 'moved.txt', 'reworked.txt', 'two\nlines.txt'];
+  const both = 'both.txt';
   for (const folder of [project, chat]) {
     for (const name of names) await writeFile(join(folder, name), `Private ${name}`);
+    await writeFile(join(folder, both), LINES.join('Private '));
   }
   for (const folder of [project, chat]) await rm(join(folder, 'mine.txt'));
-  const files = [...names, 'mine.txt'];
+  const files = [...names, both, 'mine.txt'];
   await noteCarriedChanges(project, chat, { files, submodules: [] }, { commit: 'HEAD' });
   await inShell('mv moved.txt elsewhere.txt; echo "by the agent" >> reworked.txt');
+  await inShell('mkdir docs; mv both.txt docs/other.txt; echo "by the agent" >> docs/other.txt');
   await writeFile(join(chat, 'new.txt'), 'by the agent');
   const filesOf = async () => {
     const { commits } = await findOwnCommits(chat);
     return commits.map(({ subject, files, isTakenBack }) => [
       subject,
-      files?.map(({ name }) => name),
+      files?.map(({ name }) => name).sort(),
       isTakenBack,
     ]);
   };
   await inShell('git add -A; git commit -qm All; echo 1 > new.txt; git commit -qam Own');
   const his = ['begun.txt', 'lines.txt', 'mine.txt', 'two\nlines.txt'];
-  const all = [...his, 'elsewhere.txt', 'reworked.txt'].sort();
+  const reworked = ['docs/other.txt', 'elsewhere.txt', 'reworked.txt'];
+  const all = [...his, ...reworked].sort();
   expect(await filesOf()).toEqual([['All', all, false]]);
   // To delete them again keeps nothing from being sent.
   await inShell('git rm -q begun.txt; git commit -qm Gone');
@@ -314,7 +318,7 @@ it('are also the chat’s where its agent has committed what lay open in the use
   await writeFile(join(project, 'begun.txt'), 'done');
   await inProject('commit', '-qm', 'Done', 'begun.txt');
   await inProject('push', '-q', 'origin', 'feature');
-  expect(await filesOf()).toEqual([['All', ['elsewhere.txt', 'reworked.txt'], false]]);
+  expect(await filesOf()).toEqual([['All', reworked, false]]);
   // Nor is what the host has of the chat's work.
   await inChat('push', '-q', 'origin', 'vostrel/chat');
   expect(await filesOf()).toEqual([]);

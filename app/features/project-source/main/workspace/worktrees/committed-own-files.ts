@@ -1,8 +1,11 @@
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { listWithGit } from '../../../../../../base/node/git';
+import { statusAtOnce } from '../../../../../../base/node/status-of';
+import { pathIn } from '../checkpoints/checkpoint-git';
 import { readCarriedChanges } from './carried-changes';
-import { type FileVersions, RAW_LIST } from './file-versions';
-import { EMPTY_FILES } from './reworked-files';
+import { type FileVersions, filterFiles, RAW_LIST } from './file-versions';
+import { EMPTY_FILES, findSimilarTexts } from './reworked-files';
+import { isSubmodule } from './submodule-at-commit';
 
 /** A file of the user's own that is in a commit of the chat's. */
 export interface CommittedFile {
@@ -54,22 +57,38 @@ function* changesInPieces(fields: readonly string[], see: (change: Change) => vo
   }
 }
 
-function* findInPieces(fields: readonly string[], carried: FileVersions): Pieces<CommittedFiles> {
+interface Found {
+  own: Map<string, CommittedFile[]>;
+  /** All names that the commits change, and those under which the files have come along. */
+  names: Set<string>;
+  /** New files that are none of the user's to the letter. */
+  others: Change[];
+}
+
+function note({ own }: Found, { commit, name, content }: Change, from: string, version = ''): void {
+  const file = { name, content, origin: `${from}\n${version}` };
+  const files = own.get(commit);
+  if (files) files.push(file);
+  else own.set(commit, [file]);
+}
+
+function* findInPieces(fields: readonly string[], carried: FileVersions): Pieces<Found> {
   const byContent = new Map<string, string>();
   for (const [name, version] of carried) {
     yield;
     const [, content = ''] = version.split(' ');
     if (/[^0]/.test(content) && !EMPTY_FILES.includes(content)) byContent.set(content, name);
   }
-  const found = new Map<string, CommittedFile[]>();
-  yield* changesInPieces(fields, ({ commit, name, version, content, isNew }) => {
+  const found: Found = { own: new Map(), names: new Set(), others: [] };
+  yield* changesInPieces(fields, (change) => {
+    const { name, version, content, isNew } = change;
     const known = carried.get(name);
     const from = known === version || (known && isNew) ? name : byContent.get(content);
-    if (from === undefined) return;
-    const file = { name, content, origin: `${from}\n${carried.get(from)}` };
-    const files = found.get(commit);
-    if (files) files.push(file);
-    else found.set(commit, [file]);
+    found.names.add(name);
+    if (from !== undefined) {
+      found.names.add(from);
+      note(found, change, from, carried.get(from));
+    } else if (isNew && !isSubmodule(version)) found.others.push(change);
   });
   return found;
 }
@@ -86,7 +105,16 @@ export async function findCommittedOwnFiles(
   if (commits.length === 0) return new Map();
   const carried = await readCarriedChanges(worktree);
   if (carried.size === 0) return new Map();
-  return inPieces(findInPieces(await listChanges(worktree, commits), carried));
+  const found = await inPieces(findInPieces(await listChanges(worktree, commits), carried));
+  const { names, others } = found;
+  const isGone = (name: string) => !names.has(name) && !statusAtOnce(pathIn(worktree, name));
+  const gone = others.length > 0 ? [...(await filterFiles(carried, isGone)).keys()] : [];
+  const contents = others.map(({ content }) => content);
+  for (const [place, from] of await findSimilarTexts(worktree, gone, contents)) {
+    const change = others[place];
+    if (change) note(found, change, from, carried.get(from));
+  }
+  return found.own;
 }
 
 const keyOf = ({ name, content }: Pick<CommittedFile, 'name' | 'content'>) => `${name}\n${content}`;

@@ -42,38 +42,59 @@ async function listNeverCommitted(worktree: string, carried: FileVersions): Prom
   return names.filter((name) => !committed.has(name));
 }
 
-/** The files as a tree in which they are called by a letter and their place in the list. */
-async function treeOf(git: Git, folder: string, letter: string, names: readonly string[]) {
+/** Texts as a tree in which they are called by a letter and their place in the list. */
+const treeOf = (git: Git, letter: string, contents: readonly string[]) =>
+  git(
+    ['mktree', '-z'],
+    contents.map((id, place) => `100644 blob ${id}\t${letter}${place}`),
+  );
+
+async function storeFiles(folder: string, names: readonly string[]): Promise<string[]> {
   const input = names.map((name) => `${readablePath(name)}\n`).join('');
-  const written = await runGit(['hash-object', '-w', '--stdin-paths'], folder, { input });
-  const entries = written.split('\n').map((id, place) => `100644 blob ${id}\t${letter}${place}`);
-  return git(['mktree', '-z'], entries);
+  return (await runGit(['hash-object', '-w', '--stdin-paths'], folder, { input })).split('\n');
 }
 
-/** Of the new files those that git takes for ones that are gone, though they were changed as well. */
+function listComparable(folder: string, names: readonly string[]): string[] {
+  const isText = (name: string) => {
+    const status = name.includes('\n') ? undefined : statusAtOnce(pathIn(folder, name));
+    return status?.isFile() && status.size > 0 && status.size <= LARGEST_COMPARED;
+  };
+  return names.slice(0, MOST_COMPARED).filter(isText);
+}
+
+/**
+ * Of new texts those that git takes for files that are gone, though they were changed as well: by their places
+ * in the list.
+ */
+export async function findSimilarTexts(
+  worktree: string,
+  gone: readonly string[],
+  added: readonly string[],
+): Promise<Map<number, string>> {
+  if (gone.length === 0 || added.length === 0) return new Map();
+  const { repoRoot: project } = await findCheckout(worktree, worktree);
+  const before = listComparable(project, gone);
+  if (before.length === 0) return new Map();
+  const git = gitIn(worktree);
+  const sides = [
+    await treeOf(git, 'a', await storeFiles(project, before)),
+    await treeOf(git, 'b', added.slice(0, MOST_COMPARED)),
+  ];
+  const pairs = [`--find-copies=${LEAST_IN_COMMON}`, '--diff-filter=CR', '--name-status'];
+  const found = (await git(['diff-tree', ...pairs, ...sides])).matchAll(/\ta(\d+)\tb(\d+)$/gm);
+  return new Map([...found].map(([, from, to]) => [Number(to), before[Number(from)] ?? '']));
+}
+
+/** The same of new files in the worktree, by their names. */
 async function findSimilar(
   worktree: string,
   gone: readonly string[],
   added: readonly string[],
 ): Promise<Map<string, string>> {
-  if (gone.length === 0 || added.length === 0) return new Map();
-  const { repoRoot: project } = await findCheckout(worktree, worktree);
-  const comparable = (folder: string, names: readonly string[]) => {
-    const isText = (name: string) => {
-      const status = name.includes('\n') ? undefined : statusAtOnce(pathIn(folder, name));
-      return status?.isFile() && status.size > 0 && status.size <= LARGEST_COMPARED;
-    };
-    return names.slice(0, MOST_COMPARED).filter(isText);
-  };
-  const [before, after] = [comparable(project, gone), comparable(worktree, added)];
-  if (before.length === 0 || after.length === 0) return new Map();
-  const git = gitIn(worktree);
-  const sides = [await treeOf(git, project, 'a', before), await treeOf(git, worktree, 'b', after)];
-  const pairs = [`--find-copies=${LEAST_IN_COMMON}`, '--diff-filter=CR', '--name-status'];
-  const found = (await git(['diff-tree', ...pairs, ...sides])).matchAll(/\ta(\d+)\tb(\d+)$/gm);
-  return new Map(
-    [...found].map(([, from, to]) => [after[Number(to)] ?? '', before[Number(from)] ?? '']),
-  );
+  const after = gone.length > 0 ? listComparable(worktree, added) : [];
+  if (after.length === 0) return new Map();
+  const found = await findSimilarTexts(worktree, gone, await storeFiles(worktree, after));
+  return new Map([...found].map(([place, from]) => [after[place] ?? '', from]));
 }
 
 /** Tells the new files that came along, each with its name, from all others. */
