@@ -106,7 +106,7 @@ export class ShellProgram {
   /** Ends the window's browser itself: its helpers may have lower ids, and it would replace them. */
   async killBrowser(): Promise<void> {
     const commands = [...(await this.browserCommands())];
-    const [id] = commands.find(([, command]) => !command.includes('--type=')) ?? [];
+    const [id] = commands.find(([, command]) => !/--type=|crashpad/.test(command)) ?? [];
     if (id === undefined) throw new Error('The program has no browser.');
     process.kill(id, 'SIGKILL');
   }
