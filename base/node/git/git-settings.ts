@@ -63,6 +63,9 @@ const FOR_READING: readonly GitSetting[] = [
   { key: 'i18n.logOutputEncoding', value: 'UTF-8' },
 ];
 
+/** Set aside and brought back by a merge, the user's changes could end as conflicts, or in his stash. */
+const LEAVES_OPEN_WORK: GitSetting = { key: 'merge.autoStash', value: 'false' };
+
 /** A branch can bring its own hooks along. */
 const NO_HOOKS: GitSetting = { key: 'core.hooksPath', value: devNull };
 
@@ -85,5 +88,6 @@ export const ownGitEnvironment = (env: NodeJS.ProcessEnv = process.env): NodeJS.
   withGitSettings({ ...env, LANGUAGE: 'en' }, [
     ...FOR_STRANGE_FOLDERS,
     ...FOR_READING,
+    LEAVES_OPEN_WORK,
     ...hookSettings(),
   ]);

@@ -40,7 +40,7 @@ export async function mergeNewerCommits(
     '-m',
     'Merge newer commits from GitHub',
   ];
-  const merge = () => git(...identity, '-c', 'merge.autoStash=false', 'merge', ...flags, known);
+  const merge = () => git(...identity, 'merge', ...flags, known);
   try {
     // Git merges nothing while anything is staged.
     await withoutSecrets(root, merge, { gitPath });

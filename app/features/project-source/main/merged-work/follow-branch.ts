@@ -24,11 +24,9 @@ async function assertStagedFilesStay(root: string, commit: string): Promise<void
 /** As git does it, which refuses rather than touch a file that has changes. */
 export const fastForward: MoveForward = async (root, commit) => {
   await assertStagedFilesStay(root, commit);
-  // Set aside and brought back, the user's changes could end as conflicts.
-  const settings = ['-c', 'merge.autoStash=false'];
   // Quiet: the list of what comes can be longer than what may be read.
   const flags = ['--quiet', '--ff-only', '--no-edit', '--no-overwrite-ignore'];
-  return runGit([...settings, 'merge', ...flags, commit], root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
+  return runGit(['merge', ...flags, commit], root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
 };
 
 /**

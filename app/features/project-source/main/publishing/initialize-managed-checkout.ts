@@ -55,8 +55,6 @@ const AS_VOSTREL = Object.entries(SETUP_IDENTITY).flatMap(([part, value]) => [
   '-c',
   `user.${part}=${value}`,
 ]);
-/** Set aside and brought back, the user's changes could end as conflicts. */
-const KEEP_OPEN = ['-c', 'merge.autoStash=false'];
 
 type Git = (args: readonly string[], options?: GitRunOptions) => Promise<string>;
 
@@ -149,7 +147,7 @@ async function mergeHostMain(git: Git, main: string, remote: string, url: string
   const isRelated = await isAgreed(git(['merge-base', there, main]));
   const flags = isRelated ? [] : ['--allow-unrelated-histories'];
   try {
-    await git([...AS_VOSTREL, ...KEEP_OPEN, 'merge', '--ff', '--no-edit', ...flags, there]);
+    await git([...AS_VOSTREL, 'merge', '--ff', '--no-edit', ...flags, there]);
   } catch (error) {
     await git(['merge', '--abort']).catch(() => {});
     throw error;
