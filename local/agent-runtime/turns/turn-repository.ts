@@ -131,10 +131,10 @@ function answerOf(result: RepositoryInvocationResult): ToolAnswer {
   };
 }
 
-/** One turn's way to the repository of its project, by way of the desktop. */
 /** A chat's submodules are worktrees of the project's: git breaks off where it is to restore their files, too. */
 const SUBMODULES = [{ key: 'submodule.recurse', value: 'false' }];
 
+/** One turn's way to the repository of its project, by way of the desktop. */
 export class TurnRepository {
   /** All under which something was asked for: the runtime may have connected anew meanwhile. */
   readonly #identities = new Map<string, object>();

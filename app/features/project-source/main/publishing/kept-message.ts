@@ -24,31 +24,23 @@ async function listFiles(checkout: string, stagedOnly: boolean): Promise<string[
  * Commits with a drafted message. When the commit is refused, such as by a hook, the message stays for
  * the next try with the same files: they are as they were but for what the refusal was about.
  */
-export const commitWithDraft = (
+export async function commitWithDraft(
   checkout: string,
-  ...commit: DraftedCommit
-): Promise<GitCommitResult> =>
-  // Nor does a model read them.
-  withoutSecrets(checkout, () => commitDrafted(checkout, ...commit));
-
-type DraftedCommit = [
-  state: GitPublishState,
+  { branch, localHeadSha }: GitPublishState,
   draft: () => Promise<string>,
   commit: (message: string) => Promise<GitCommitResult>,
-  extent?: Pick<GitCommitOptions, 'stagedOnly' | 'guest'>,
-];
-
-async function commitDrafted(
-  checkout: string,
-  ...[{ branch, localHeadSha }, draft, commit, { stagedOnly = false, guest } = {}]: DraftedCommit
+  { stagedOnly = false, guest }: Pick<GitCommitOptions, 'stagedOnly' | 'guest'> = {},
 ): Promise<GitCommitResult> {
-  const files = await listFiles(checkout, stagedOnly);
-  // Others may read less of the changes than the user, and so of what was said of them.
-  const about = [stagedOnly, guest !== undefined, branch, localHeadSha, ...files].join('\0');
-  const before = kept.get(checkout);
-  const message = before?.about === about ? before.message : await draft();
-  kept.set(checkout, { about, message });
-  const result = await commit(message);
-  if (result.success) kept.delete(checkout);
-  return result;
+  // Nor does a model read them.
+  return withoutSecrets(checkout, async () => {
+    const files = await listFiles(checkout, stagedOnly);
+    // Others may read less of the changes than the user, and so of what was said of them.
+    const about = [stagedOnly, guest !== undefined, branch, localHeadSha, ...files].join('\0');
+    const before = kept.get(checkout);
+    const message = before?.about === about ? before.message : await draft();
+    kept.set(checkout, { about, message });
+    const result = await commit(message);
+    if (result.success) kept.delete(checkout);
+    return result;
+  });
 }

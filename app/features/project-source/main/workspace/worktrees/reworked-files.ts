@@ -17,28 +17,16 @@ export const EMPTY_FILES = [
   '473a0f4c3be8a93681a267e3b1e9a7dcda1185436fe141f7749120a303721813',
 ];
 
-/** What a commit has under these names, as far as it has them. */
-async function objectsAt(
-  worktree: string,
-  commit: string,
-  names: readonly string[],
-): Promise<ReadonlyMap<string, string>> {
-  const plain = names.filter((name) => !name.includes('\n'));
-  const stdin = Buffer.from(plain.map((name) => `${commit}:${name}\n`).join(''), 'latin1');
-  const asked = runCheckpointGit(['cat-file', '--batch-check=%(objectname)'], worktree, { stdin });
-  const answers = (await answerOf(asked)).split('\n');
-  const isThere = (place: number) => /^[0-9a-f]+$/.test(answers[place] ?? '');
-  return new Map(
-    plain.flatMap((name, place) => (isThere(place) ? [[name, answers[place] ?? '']] : [])),
-  );
-}
-
 /** Of what came along, the files that no commit has. */
 async function listNeverCommitted(worktree: string, carried: FileVersions): Promise<string[]> {
   const isFile = (_name: string, version: string) => !/^0+ /.test(version) && !isSubmodule(version);
   const names = [...(await filterFiles(carried, isFile)).keys()];
   if (names.length === 0) return [];
-  const committed = await objectsAt(worktree, 'HEAD', names);
+  const plain = names.filter((name) => !name.includes('\n'));
+  const stdin = Buffer.from(plain.map((name) => `HEAD:${name}\n`).join(''), 'latin1');
+  const asked = runCheckpointGit(['cat-file', '--batch-check=%(objectname)'], worktree, { stdin });
+  const answers = (await answerOf(asked)).split('\n');
+  const committed = new Set(plain.filter((_, place) => /^[0-9a-f]+$/.test(answers[place] ?? '')));
   return names.filter((name) => !committed.has(name));
 }
 
