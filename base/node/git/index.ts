@@ -86,4 +86,4 @@ export {
   repositoryOf,
   squashMerge,
 } from './squash-merge';
-export { noteStaged } from './staged-again';
+export { noteStaged, stageLeftOver } from './staged-again';

@@ -12,14 +12,22 @@ async function mayLockIn(place: string, { folder, gitFolder }: RunningGit): Prom
   return [folder, common].some((each) => `${place}${sep}`.startsWith(`${each}${sep}`));
 }
 
-/** The gits that may have made a lock: those that ran then, unless they work in another repository. */
-export async function findPossibleHolders(lock: string): Promise<RunningGit[]> {
-  const made = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-  const gits = (await listRunningGits()).filter(({ startedAt }) => startedAt <= made);
+/** The gits that may change what lies in a folder of git's own: all but those that work in another repository. */
+export async function findGitsAt(
+  gitFolder: string,
+  isMeant: (git: RunningGit) => boolean,
+): Promise<RunningGit[]> {
+  const gits = (await listRunningGits()).filter(isMeant);
   if (gits.length === 0) return [];
-  const place = await realpath(dirname(lock));
+  const place = await realpath(gitFolder);
   const answers = await Promise.all(gits.map((git) => mayLockIn(place, git).catch(() => true)));
   return gits.filter((_, index) => answers[index]);
+}
+
+/** The gits that may have made a lock: those that ran then. */
+export function findPossibleHolders(lock: string): Promise<RunningGit[]> {
+  const made = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  return findGitsAt(dirname(lock), ({ startedAt }) => startedAt <= made);
 }
 
 /** Which git may have made a lock in the repository of a checkout; null when none runs that could. */

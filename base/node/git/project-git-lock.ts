@@ -2,6 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { InTurn } from '../../common/in-turn';
 import { canonicalPathKey } from '../canonical-path';
 import { removeDeadLocks } from './dead-locks';
+import { stageLeftOver } from './staged-again';
 
 const checkouts = new InTurn();
 
@@ -16,7 +17,8 @@ const holds = new AsyncLocalStorage<readonly Hold[]>();
 /**
  * Runs the operations on one checkout one after another, in the order in which they were asked for.
  * Worktrees of one repository are checkouts of their own; to hold all of them, name the repository's
- * common git folder. What a git that was killed has left locked is free again when the operation begins.
+ * common git folder. What a git that was killed has left locked is free again when the operation begins, and
+ * what was staged is so again.
  */
 export async function withProjectGitLock<Result>(
   projectPath: string,
@@ -33,6 +35,7 @@ export async function withProjectGitLock<Result>(
   try {
     return await checkouts.run(key, async () => {
       await removeDeadLocks(projectPath);
+      await stageLeftOver(projectPath);
       return holds.run([...own, hold], operation);
     });
   } finally {

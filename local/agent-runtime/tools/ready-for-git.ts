@@ -2,6 +2,7 @@ import {
   leaveOutNamedSecrets,
   leaveOutSecrets,
   removeDeadLocks,
+  stageLeftOver,
   tellOfSecrets,
 } from '../../../base/node/git';
 import { takeAutostash } from './shared-stash';
@@ -24,6 +25,7 @@ export async function readyForGit(command: string, folder: string): Promise<Read
   if (!USES_GIT.test(command)) return { leftOut: '', end: async () => '' };
   let stageAgain = async () => {};
   await removeDeadLocks(folder);
+  await stageLeftOver(folder);
   // Where that is not possible, git itself says what is wrong there.
   if (STAGES.test(command)) {
     stageAgain = await leaveOutSecrets(folder).catch(() => stageAgain);

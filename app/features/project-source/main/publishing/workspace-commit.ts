@@ -7,10 +7,10 @@ import {
   type GitRunOptions,
   ifNothing,
   isPrivateEnvFile,
-  leaveOutSecrets,
   listWithGit,
   readBranchFile,
   runGit,
+  withoutSecrets,
 } from '../../../../../base/node/git';
 import type { GitCommitOptions } from './commit';
 import { describeCommitRefusal } from './commit-refusal';
@@ -103,13 +103,15 @@ export class WorkspaceCommit {
 
   /** Answers the files of the commit; null when there are none. */
   private async commitStaged(): Promise<string[] | null> {
-    const { changedFiles: scope, allowEmpty, beforeCommit } = this.options;
-    let staged = await this.listStaged();
+    const staged = await this.listStaged();
+    if (!staged.some(isPrivateEnvFile)) return this.commitThese(staged);
     // They may have come while the message was drafted.
-    if (staged.some(isPrivateEnvFile)) {
-      await leaveOutSecrets(this.checkout, this.options);
-      staged = await this.listStaged();
-    }
+    const commit = async () => this.commitThese(await this.listStaged());
+    return withoutSecrets(this.checkout, commit, this.options);
+  }
+
+  private async commitThese(staged: string[]): Promise<string[] | null> {
+    const { changedFiles: scope, allowEmpty, beforeCommit } = this.options;
     if (staged.length === 0 && !allowEmpty) return null;
     if (scope) assertExactCommitScope(scope, staged);
     await this.assertGuestMayCommit();

@@ -1,6 +1,7 @@
 import type { PullRequestPromptContext } from 'vostrel-sidecar-runtime/services/prompt-runtime-context';
 import { withDeadline } from '../../../../../../base/common/deadline';
 import { messageOf } from '../../../../../../base/common/message-of';
+import { stageLeftOver } from '../../../../../../base/node/git';
 import { refuse } from '../../../../../shared/ipc-failure';
 import type { UnpushedBase } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
@@ -112,13 +113,14 @@ function snapshotOf(
   };
 }
 
-/** Looks at a checkout: which branch, what has changed, which pull request. It changes nothing. */
+/** Looks at a checkout: which branch, what has changed, which pull request. Only what a kill has left is changed. */
 export async function observeCheckout(
   { key, projectPath, stored, known, onProgress }: Observation,
   { isProjectRootRegistered, pullRequests, now }: CheckoutObserver,
 ): Promise<GitContextSnapshot> {
   const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
   if (!project.success) throw new Error(project.error);
+  await stageLeftOver(projectPath);
   if (known) {
     onProgress({ key, projectPath, git: known.git });
     const state = await readGitPublishState(projectPath);
