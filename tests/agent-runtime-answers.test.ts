@@ -135,13 +135,13 @@ it('names its tools to a model that calls one by another name', async () => {
 it('tries the last commit without the stash that it shares with others, and loses nothing where it stops halfway', async () => {
   const run = (command: string) => ({ calls: [{ name: 'project_shell', arguments: { command } }] });
   let setAside = '';
+  let bringBack = '';
   agent = await AgentAtWork.start(({ body }, n) => {
     if (n === 1) return run('git stash -qu && cat page; git stash pop');
     if (n === 4) return run(setAside);
     if (n !== 2) return { text: 'It was so before.' };
-    const told = /: (git add .*?)\\n.*?: (git .*?)\\n/.exec(body) ?? [];
-    const [, first = '', bringBack] = told.map((text) => JSON.parse(`"${text}"`));
-    setAside = first;
+    const told = /: (git add .*?)\\n.*?: (if git .*?)\\n/.exec(body) ?? [];
+    [, setAside = '', bringBack = ''] = told.map((text) => JSON.parse(`"${text}"`));
     return run(`${setAside} && cat page && ls; ${bringBack}`);
   });
   const git = (...args: string[]) =>
@@ -170,10 +170,17 @@ it('tries the last commit without the stash that it shares with others, and lose
   // The turn ends, or is killed, before its agent brings the work back.
   await agent.ask('And now?');
   expect(state()).toEqual(begun);
-  const setAsideByHand = () => execFileSync('bash', ['-c', setAside], { cwd: agent.project });
+  const byHand = (command: string) =>
+    execFileSync('bash', ['-c', command], { cwd: agent.project, encoding: 'utf8' });
+  const setAsideByHand = () => byHand(setAside);
   setAsideByHand();
   await agent.ask('And now?');
   expect(state()).toEqual(begun);
+  git('add', '.');
+  git('commit', '-qm', 'Go on');
+  const unchanged = 'No local changes to save\nold\nNothing was set aside\n';
+  expect(byHand(`${setAside} && git show HEAD~1:page; ${bringBack}`)).toBe(unchanged);
+  await write('page', 'more');
   setAsideByHand();
   await write('page', "the user's again");
   await agent.ask('And now?');

@@ -16,13 +16,13 @@ import { commandsIn } from './secret-of-call';
 
 /** In no branch: with that, files that the user has begun himself could be sent. Each worktree has its own. */
 const KEPT = 'refs/worktree/set-aside';
-const SET_ASIDE = `git add -A && git update-ref ${KEPT} $(git stash create) "" && git reset -q --hard`;
+const SET_ASIDE = `git add -A && kept=$(git stash create) && if [ "$kept" ]; then git update-ref ${KEPT} $kept "" && git reset -q --hard; else echo No local changes to save; fi`;
 const BACK = [
   ['stash', 'apply', '-q', KEPT],
   ['reset', '-q'],
   ['update-ref', '-d', KEPT],
 ];
-const BRING_BACK = BACK.map((words) => ['git', ...words].join(' ')).join(' && ');
+const BRING_BACK = `if git rev-parse -q --verify ${KEPT} >/dev/null; then ${BACK.map((words) => ['git', ...words].join(' ')).join(' && ')}; else echo Nothing was set aside; fi`;
 
 /** What becomes of a command that would change it. */
 export const STASH_IS_SHARED: ToolAnswer = {
