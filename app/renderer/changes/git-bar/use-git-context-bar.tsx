@@ -1,5 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { messageOf } from '../../../../base/common/message-of';
+import { FOLDER_GONE } from '../../../features/project-source/contract/git-context';
 import { isCloudAuthority } from '../../../shared/runtime-handoff';
 import { hostErrorLabel } from '../../conversation/runtime/host-error-label';
 import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
@@ -40,8 +41,6 @@ export interface GitContextBarInputs {
 }
 
 const NOT_REPAIRED = 'Failed to repair worktree.';
-const FOLDER_GONE =
-  'The folder of this project is gone. If it was moved or renamed, choose “Link existing folder” in the project’s menu.';
 
 /** The bar under the prompt, and what has to be said over it about the chat's checkout. */
 export function useGitContextBar(inputs: GitContextBarInputs) {

@@ -29,7 +29,7 @@ it.each<[unknown, boolean, boolean]>([
   [Object.assign(new Error('EBUSY'), { retryable: false }), false, false],
   [new Error('read failed: ebusy'), true, false],
   [Object.assign(new Error('x'), { code: 'ENOENT' }), false, true],
-  [new Error('File not found. (NOT_FOUND)'), false, true],
+  [Object.assign(new Error('Gone.'), { code: 'NOT_FOUND' }), false, true],
   ['ETIMEDOUTS', false, false],
 ])('%s', (error, isRetryable, isMissing) => {
   expect(classifyPreviewError(error).retryable).toBe(isRetryable);

@@ -13,6 +13,7 @@ import {
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { failureOf } from '../../../../shared/ipc-failure';
+import { FOLDER_GONE } from '../../contract/git-context';
 import {
   isPullRequestRead,
   withRepositoryApplicationRequest,
@@ -158,7 +159,9 @@ export class HostOperationRouter {
     const root = await this.folderOf(conversationId);
     // Pull requests are the project's, whatever has become of the worktree.
     if (root && isPullRequestRead(request) && lossOfCheckout(root)) {
-      return (await this.findProjectFolder(conversationId)) ?? root;
+      const project = await this.findProjectFolder(conversationId);
+      if (project) return project;
+      throw new HostOperationError(HostActionErrorCode.INVALID_PATH, FOLDER_GONE);
     }
     const other = textOf(payload, 'workspacePath');
     return root && other ? (await findCheckout(root, other)).path : root;

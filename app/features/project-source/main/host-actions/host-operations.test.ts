@@ -8,6 +8,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';
+import { FOLDER_GONE } from '../../contract/git-context';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
@@ -484,6 +485,14 @@ describe('a conversation that is about to change something', () => {
       expect(next.resolved_project_path).not.toBe(place.resolved_project_path);
     }
     expect(await worktrees()).toHaveLength(2);
+    await rename(project, `${project}-moved`);
+    for (const again of [() => {}, restart]) {
+      again();
+      expect(await run('repository.pr.list', { numbers: [1] })).toEqual({
+        code: 'INVALID_PATH',
+        error: FOLDER_GONE,
+      });
+    }
   });
 
   it('is led to no other repository, whatever is stored of it', async () => {

@@ -19,7 +19,8 @@ async function requireResult(
 ): Promise<Fields> {
   const outcome = await runHostOperation(conversationId, request);
   if ('error' in outcome) {
-    throw new Error(outcome.details === 'EISDIR' ? FOLDER_ELSEWHERE : outcome.error);
+    const { code, details, error } = outcome;
+    throw Object.assign(new Error(details === 'EISDIR' ? FOLDER_ELSEWHERE : error), { code });
   }
   return outcome.result;
 }

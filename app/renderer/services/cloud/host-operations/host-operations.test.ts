@@ -13,9 +13,7 @@ afterEach(() => {
 describe('what the host could not do', () => {
   it.each([
     [failure('NOT_FOUND'), 'Git status failed. (NOT_FOUND)'],
-    [failure('CONFLICT', { message: ' Busy. ' }), 'Busy. (CONFLICT)'],
-    [failure('FORBIDDEN', { message: 'The host said no.' }), 'The host said no.'],
-    [failure('STALE_STATE', { message: 'Try again.' }), 'Try again.'],
+    [failure('CONFLICT', { message: ' Busy. ' }), 'Busy.'],
     [{ response: {} }, 'Git branches returned an unsupported result.'],
   ])('%j', async (answer, error) => {
     stubHost([answer]);

@@ -35,9 +35,6 @@ export type HostOperationOutcome = { result: Fields } | HostOperationFailure;
 
 export const HOST_UNAVAILABLE_EVENT = 'vostrel:shared-host-runtime-unavailable';
 
-/** Whoever reads why it was refused learns nothing from the code. */
-const TOLD_IN_WORDS = new Set(['FORBIDDEN', 'STALE_STATE']);
-
 const UNAVAILABLE_CODES = new Set([
   'HOST_RUNTIME_UNAVAILABLE',
   'HOST_OFFLINE',
@@ -87,10 +84,9 @@ export async function runHostOperation(
   const conversation = UNAVAILABLE_CODES.has(code)
     ? await announceUnavailableHost(conversationId)
     : undefined;
-  const reason = message.trim();
   return {
-    error:
-      reason && TOLD_IN_WORDS.has(code) ? reason : `${reason || 'Git status failed.'} (${code})`,
+    // Whoever reads the reason learns nothing from the code.
+    error: message.trim() || `Git status failed. (${code})`,
     code,
     retryable: retryable || isTransientCode(code),
     retryAfterMs,
