@@ -13,7 +13,7 @@ import { findStarterCommit } from '../starters/starter-baseline';
 import { BASE_SETTINGS, readBranchBases } from './branch-base';
 import { checkedOutBranch } from './branch-names';
 import { findWithKnownLines, type HeldLines } from './known-lines';
-import { findInWork, findTried, hasOpenFilesOf } from './remade-commits';
+import { findInWork, findTried, findWithOpenFiles } from './remade-commits';
 import { run } from './run';
 import {
   type CommittedFile,
@@ -289,9 +289,10 @@ class CommitHistory {
     // Anybody can take out the same.
     const isRemoval = (id: string) =>
       this.held.get(id)?.lines?.every((line) => line.startsWith('-')) === true;
+    const fromBranch = remade.filter((id) => later.has(id));
+    const withOpenFiles = await findWithOpenFiles(this.checkout, fromBranch);
     for (const id of remade) {
-      const isOfBoth =
-        later.has(id) && (isRemoval(id) || (await hasOpenFilesOf(this.checkout, id)));
+      const isOfBoth = withOpenFiles.has(id) || (later.has(id) && isRemoval(id));
       if (!isOfBoth && !tried.has(id)) this.remade.add(id);
     }
     if (this.remade.size === 0) return own;

@@ -38,10 +38,18 @@ export async function findInWork(
   return findHeldLines(checkout, gone, [...work, ...(await readOpenWork(checkout, gone))]);
 }
 
-/** Whether the chat and the user's commit both have begun with files that lay open in his folder. */
-export async function hasOpenFilesOf(checkout: string, id: string): Promise<boolean> {
+/** Those of the user's commits that have begun, as the chat has, with files that lay open in his folder. */
+export async function findWithOpenFiles(
+  checkout: string,
+  ids: readonly string[],
+): Promise<ReadonlySet<string>> {
+  const found = new Set<string>();
+  if (ids.length === 0) return found;
   const carried = await readCarriedChanges(checkout);
-  return carried.size > 0 && (await listFiles(checkout, [id])).some((name) => carried.has(name));
+  for (const id of carried.size > 0 ? ids : []) {
+    if ((await listFiles(checkout, [id])).some((name) => carried.has(name))) found.add(id);
+  }
+  return found;
 }
 
 /**

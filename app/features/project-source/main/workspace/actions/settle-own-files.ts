@@ -1,3 +1,4 @@
+import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { isMadeForConversation, listSecrets } from '../../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { type IpcFailure, refuse } from '../../../../../shared/ipc-failure';
@@ -12,20 +13,37 @@ import { findOwnFiles, removeOwnFiles } from '../worktrees/own-files';
 export type IsSent = (checkout: string) => Promise<boolean>;
 
 interface UnaskedFile {
+  /** As the user knows it. */
+  name: string;
+  /** As git names it. */
+  path: string;
   /** As it lies in the worktree. */
   version: string;
+  /** Its name and version when it came along. */
+  origin: string;
   /** He has never committed it, and the agent has changed or moved it. */
   isReworked: boolean;
 }
 
-const findUnasked = async (checkout: string, isSent: IsSent) => {
+function* unaskedInPieces(
+  own: Awaited<ReturnType<typeof findOwnFiles>>,
+  agreed: ReadonlySet<string>,
+  secrets: ReadonlySet<string>,
+): Pieces<UnaskedFile[]> {
+  const found: UnaskedFile[] = [];
+  for (const [path, file] of own) {
+    yield;
+    const name = readablePath(path);
+    if (!agreed.has(file.origin) && !secrets.has(name)) found.push({ ...file, name, path });
+  }
+  return found;
+}
+
+const findUnasked = async (checkout: string, isSent: IsSent): Promise<UnaskedFile[]> => {
   const own = await findOwnFiles(checkout);
   if (own.size === 0 || !(await isSent(checkout))) return [];
   const agreed = await readAgreed(checkout);
-  const secrets = await listSecrets(checkout);
-  const isAsked = (name: string, origin: string) =>
-    !agreed.has(origin) && !secrets.has(readablePath(name));
-  return [...own].filter(([name, { origin }]) => isAsked(name, origin));
+  return inPieces(unaskedInPieces(own, agreed, await listSecrets(checkout)));
 };
 
 /** The user's own files that leave this computer with a commit of the worktree, and only with his yes. */
@@ -33,7 +51,7 @@ export const listUnaskedFiles = async (
   checkout: string,
   isSent: IsSent,
 ): Promise<ReadonlyMap<string, UnaskedFile>> =>
-  new Map((await findUnasked(checkout, isSent)).map(([name, file]) => [readablePath(name), file]));
+  new Map((await findUnasked(checkout, isSent)).map((file) => [file.name, file]));
 
 interface Settled {
   /** What the user has to be asked first; null for nothing. */
@@ -61,13 +79,13 @@ export async function settleOwnFiles(
   const settled: Settled = { question: null, hasLeftOut: false, note: '' };
   const committed = staged && new Set(staged);
   const found = (await findUnasked(checkout, isSent)).filter(
-    ([name]) => !committed || committed.has(readablePath(name)),
+    ({ name }) => !committed || committed.has(name),
   );
   if (found.length === 0) return settled;
-  const ownFiles = found.map(([name]) => readablePath(name));
+  const ownFiles = found.map(({ name }) => name);
   const named = new Set(answer?.names);
   if (!answer || ownFiles.some((name) => !named.has(name))) {
-    const reworkedFiles = ownFiles.filter((_, place) => found[place]?.[1].isReworked);
+    const reworkedFiles = ownFiles.filter((_, place) => found[place]?.isReworked);
     return {
       ...settled,
       question: { ownFiles, ...(reworkedFiles.length > 0 && { reworkedFiles }) },
@@ -76,11 +94,11 @@ export async function settleOwnFiles(
   if (answer.takesAlong) {
     await noteAgreed(
       checkout,
-      found.map(([, { origin }]) => origin),
+      found.map(({ origin }) => origin),
     );
     return settled;
   }
-  const versions = new Map(found.map(([name, { version }]) => [name, version]));
+  const versions = new Map(found.map(({ path, version }) => [path, version]));
   const kept = await removeOwnFiles(checkout, versions);
   if (!kept) return { ...settled, hasLeftOut: true };
   const [first = '', ...others] = kept.names.map(readablePath);

@@ -1,6 +1,6 @@
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setImmediate as letOthersGoOn } from 'node:timers/promises';
+import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { gitFolderOf, hasGitEntry } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
@@ -60,19 +60,35 @@ export const passOnCarriedChanges = async (from: string, to: string): Promise<vo
   await noteAgreed(to, [...(await readAgreed(from))]);
 };
 
-export async function readCarriedChanges(worktree: string): Promise<FileVersions> {
-  const text = await readFile(fileIn(worktree), 'utf8').catch(() => '[]');
-  const carried: FileVersions = new Map(JSON.parse(text));
-  // To read very many takes as long as one may hold up the others.
-  await letOthersGoOn();
-  return carried;
+const PIECE_LENGTH = 50_000;
+
+/**
+ * There can be very many notes. Each ends with its version: in names a backslash stands before a quote, and
+ * never a digit.
+ */
+function* notesInPieces<Note>(text: string, endOfNote: RegExp): Pieces<Note[]> {
+  const notes: Note[] = [];
+  const end = new RegExp(endOfNote, 'g');
+  for (let start = 1; start > 0; start = end.lastIndex) {
+    end.lastIndex = start + PIECE_LENGTH;
+    const piece = end.test(text) ? `${text.slice(start, end.lastIndex - 1)}]` : text.slice(start);
+    notes.push(...JSON.parse(`[${piece}`));
+    yield;
+  }
+  return notes;
 }
 
-/** Of what came along, what the user has agreed to send: by the names and versions with which it came. */
-export async function readAgreed(worktree: string): Promise<ReadonlySet<string>> {
-  const text = await readFile(fileIn(worktree, AGREED), 'utf8').catch(() => '[]');
-  return new Set(JSON.parse(text));
+async function readNotes<Note>(file: string, endOfNote: RegExp): Promise<Note[]> {
+  const text = await readFile(file, 'utf8').catch(() => '[]');
+  return inPieces(notesInPieces<Note>(text, endOfNote));
 }
+
+export const readCarriedChanges = async (worktree: string): Promise<FileVersions> =>
+  new Map(await readNotes<[string, string]>(fileIn(worktree), /[\da-f]"\],/));
+
+/** Of what came along, what the user has agreed to send: by the names and versions with which it came. */
+export const readAgreed = async (worktree: string): Promise<ReadonlySet<string>> =>
+  new Set(await readNotes<string>(fileIn(worktree, AGREED), /[\da-f]",/));
 
 /** He is asked once, also after a restart, and where the agent makes the commit anew. */
 export async function noteAgreed(worktree: string, what: readonly string[]): Promise<void> {
