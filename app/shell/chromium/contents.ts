@@ -289,9 +289,12 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
 
   /** Only the error page itself knows why it is there. An empty one is the ground for a password's dialog. */
   private async explain(session: ProtocolSession, url: string): Promise<void> {
+    const { document } = this;
     const expression = `document.querySelector('.error-code')?.textContent ??
       (document.body?.childElementCount === 0 ? 'ERR_INVALID_AUTH_CREDENTIALS' : '')`;
-    const reason = await this.run<string>(session, { expression }, {}).catch(() => '');
+    const reason = await this.run<string>(session, { expression }, {}).catch(() => null);
+    // The browser tries again by itself, and answers only then: what has come meanwhile tells its own end.
+    if (reason === null || this.document !== document) return;
     const isAnswer = reason.startsWith('HTTP ');
     const error = networkErrorOf(isAnswer ? 'ERR_HTTP_RESPONSE_CODE_FAILURE' : reason);
     this.fail(url, error);

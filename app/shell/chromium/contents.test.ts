@@ -1,0 +1,60 @@
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
+import { expect, it } from 'vitest';
+import type { ContentsEvents } from '../contents';
+import type { ShellImages } from '../images';
+import { ChromiumContents } from './contents';
+import type { ProtocolSession } from './protocol-session';
+
+type Events = ProtocolMapping.Events;
+
+/** A page whose browser says what the test lets it say. */
+class TestContents extends ChromiumContents<ContentsEvents> {
+  readonly told: string[] = [];
+  /** Answers what the error page was asked. */
+  answer: (text: string) => void = () => {};
+  private readonly followers = new Map<string, (params: unknown) => void>();
+  private readonly session = {
+    targetId: 'main',
+    on: (name: string, listener: (params: unknown) => void) => {
+      this.followers.set(name, listener);
+      return () => {};
+    },
+    send: (method: string) =>
+      new Promise((resolve) => {
+        if (method === 'Runtime.evaluate') this.answer = (value) => resolve({ result: { value } });
+      }),
+  } as unknown as ProtocolSession;
+
+  constructor() {
+    super({} as ShellImages);
+    this.watch(this.session);
+    this.on('navigated', ({ url }) => this.told.push(url));
+    this.on('load-failed', ({ description }) => this.told.push(description));
+  }
+
+  protected attached = async () => this.session;
+  isAlive = () => true;
+
+  say<Name extends keyof Events>(name: Name, params: unknown = {}): void {
+    this.followers.get(name)?.(params);
+  }
+
+  show(loaderId: string, unreachableUrl?: string): void {
+    const url = unreachableUrl ? 'chrome-error://chromewebdata/' : 'http://localhost/';
+    this.say('Page.frameNavigated', { frame: { id: 'main', loaderId, url, unreachableUrl } });
+  }
+}
+
+it.each([
+  ['tells why a page is not there', false, ['ERR_CONNECTION_REFUSED']],
+  ['tells no failure of a page that came at the browser’s second try', true, ['http://localhost/']],
+])('%s', async (_, comes, told) => {
+  const contents = new TestContents();
+  contents.show('first', 'http://localhost/');
+  contents.say('Page.loadEventFired');
+  // The browser keeps the question back until its own try is over, and so asks the page that is there then.
+  if (comes) contents.show('second');
+  contents.answer(comes ? '' : 'ERR_CONNECTION_REFUSED');
+  await new Promise(setImmediate);
+  expect(contents.told).toEqual(told);
+});
