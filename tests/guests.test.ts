@@ -631,7 +631,10 @@ describe('the main process and its guests', () => {
     await ask(program, `void (location.href = '${gone.origin}/')`);
     expect(await program.next('load-failed')).toMatchObject({ code: -102, isMainFrame: true });
     program.events.length = 0;
-    await ask(program, `void (location.href = '${site.origin}/locked')`);
+    // As by its user's press: what a page begins by itself is lost while the browser tries the last one again.
+    await run(`await guests[0].evaluate("void (location.href = '${site.origin}/locked')", {
+      userGesture: true,
+    })`);
     expect(await program.next('load-failed')).toMatchObject({
       description: 'ERR_INVALID_AUTH_CREDENTIALS',
     });
