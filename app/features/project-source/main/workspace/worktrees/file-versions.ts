@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
@@ -78,7 +79,14 @@ export const gitIn =
     return answer.replace(/\n$/, '');
   };
 
-/** Tells of each name whether it lies below a link or a file by now: then nothing of it is left. */
+/** A repository is listed as one thing, and of one that isn't there its empty folder. */
+function isFolderOfFiles(path: Buffer): boolean {
+  if (!statusAtOnce(path)?.isDirectory()) return false;
+  const names = readdirSync(path);
+  return names.length > 0 && !names.includes('.git');
+}
+
+/** Tells of each name whether it lies below a link or a file by now, or is a folder: then nothing of it is left. */
 function* findGone(folder: string, names: readonly string[]): Pieces<boolean[]> {
   const replaced = new Map<string, boolean>();
   const isUnderReplaced = (name: string): boolean => {
@@ -93,7 +101,7 @@ function* findGone(folder: string, names: readonly string[]): Pieces<boolean[]> 
   };
   const areGone: boolean[] = [];
   for (const name of names) {
-    areGone.push(isUnderReplaced(name));
+    areGone.push(isUnderReplaced(name) || isFolderOfFiles(pathIn(folder, name)));
     yield undefined;
   }
   return areGone;
