@@ -9,6 +9,7 @@ import { refuseTakenBack } from './actions/settle-own-files';
 import { noteBranchBase } from './branch-base';
 import { findOwnCommits } from './own-commits';
 import { noteCarriedChanges } from './worktrees/carried-changes';
+import { findOwnFiles } from './worktrees/own-files';
 
 const LINES = Array.from({ length: 12 }, (_, place) => `Line ${place}\n`);
 
@@ -327,4 +328,40 @@ it('are also the chat’s where its agent has committed what lay open in the use
   await writeFile(join(chat, 'moved.txt'), 'Private moved.txt');
   await inShell('git add -A; git commit -qm Merged');
   expect(await filesOf()).toEqual([['Merged', ['moved.txt'], false]]);
+});
+
+it('are also the chat’s where its agent has made new files of the user’s, though he has none any more', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  const textOf = (name: string) =>
+    Array.from({ length: 40 }, (_, place) => `  ${name} is thinking of ${place * 7};\n`).join('');
+  const names = ['ideas', 'plans'];
+  for (const folder of [project, chat]) {
+    for (const name of names) await writeFile(join(folder, name), textOf(name));
+    await appendFile(join(folder, 'lines.txt'), textOf('half done'));
+  }
+  const files = [...names, 'lines.txt'];
+  await noteCarriedChanges(project, chat, { files, submodules: [] }, { commit: 'HEAD' });
+  for (const name of names) await rm(join(project, name));
+  const roads: [string, string[]][] = [
+    ['mkdir a; split -n l/4 ideas a/; rm ideas', ['a/aa', 'a/ab', 'a/ac', 'a/ad']],
+    ['cat ideas plans lines.txt > all; rm ideas plans', ['all']],
+    ['tr -s " ;\n" "\t" < ideas > formatted; rm ideas', ['formatted']],
+    ['tail -n 30 ideas > copy; echo "by the agent" >> copy', ['copy']],
+    ['mv ideas i; mkdir ideas; tail -n 30 i > ideas/first; rm i', ['ideas/first']],
+    // What he has only changed isn't private for that.
+    ['git mv lines.txt moved; echo "by the agent" >> moved; sed s/1/2/ moved > other', []],
+  ];
+  await inShell('git stash -qu; git tag before');
+  for (const [road, made] of roads) {
+    await inShell(`git reset -q --hard before; git clean -qfd; git stash apply -q; ${road}`);
+    expect([road, [...(await findOwnFiles(chat)).keys()]]).toEqual([
+      road,
+      expect.arrayContaining(made),
+    ]);
+    await inShell('find ideas plans -maxdepth 0 -type f -delete || true');
+    await inShell('git checkout -q HEAD -- lines.txt; git add -A; git commit -qm x');
+    const { commits } = await findOwnCommits(chat);
+    const found = commits.flatMap((commit) => commit.files?.map(({ name }) => name) ?? []);
+    expect([road, found.sort()]).toEqual([road, made]);
+  }
 });

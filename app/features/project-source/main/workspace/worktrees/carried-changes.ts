@@ -4,6 +4,7 @@ import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { gitFolderOf, hasGitEntry } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
+import { keepTexts, passOnTexts } from './carried-texts';
 import { type Arrival, type FileVersions, readOpenVersions } from './file-versions';
 import { readVersionsAtSource } from './versions-at-source';
 
@@ -48,6 +49,7 @@ export async function noteCarriedChanges(
     readMovedSubmodules(worktree, submodules, arrival),
   ]);
   await writeFileAtomically(fileIn(worktree), JSON.stringify([...versions, ...moved]), 0o600);
+  await keepTexts(source, worktree, new Map(versions));
 }
 
 export const forgetCarriedChanges = (worktree: string): Promise<void> =>
@@ -57,6 +59,7 @@ export const forgetCarriedChanges = (worktree: string): Promise<void> =>
 export const passOnCarriedChanges = async (from: string, to: string): Promise<void> => {
   const versions = await readCarriedChanges(from);
   await writeFileAtomically(fileIn(to), JSON.stringify([...versions]), 0o600);
+  await passOnTexts(from, to);
   await noteAgreed(to, [...(await readAgreed(from))]);
 };
 

@@ -1,11 +1,14 @@
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { listWithGit } from '../../../../../../base/node/git';
-import { statusAtOnce } from '../../../../../../base/node/status-of';
-import { pathIn } from '../checkpoints/checkpoint-git';
+import { answerOf, runCheckpointGit } from '../checkpoints/checkpoint-git';
 import { readCarriedChanges } from './carried-changes';
-import { type FileVersions, filterFiles, RAW_LIST } from './file-versions';
-import { EMPTY_FILES, findSimilarTexts } from './reworked-files';
+import { isComparable, LARGEST_TEXT } from './carried-texts';
+import { type FileVersions, RAW_LIST } from './file-versions';
+import { compareWithOwn, EMPTY_FILES, listNeverCommitted, MOST_NEW } from './reworked-files';
 import { isSubmodule } from './submodule-at-commit';
+
+/** Git may not answer more than four times as much. */
+const BYTES_AT_ONCE = 16 * 1024 * 1024;
 
 /** A file of the user's own that is in a commit of the chat's. */
 export interface CommittedFile {
@@ -93,6 +96,34 @@ function* findInPieces(fields: readonly string[], carried: FileVersions): Pieces
   return found;
 }
 
+/** Of the changed files those that may be texts, with their bytes, one for each character. */
+async function* readTexts(
+  worktree: string,
+  changes: readonly Change[],
+): AsyncGenerator<[Change, string]> {
+  const ask = async (how: string, some: readonly Change[]) => {
+    const stdin = some.map(({ content }) => `${content}\n`).join('');
+    return answerOf(runCheckpointGit(['cat-file', how], worktree, { stdin }));
+  };
+  const sizes = (await ask('--batch-check=%(objectsize)', changes)).split('\n').map(Number);
+  const isText = (place: number) => (sizes[place] ?? 0) > 0 && (sizes[place] ?? 0) <= LARGEST_TEXT;
+  const places = [...changes.keys()].filter(isText);
+  while (places.length > 0) {
+    let [count, total] = [0, 0];
+    while (count < places.length && total < BYTES_AT_ONCE)
+      total += sizes[places[count++] ?? 0] ?? 0;
+    const some = places.splice(0, count).flatMap((place) => changes[place] ?? []);
+    const answer = await ask('--batch=%(objectsize)', some);
+    let end = 0;
+    for (const change of some) {
+      const start = answer.indexOf('\n', end) + 1;
+      const size = Number(answer.slice(end, start));
+      end = start + size + 1;
+      yield [change, answer.slice(start, start + size)];
+    }
+  }
+}
+
 /**
  * What came along open from the project's folder and is in commits of a chat, whose agent may have committed
  * all that lay there: files that the user has never committed, also where the agent has changed or moved them,
@@ -107,12 +138,13 @@ export async function findCommittedOwnFiles(
   if (carried.size === 0) return new Map();
   const found = await inPieces(findInPieces(await listChanges(worktree, commits), carried));
   const { names, others } = found;
-  const isGone = (name: string) => !names.has(name) && !statusAtOnce(pathIn(worktree, name));
-  const gone = others.length > 0 ? [...(await filterFiles(carried, isGone)).keys()] : [];
-  const contents = others.map(({ content }) => content);
-  for (const [place, from] of await findSimilarTexts(worktree, gone, contents)) {
-    const change = others[place];
-    if (change) note(found, change, from, carried.get(from));
+  const own = others.length > 0 ? await listNeverCommitted(worktree, carried) : [];
+  if (own.length === 0) return found.own;
+  const isThere = (name: string) => names.has(name) || isComparable(worktree, name);
+  const originOf = await compareWithOwn(worktree, carried, own, isThere);
+  for await (const [change, text] of readTexts(worktree, others.slice(0, MOST_NEW))) {
+    const from = await originOf(text);
+    if (from !== undefined) note(found, change, from, carried.get(from));
   }
   return found.own;
 }

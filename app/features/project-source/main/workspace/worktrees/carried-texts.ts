@@ -1,0 +1,55 @@
+import { constants } from 'node:fs';
+import { copyFile, cp, mkdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { someAtOnce } from '../../../../../../base/common/some-at-once';
+import { succeeds } from '../../../../../../base/common/succeeds';
+import { gitFolderOf } from '../../../../../../base/node/git';
+import { statusAtOnce } from '../../../../../../base/node/status-of';
+import { pathIn } from '../checkpoints/checkpoint-git';
+import { type FileVersions, filterFiles } from './file-versions';
+
+/** Nobody formats or writes longer ones by hand. */
+export const LARGEST_TEXT = 1024 * 1024;
+const MOST_TEXTS = 1000;
+const FILES_AT_ONCE = 16;
+
+const folderIn = (worktree: string): string =>
+  join(gitFolderOf(worktree) ?? join(worktree, '.git'), 'carried-texts');
+const placeOf = (worktree: string, version = ''): string =>
+  join(folderIn(worktree), version.split(' ')[1] ?? '');
+
+export function isComparable(folder: string, name: string): boolean {
+  const status = statusAtOnce(pathIn(folder, name));
+  return status?.isFile() === true && status.size > 0 && status.size <= LARGEST_TEXT;
+}
+
+/** Keeps the texts that came along: the user may change or remove them before the agent's work is compared. */
+export async function keepTexts(
+  source: string,
+  worktree: string,
+  versions: FileVersions,
+): Promise<void> {
+  let count = 0;
+  const isKept = (name: string) => count < MOST_TEXTS && isComparable(source, name) && ++count > 0;
+  const texts = [...(await filterFiles(versions, isKept))];
+  if (texts.length === 0) return;
+  await mkdir(folderIn(worktree), { recursive: true, mode: 0o700 });
+  await someAtOnce(FILES_AT_ONCE, texts, ([name, version]) =>
+    copyFile(pathIn(source, name), placeOf(worktree, version), constants.COPYFILE_FICLONE),
+  );
+}
+
+export const passOnTexts = (from: string, to: string): Promise<boolean> =>
+  succeeds(cp(folderIn(from), folderIn(to), { recursive: true }));
+
+/** A text that came along, as it was or at least as the project's folder has it now; empty for none. */
+export async function readCarriedText(
+  worktree: string,
+  project: string,
+  [name, version]: [string, string],
+): Promise<string> {
+  const read = () => readFile(placeOf(worktree, version), 'latin1');
+  const readNow = () =>
+    isComparable(project, name) ? readFile(pathIn(project, name), 'latin1') : '';
+  return read().catch(readNow);
+}

@@ -1,0 +1,86 @@
+import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
+
+/** So many letters in a row are no accident, whatever signs and breaks an agent has put between them. */
+const LETTERS = 16;
+const WORDS = /[0-9A-Za-z\x80-\xff]+/g;
+/** Fewer passages say nothing about a text of which they are a part. */
+const FEW_PASSAGES = 10;
+const MOVED = 0.4;
+const COPIED = 0.9;
+
+export interface Original {
+  name: string;
+  /** Its bytes, one for each character. */
+  text: string;
+  /** Then a new text is its copy, or only looks like it. */
+  isThere: boolean;
+}
+
+/** From each word on, the letters of as many words as it takes. */
+function* passagesInPieces(text: string): Pieces<ReadonlySet<string>> {
+  const passages = new Set<string>();
+  let begun: string[] = [];
+  for (const [word] of text.matchAll(WORDS)) {
+    yield;
+    const longer: string[] = [];
+    for (const letters of [...begun, '']) {
+      const passage = letters + word;
+      if (passage.length < LETTERS) longer.push(passage);
+      else passages.add(passage);
+    }
+    begun = longer;
+  }
+  return passages;
+}
+
+/** By a passage the places of the originals that have it. */
+function* ownersInPieces(sets: readonly ReadonlySet<string>[]): Pieces<Map<string, number[]>> {
+  const owners = new Map<string, number[]>();
+  for (const [place, passages] of sets.entries()) {
+    for (const passage of passages) {
+      yield;
+      const known = owners.get(passage);
+      if (known) known.push(place);
+      else owners.set(passage, [place]);
+    }
+  }
+  return owners;
+}
+
+/** How many passages of each original a text has. */
+function* countInPieces(
+  passages: ReadonlySet<string>,
+  owners: ReadonlyMap<string, readonly number[]>,
+): Pieces<ReadonlyMap<number, number>> {
+  const counts = new Map<number, number>();
+  for (const passage of passages) {
+    yield;
+    for (const place of owners.get(passage) ?? []) counts.set(place, (counts.get(place) ?? 0) + 1);
+  }
+  return counts;
+}
+
+/**
+ * Answers of a new text from which of the originals it was made, also where that was split, joined with others,
+ * or formatted.
+ */
+export async function compareWith(
+  originals: readonly Original[],
+): Promise<(text: string) => Promise<string | undefined>> {
+  const sets: ReadonlySet<string>[] = [];
+  for (const { text } of originals) sets.push(await inPieces(passagesInPieces(text)));
+  const owners = await inPieces(ownersInPieces(sets));
+  return async (text) => {
+    const passages = await inPieces(passagesInPieces(text));
+    const counts = await inPieces(countInPieces(passages, owners));
+    let [found, most]: [string | undefined, number] = [undefined, 0];
+    for (const [place, count] of counts) {
+      const { name = '', isThere = false } = originals[place] ?? {};
+      const ofOriginal = count / (sets[place]?.size ?? count);
+      const ofText = count < FEW_PASSAGES ? 0 : count / passages.size;
+      const share = Math.max(ofOriginal, ofText);
+      if (share > most && share >= (isThere ? COPIED : MOVED)) [found, most] = [name, share];
+    }
+    return found;
+  };
+}
