@@ -1,16 +1,18 @@
-import { readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { gitFolderOf, hasGitEntry } from '../../../../../../base/node/git';
+import { statusAtOnce } from '../../../../../../base/node/status-of';
 import { readablePath } from '../checkpoints/checkpoint-git';
-import { keepTexts, passOnTexts } from './carried-texts';
+import { CARRIED_TEXTS, keepTexts, passOnTexts } from './carried-texts';
 import { type Arrival, type FileVersions, readOpenVersions } from './file-versions';
 import { readVersionsAtSource } from './versions-at-source';
 
 /** In no ref: those would be pushed with all others. */
-const fileIn = (worktree: string, name = 'carried-changes'): string =>
+const fileIn = (worktree: string, name = CARRIED): string =>
   join(gitFolderOf(worktree) ?? join(worktree, '.git'), name);
+const CARRIED = 'carried-changes';
 const AGREED = 'agreed-changes';
 
 /** What a fresh worktree has taken along, by its names. */
@@ -62,6 +64,20 @@ export const passOnCarriedChanges = async (from: string, to: string): Promise<vo
   await passOnTexts(from, to);
   await noteAgreed(to, [...(await readAgreed(from))]);
 };
+
+/**
+ * Moves all of it from one of git's folders to another: what a lost worktree has committed is no less the user's
+ * in the next one of its branch.
+ */
+export async function moveCarriedNotes(from: string, to: string): Promise<void> {
+  await mkdir(to, { recursive: true });
+  for (const name of [CARRIED, AGREED, CARRIED_TEXTS]) {
+    const [source, target] = [join(from, name), join(to, name)];
+    if (!statusAtOnce(source)) continue;
+    await rm(target, { recursive: true, force: true });
+    await rename(source, target);
+  }
+}
 
 const PIECE_LENGTH = 50_000;
 

@@ -13,8 +13,9 @@ export const LARGEST_TEXT = 1024 * 1024;
 const MOST_TEXTS = 1000;
 const FILES_AT_ONCE = 16;
 
+export const CARRIED_TEXTS = 'carried-texts';
 const folderIn = (worktree: string): string =>
-  join(gitFolderOf(worktree) ?? join(worktree, '.git'), 'carried-texts');
+  join(gitFolderOf(worktree) ?? join(worktree, '.git'), CARRIED_TEXTS);
 const placeOf = (worktree: string, version = ''): string =>
   join(folderIn(worktree), version.split(' ')[1] ?? '');
 

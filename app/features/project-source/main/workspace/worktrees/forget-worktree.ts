@@ -3,6 +3,17 @@ import { readdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { run } from '../run';
 
+/** Git's own folder of a worktree that is lost; null where git has forgotten it. */
+export async function findLostGitFolder(folder: string, worktree: string): Promise<string | null> {
+  const common = resolve(folder, await run('git', ['rev-parse', '--git-common-dir'], folder));
+  const all = join(common, 'worktrees');
+  for (const name of await readdir(all).catch(() => [])) {
+    const link = await readFile(join(all, name, 'gitdir'), 'utf8').catch(() => '');
+    if (link && dirname(resolve(all, name, link.trim())) === worktree) return join(all, name);
+  }
+  return null;
+}
+
 /**
  * Lets git forget one worktree that is lost, so that its branch can have another folder. What lies in
  * the old one stays. Git's own clean-up would also forget those on a disk that is only away.
@@ -13,11 +24,6 @@ export async function forgetWorktree(folder: string, worktree: string): Promise<
     return;
   }
   // Git removes no worktree that has lost its link.
-  const common = resolve(folder, await run('git', ['rev-parse', '--git-common-dir'], folder));
-  const all = join(common, 'worktrees');
-  for (const name of await readdir(all)) {
-    const link = await readFile(join(all, name, 'gitdir'), 'utf8').catch(() => '');
-    const isIt = link && dirname(resolve(all, name, link.trim())) === worktree;
-    if (isIt) await rm(join(all, name), { recursive: true, force: true });
-  }
+  const gitFolder = await findLostGitFolder(folder, worktree);
+  if (gitFolder) await rm(gitFolder, { recursive: true, force: true });
 }

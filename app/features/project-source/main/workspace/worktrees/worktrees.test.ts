@@ -14,6 +14,7 @@ import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../pr
 import { ConversationFolders } from '../conversation-folders';
 import { buildLocalContext } from '../git-context';
 import { listGitBranchesForProject } from './branches';
+import { readCarriedChanges } from './carried-changes';
 import { createOrRepairWorktree, provisionOwnerHostedWorktree } from './create-worktree';
 import { describeFiles } from './describe-files';
 import { setupGitContextIpc } from './git-context-channels';
@@ -367,8 +368,11 @@ describe('a conversation', () => {
     expect(seen).not.toContain(worktree);
   });
 
-  it('gets the lost folder of its branch again', async () => {
+  it('gets the lost folder of its branch again, and still knows what of its work is the user’s', async () => {
+    await write('mine.txt');
     const worktree = await moved();
+    const carried = await readCarriedChanges(worktree);
+    expect([...carried.keys()]).toEqual(['mine.txt']);
     await commitFile(worktree, 'work.txt', 'done');
     await removeFolder(worktree);
     const branch = String(stored.metadata?.git?.branch);
@@ -376,6 +380,7 @@ describe('a conversation', () => {
     const again = await move({ repair: true, branch });
     expect(again).toMatchObject({ success: true, context: { branch, worktreePath: worktree } });
     expect(await readFile(join(worktree, 'work.txt'), 'utf8')).toBe('done');
+    expect(await readCarriedChanges(worktree)).toEqual(carried);
     // As after a disk that was away.
     await writeFile(join(worktree, 'more.txt'), 'begun');
     expect(await move({ repair: true, branch })).toMatchObject({
