@@ -213,6 +213,21 @@ describe('an action', () => {
     });
   });
 
+  it('pushes commits also while a file in a submodule is half done', async () => {
+    const [origin, part] = [join(folder, 'origin.git'), join(folder, 'part')];
+    await mkdir(part);
+    await makeRepository(part);
+    const add = ['submodule', '--quiet', 'add', part, 'part'];
+    await git('-c', 'protocol.file.allow=always', ...add);
+    await git('commit', '-qm', 'Part');
+    await git('init', '-q', '--bare', origin);
+    await git('remote', 'add', 'origin', origin);
+    await write('part/readme.md', 'half done');
+    expect(await act('push')).toMatchObject({ message: 'Pushed branch successfully.' });
+    const error = 'Only files in submodules have changed. Commit them there first.';
+    expect(await act('push')).toMatchObject({ error });
+  });
+
   it('commits new files also where the user has git leave them out of its lists', async () => {
     await git('config', 'status.showUntrackedFiles', 'no');
     await write('new.txt');

@@ -206,7 +206,7 @@ class GitActionRun {
 
   private async commitOrPush(state: GitPublishState): Promise<GitActionResult> {
     const isPush = this.request.operation === 'push';
-    if (state.hasChanges) {
+    if (state.hasChanges && !(isPush && (await this.hasOnlyToPush(state)))) {
       const refusal = await this.commit(state);
       if (refusal) return refusal;
       if (!isPush) {
@@ -230,6 +230,13 @@ class GitActionRun {
     return Boolean(
       await git('rev-list', '--max-count=1', 'HEAD', '--not', '--remotes=origin', '--'),
     );
+  }
+
+  /** No commit here takes along what lies open in a submodule, and so it keeps none from being sent. */
+  private async hasOnlyToPush(state: GitPublishState): Promise<boolean> {
+    const read = { withoutSubmoduleFiles: true };
+    const { hasChanges } = await readStateForCommit(this.checkout, read);
+    return !hasChanges && this.hasCommitsToPush(state);
   }
 
   /** Null when it is done. */
