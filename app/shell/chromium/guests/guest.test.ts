@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events';
 import { expect, it, vi } from 'vitest';
 import { createMemoryShell } from '../../memory';
 import { ChromiumGuest, type GuestOptions } from './guest';
@@ -23,4 +24,44 @@ it('leaves nothing behind when it is closed while its page opens', async () => {
   expect(browser.closePage).toHaveBeenCalledWith(page);
   expect(listeners.size).toBe(0);
   expect(theme.hasListeners('changed')).toBe(false);
+});
+
+it('has the next page wait for the end of one that answers too late', async () => {
+  const { theme } = createMemoryShell();
+  const events = new EventEmitter();
+  const asked: string[] = [];
+  let answer = () => {};
+  const page = {
+    targetId: 'main',
+    connection: { onClose: () => () => {} },
+    on: (name: string, listener: () => void) => {
+      events.on(name, listener);
+      return () => events.off(name, listener);
+    },
+    send: (method: string, { expression }: { expression?: string } = {}) => {
+      asked.push(method);
+      if (method === 'Page.crash') answer();
+      if (expression !== '0' && method !== 'Page.crash') return Promise.resolve({});
+      return new Promise<void>((resolve) => {
+        if (expression) answer = resolve;
+      });
+    },
+  };
+  const guest = new ChromiumGuest({
+    theme,
+    session: { browserAddress: (url: string) => url },
+    browsers: {
+      acquire: async () => ({ browser: { openPage: async () => page, ended: async () => 0 } }),
+    },
+    scripts: Promise.resolve([]),
+  } as unknown as GuestOptions);
+  const gone = vi.fn();
+  guest.on('process-gone', gone);
+  void guest.load('http://localhost/');
+  await vi.waitFor(() => expect(asked).toContain('Page.crash'));
+  await new Promise(setImmediate);
+  expect(asked).not.toContain('Page.navigate');
+  events.emit('Inspector.targetCrashed');
+  await vi.waitFor(() => expect(asked).toContain('Page.navigate'));
+  expect(gone).not.toHaveBeenCalled();
 });

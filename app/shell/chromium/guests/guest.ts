@@ -214,11 +214,15 @@ export class ChromiumGuest
     const isStuck = await Promise.race([answer.then(() => false), pause(ANSWER_MS, true)]);
     if (!isStuck || this.isDestroyed()) return;
     this.isEnding = true;
+    // It comes to its end also when it answers just now: the next page would go with it.
     await new Promise<void>((resolve) => {
-      const stop = page.on('Inspector.targetCrashed', () => resolve());
-      page.send('Page.crash').catch(() => {});
-      // Also when it has come to its end by itself, or the guest has gone.
-      answer.then(() => resolve()).then(stop);
+      const end = () => {
+        stop();
+        resolve();
+      };
+      const stop = page.on('Inspector.targetCrashed', end);
+      // Refused where it has ended by itself, and when the guest goes.
+      page.send('Page.crash').catch(end);
     });
     this.isEnding = false;
   }
