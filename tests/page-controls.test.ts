@@ -97,7 +97,10 @@ const people = (
       location.reload();
     });
     draw();
-    if (way === 'anew') setInterval(draw, 1000);
+    if (way === 'anew') {
+      setInterval(draw, 1000);
+      list.addEventListener('mousedown', () => requestAnimationFrame(draw));
+    }
   </script>`,
   );
 
@@ -184,10 +187,11 @@ const DRAWN = page(
   <input type="text" name="own" aria-hidden="true" style="opacity: 0">`,
 );
 
-/** In the middle of each lies something that has a press of its own. */
+/** A choice that closes as it is made; then two with something in their middle that has a press of its own. */
 const NESTED = page(
   'Nested',
-  `<a id="card" href="#card" onclick="tell('card')" style="display: block; width: 200px; padding: 20px 90px">
+  `<button id="choice" onmousedown="tell('chosen'); setTimeout(() => remove())">Choose</button>
+  <a id="card" href="#card" onclick="tell('card')" style="display: block; width: 200px; padding: 20px 90px">
     <button onclick="event.stopPropagation(); event.preventDefault(); tell('like')">Like</button>
   </a>
   <label id="terms"><input type="checkbox" name="terms"> I accept <a href="#terms" onclick="tell('read')">all
@@ -507,12 +511,12 @@ it('presses fields that a library draws itself', async () => {
   });
 });
 
-it('presses a card or a label beside the controls in it', async () => {
+it('presses a choice once, and a card or a label beside the controls in it', async () => {
   await open('/nested');
-  for (const selector of ['#card', '#card button', '#terms', '#terms a']) {
+  for (const selector of ['#choice', '#card', '#card button', '#terms', '#terms a']) {
     expect(await call('browser_click', css(selector))).toMatchObject({ clicked: true });
   }
-  await hears('card like terms=true read');
+  await hears('chosen card like terms=true read');
 });
 
 it('names controls by what people see of them', async () => {
