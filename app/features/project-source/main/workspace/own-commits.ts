@@ -216,11 +216,21 @@ class CommitHistory {
   listUnsentMerges = () => this.describe('--merges', 'HEAD', ...this.hostAlone);
 
   /** What the host has got since a commit. */
-  async listSentSince(commit = ''): Promise<string[]> {
+  private async listSentSince(commit = ''): Promise<string[]> {
     const there = this.remotes.map((name) => `--remotes=${name}`);
     const since = commit ? [`^${commit}`] : [];
     const list = ['rev-list', `--max-count=${MOST_COMMITS}`, '--ignore-missing'];
     return linesOf(await this.git(...list, ...there, ...since, '--'));
+  }
+
+  /** Tells which files are in that. */
+  async findSentSince(commit?: string): ReturnType<typeof findFilesIn> {
+    try {
+      return await findFilesIn(this.checkout, await this.listSentSince(commit));
+    } catch {
+      // What the host has can be too much to be listed: then he is asked.
+      return () => false;
+    }
   }
 
   private async describe(...range: string[]): Promise<OwnCommit[]> {
@@ -377,18 +387,20 @@ async function pickWithFiles(
 
 /** With those files alone that the host has never had. */
 async function withoutSentFiles(
-  checkout: string,
   commits: readonly OwnCommit[],
-  listSent: () => Promise<string[]>,
+  findSent: () => ReturnType<typeof findFilesIn>,
 ): Promise<OwnCommit[]> {
   if (!commits.some(({ files }) => files)) return [...commits];
-  // What the host has can be too much to be listed: then he is asked.
-  const isSent = await findFilesIn(checkout, await listSent()).catch(() => () => false);
+  const isSent = await findSent();
   return commits.flatMap((commit) => {
     const files = commit.files?.filter((file) => !isSent(file));
     return files?.length === 0 ? [] : [{ ...commit, ...(files && { files }) }];
   });
 }
+
+/** Tells which of the user's files that lie open in a checkout the host has all the same. */
+export const findSentFiles = async (checkout: string): ReturnType<typeof findFilesIn> =>
+  (await CommitHistory.open(checkout)).findSentSince('HEAD');
 
 /**
  * The user's own commits that would go to the origin with a checkout's branch, and that nobody has sent there
@@ -432,7 +444,7 @@ export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
   }
   commits.push(...merges);
   if (isKnown) {
-    commits = await withoutSentFiles(checkout, commits, () => history.listSentSince(begun));
+    commits = await withoutSentFiles(commits, () => history.findSentSince(begun));
   }
   if (commits.length === 0) return nothing;
   const [own] = isOfChat && branch ? await history.listTips(`refs/heads/${branch}`) : [];

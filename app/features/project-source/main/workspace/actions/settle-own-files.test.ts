@@ -130,6 +130,20 @@ it.each(['commit', 'commit-staged', 'push'] as const)(
   },
 );
 
+it('asks nothing about what the user has sent himself since, also where the agent has changed it', async () => {
+  await work();
+  await writeFile(join(chat, 'notes-mine.md'), 'half done, and more');
+  await inProject('switch', '-q', '-c', 'feature');
+  await inProject('add', 'notes-mine.md', 'readme.md');
+  await inProject('commit', '-qm', 'Mine');
+  expect(await act('push')).toMatchObject({ ownFiles: expect.arrayContaining(OWN) });
+  await inProject('push', '-q', 'origin', 'feature');
+  expect(await act('push')).toMatchObject({ ownFiles: ['logo.png'] });
+  await inChat('add', 'notes-mine.md', 'work.ts');
+  await inChat('commit', '-qm', 'Work');
+  expect(await settleOwnCommits(chat, { isSent: hasOtherHost })).toBeNull();
+});
+
 it('asks nothing where no other host has the code', async () => {
   await inProject('remote', 'remove', 'origin');
   expect(await act('commit')).toMatchObject({ success: true });

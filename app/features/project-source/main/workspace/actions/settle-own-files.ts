@@ -5,7 +5,7 @@ import { type IpcFailure, refuse } from '../../../../../shared/ipc-failure';
 import type { OwnFilesAnswer, OwnFilesQuestion } from '../../../contract/git-actions';
 import { hasOtherHost } from '../../publishing/other-host';
 import { readablePath } from '../checkpoints/checkpoint-git';
-import { findOwnCommits, type OwnCommit } from '../own-commits';
+import { findOwnCommits, findSentFiles, type OwnCommit } from '../own-commits';
 import { noteAgreed, readAgreed } from '../worktrees/carried-changes';
 import { findOwnFiles, removeOwnFiles } from '../worktrees/own-files';
 
@@ -43,7 +43,13 @@ const findUnasked = async (checkout: string, isSent: IsSent): Promise<UnaskedFil
   const own = await findOwnFiles(checkout);
   if (own.size === 0 || !(await isSent(checkout))) return [];
   const agreed = await readAgreed(checkout);
-  return inPieces(unaskedInPieces(own, agreed, await listSecrets(checkout)));
+  const unasked = await inPieces(unaskedInPieces(own, agreed, await listSecrets(checkout)));
+  if (unasked.length === 0) return [];
+  const isOnHost = await findSentFiles(checkout);
+  return unasked.filter(({ path, version, origin }) => {
+    const content = version.split(' ')[1] ?? '';
+    return !isOnHost({ name: path, content, origin });
+  });
 };
 
 /** The user's own files that leave this computer with a commit of the worktree, and only with his yes. */

@@ -157,12 +157,18 @@ function* keysInPieces(fields: readonly string[]): Pieces<ReadonlySet<string>> {
   return keys;
 }
 
-/** Tells which files have been in commits of others, also where those have gone on with them since. */
+/** The same of a file as it came along. */
+const keyOfOrigin = (origin: string) => origin.replace(/\d+ (?=[0-9a-f]+$)/, '');
+
+/**
+ * Tells which files have been in commits of others, also where those have gone on with them since, or the chat has
+ * made something else of them.
+ */
 export async function findFilesIn(
   worktree: string,
   commits: readonly string[],
 ): Promise<(file: CommittedFile) => boolean> {
   if (commits.length === 0) return () => false;
   const keys = await inPieces(keysInPieces(await listChanges(worktree, commits)));
-  return (file) => keys.has(keyOf(file));
+  return (file) => keys.has(keyOf(file)) || keys.has(keyOfOrigin(file.origin));
 }
