@@ -3,10 +3,19 @@ import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 /** So many letters in a row are no accident, whatever signs and breaks an agent has put between them. */
 const LETTERS = 16;
 const WORDS = /[0-9A-Za-z\x80-\xff]+/g;
-/** Fewer passages say nothing about a text of which they are a part. */
+/** Any two texts can have fewer passages in common. */
 const FEW_PASSAGES = 10;
 const MOVED = 0.4;
 const COPIED = 0.9;
+
+/** Where a licence stands, which all files of a project may have. */
+const HEAD_LENGTH = 5000;
+const COMMENTS = /\/\*[\s\S]*?\*\/|<!--[\s\S]*?-->|(?:^[ \t]*(?:\/\/|#).*\n?)+/gm;
+const LICENCE = /copyright|licensed under|spdx-license/i;
+
+const withoutLicence = (text: string): string =>
+  text.slice(0, HEAD_LENGTH).replace(COMMENTS, (words) => (LICENCE.test(words) ? '' : words)) +
+  text.slice(HEAD_LENGTH);
 
 export interface Original {
   name: string;
@@ -20,7 +29,7 @@ export interface Original {
 function* passagesInPieces(text: string): Pieces<ReadonlySet<string>> {
   const passages = new Set<string>();
   let begun: string[] = [];
-  for (const [word] of text.matchAll(WORDS)) {
+  for (const [word] of withoutLicence(text).matchAll(WORDS)) {
     yield;
     const longer: string[] = [];
     for (const letters of [...begun, '']) {
@@ -76,10 +85,14 @@ export async function compareWith(
     let [found, most]: [string | undefined, number] = [undefined, 0];
     for (const [place, count] of counts) {
       const { name = '', isThere = false } = originals[place] ?? {};
-      const ofOriginal = count / (sets[place]?.size ?? count);
-      const ofText = count < FEW_PASSAGES ? 0 : count / passages.size;
-      const share = Math.max(ofOriginal, ofText);
-      if (share > most && share >= (isThere ? COPIED : MOVED)) [found, most] = [name, share];
+      const size = sets[place]?.size ?? count;
+      const isFew = count < FEW_PASSAGES;
+      const share = Math.max(
+        isFew && isThere ? 0 : count / size,
+        isFew ? 0 : count / passages.size,
+      );
+      const least = isThere || size < FEW_PASSAGES ? COPIED : MOVED;
+      if (share > most && share >= least) [found, most] = [name, share];
     }
     return found;
   };
