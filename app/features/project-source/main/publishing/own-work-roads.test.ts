@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it as test, vi } from 'vitest';
 import {
@@ -60,6 +60,8 @@ interface Outcome {
   asked?: string[];
 }
 
+const MOVED = 'private-moved thoughts of nobody else';
+
 type HostKind = 'GitHub' | 'GitHub without the repository' | 'another host';
 
 /** A project with a chat that has done some work, while its user has private things in all places. */
@@ -88,6 +90,7 @@ async function openChat(kind: HostKind) {
   for (const thing of ['committed', 'key'])
     await commitFile(project, `${thing}.md`, `private-${thing}`);
   for (const thing of ['ignored', 'untracked', 'staged', 'reworked']) await write(thing);
+  await writeFile(join(project, 'moved.md'), MOVED);
   await writeFile(join(project, '.env.development'), 'private-secret');
   await git('add', 'staged.md', '.env.development');
   await commitFile(join(project, 'lib'), 'own.md', 'Own');
@@ -150,6 +153,8 @@ async function openChat(kind: HostKind) {
   await git('rm', '-q', '-f', 'key.md');
   await writeFile(join(chat, 'work.txt'), 'done');
   await writeFile(join(chat, 'reworked.md'), '# private-reworked');
+  await rm(join(chat, 'moved.md'));
+  await writeFile(join(chat, 'elsewhere.md'), `# Notes\n\n- ${MOVED}\n`);
 
   const repository = isOnGitHub ? github.pathOf(`ada/${name}`) : elsewhere;
   return {
@@ -289,7 +294,7 @@ const ALL: [HostKind, string, Road][] = Object.entries(ROADS).flatMap(([name, ro
   ...(PUSHES.includes(name) ? [['another host', name, road] as [HostKind, string, Road]] : []),
 ]);
 
-const OWN = ['lib', 'reworked.md', 'staged.md', 'untracked.md'];
+const OWN = ['elsewhere.md', 'lib', 'reworked.md', 'staged.md', 'untracked.md'];
 
 describe.concurrent('what is only its user’s', () => {
   it.each(ALL)('gets to %s by “%s” only with his yes', async (kind, name, take) => {
@@ -323,7 +328,7 @@ describe.concurrent('what is only its user’s', () => {
     expect(await excluded()).not.toContain('.env');
 
     expect(await take(place, takesAll)).toMatchObject({ isDone: true });
-    const sent = ['committed', 'reworked', 'staged', 'submodule', 'untracked'];
+    const sent = ['committed', 'moved', 'reworked', 'staged', 'submodule', 'untracked'];
     expect(await place.listLeaked()).toEqual(sent);
     expect(await excluded()).toContain('.env.development');
     const staged = await runGit(['diff', '--cached', '--name-only'], place.project);
@@ -344,7 +349,7 @@ describe.concurrent('what is only its user’s', () => {
       if (name === BY_AGENT) return;
       const yes = { sendsOwnCommits: true, ownFiles: { names: [], takesAlong: true } };
       expect(await take(place, yes)).toMatchObject({ isDone: true });
-      const sent = ['committed', 'reworked', 'staged', 'submodule', 'untracked'];
+      const sent = ['committed', 'moved', 'reworked', 'staged', 'submodule', 'untracked'];
       expect(await place.listLeaked()).toEqual(sent);
     },
   );
