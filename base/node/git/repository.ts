@@ -1,8 +1,9 @@
 import { existsSync, lstatSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { FOLDER_GONE } from '../../common/folder-gone';
 import { isSameFolder } from '../canonical-path';
 import { isFolder } from '../is-folder';
-import { isMadeForConversation } from './chat-worktree';
+import { isMadeForConversation, projectBeside } from './chat-worktree';
 import { resolvedGitPath } from './git-environment';
 import { gitFolderOf, hasGitEntry, linkedGitFolder } from './git-folder';
 import { trimAnswer } from './git-lists';
@@ -17,7 +18,10 @@ export function lossOfCheckout(folder: string, isWorktree = false): string | nul
   if (!isFolder(folder)) return `Directory does not exist: ${folder}`;
   const isOfChat = isMadeForConversation(folder);
   const wayOn = isOfChat ? '. The chat gets a new worktree with its next change.' : '';
-  const loss = `The repository of this worktree does not exist: ${folder}${wayOn}`;
+  const loss =
+    isOfChat && !isFolder(projectBeside(folder))
+      ? FOLDER_GONE
+      : `The repository of this worktree does not exist: ${folder}${wayOn}`;
   const entry = join(folder, '.git');
   const found = lstatSync(entry, { throwIfNoEntry: false });
   if (!found) return isWorktree || isOfChat ? loss : null;

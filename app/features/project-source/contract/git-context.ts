@@ -1,7 +1,3 @@
-/** For the user, who alone knows where it is now. */
-export const FOLDER_GONE =
-  'The folder of this project is gone. If it was moved or renamed, choose “Link existing folder” in the project’s menu.';
-
 /** Where a conversation's git commands run, and what its work is compared with. */
 export interface GitContext {
   /** The repository's own checkout, or a linked worktree that was made for a conversation. */

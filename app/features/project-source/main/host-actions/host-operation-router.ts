@@ -5,6 +5,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { RepositoryFailure } from 'vostrel-sidecar-runtime/repository/repository-failure';
 import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
+import { FOLDER_GONE } from '../../../../../base/common/folder-gone';
 import { messageOf } from '../../../../../base/common/message-of';
 import {
   hasImportableGitRepository,
@@ -13,7 +14,6 @@ import {
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { failureOf } from '../../../../shared/ipc-failure';
-import { FOLDER_GONE } from '../../contract/git-context';
 import {
   isPullRequestRead,
   withRepositoryApplicationRequest,

@@ -148,9 +148,9 @@ class GitActionRun {
       return refuse('Project path is not registered');
     }
     const { pullRequests } = this.services.gitContextService;
-    if (operation === 'merge-pr' && pullRequests) return this.merge(pullRequests);
     const loss = lossOfCheckout(this.checkout);
     if (loss) return refuse(loss);
+    if (operation === 'merge-pr' && pullRequests) return this.merge(pullRequests);
     if (!hasGitEntry(topLevelOf(this.checkout))) return refuse('Not a Git repository.');
     if (operation === 'commit' || operation === 'commit-staged' || operation === 'push') {
       return withProjectGitLock(this.checkout, async () => {
