@@ -126,15 +126,29 @@ function markOf({ name }: FileChange, line: string): string {
   return words && line.startsWith('-') ? `${name}\n${words}` : words;
 }
 
-function* heldInPieces(changes: Changes, ids: readonly string[]): Pieces<HeldLines> {
+/** Nobody writes the same by accident, such as a key, in whatever line it stands. */
+const findKeys = (line: string): string[] =>
+  line.startsWith('+')
+    ? (line.slice(1).match(/[\w-]{16,}/g) ?? []).filter(
+        (word) => /\d/.test(word) && /[a-z]/i.test(word),
+      )
+    : [];
+
+function* heldInPieces(
+  changes: Changes,
+  ids: readonly string[],
+  seesKeys: boolean,
+): Pieces<HeldLines> {
   const wanted = new Set(ids);
   const present = new Set<string>();
+  const keys = new Set<string>();
   for (const [id, files] of changes) {
     if (wanted.has(id)) continue;
     for (const file of files) {
       for (const line of file.lines) {
         yield;
         present.add(markOf(file, line));
+        if (seesKeys) for (const key of findKeys(line)) keys.add(key);
       }
     }
   }
@@ -151,7 +165,9 @@ function* heldInPieces(changes: Changes, ids: readonly string[]): Pieces<HeldLin
         (added.length > 0 ? added : file.lines).map((line) => [markOf(file, line), line]),
       );
       own.delete('');
-      const there = [...own].flatMap(([mark, line]) => (present.has(mark) ? [line] : []));
+      const isThere = ([mark, line]: [string, string]) =>
+        present.has(mark) || (keys.size > 0 && findKeys(line).some((key) => keys.has(key)));
+      const there = [...own].filter(isThere).map(([, line]) => line);
       lines.push(...there);
       count += own.size;
       const isHalf = there.length > 0 && there.length * 2 >= own.size;
@@ -168,17 +184,19 @@ function* heldInPieces(changes: Changes, ids: readonly string[]): Pieces<HeldLin
 
 /**
  * The commits whose work lies in others as well, under whatever name: whoever takes a branch back, and commits
- * anew what was there, leaves no other trace. A few lines that any two people write are none.
+ * anew what was there, leaves no other trace. A few lines that any two people write are none. Where keys are
+ * looked for, a line with one counts however it was reworded.
  */
 export async function findHeldLines(
   checkout: string,
   ids: readonly string[],
   others: readonly string[],
+  seesKeys = false,
 ): Promise<HeldLines> {
   if (ids.length === 0 || others.length === 0) return new Map();
   const compare = async (paths: readonly string[], longest?: string) => {
     const changes = await readChanges(checkout, [...ids, ...others], paths, longest);
-    return inPieces(heldInPieces(changes, ids));
+    return inPieces(heldInPieces(changes, ids, seesKeys));
   };
   const nothing = (): HeldLines => new Map();
   try {

@@ -253,6 +253,20 @@ it('stay his where the agent has taken the branch back and commits all anew, by 
   expect(await find()).toEqual([]);
 });
 
+it('stay here where the agent has reworded the line of a key that he has taken out', async () => {
+  const rest = 'host=shop\nport=80\n';
+  await commitFile(project, 'config.txt', `${rest}KEY=sk_live_4242abcd4242\n`);
+  await inChat('reset', '-q', '--hard', 'main');
+  await writeFile(join(project, 'config.txt'), rest);
+  await inProject('commit', '-qa', '--amend', '--no-edit');
+  await writeFile(join(chat, 'config.txt'), `${rest}const key = "sk_live_4242abcd4242";\n`);
+  await inShell('git reset -q --soft origin/main; git commit -qam x');
+  expect(await find()).toContain('config.txt x');
+  await writeFile(join(chat, 'config.txt'), rest);
+  await inShell('git commit -qa --amend --no-edit');
+  expect(await find()).not.toContain('config.txt x');
+});
+
 it('are also those that he has committed since, once the agent has fetched their work', async () => {
   await inProject('push', '-q', 'origin', 'main');
   await inProject('branch', '-q', '-m', 'trunk');

@@ -35,7 +35,7 @@ export async function findInWork(
   work: readonly string[],
 ): Promise<HeldLines> {
   if (gone.length === 0) return new Map();
-  return findHeldLines(checkout, gone, [...work, ...(await readOpenWork(checkout, gone))]);
+  return findHeldLines(checkout, gone, [...work, ...(await readOpenWork(checkout, gone))], true);
 }
 
 /** Those of the user's commits that have begun, as the chat has, with files that lay open in his folder. */
