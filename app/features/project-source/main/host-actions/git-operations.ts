@@ -208,9 +208,10 @@ export function createGitOperations(
     'git.commit': commit,
     'git.push': async ({ root, payload, request, guest }) => {
       const state = await readExpectedState(root, trimmedText(payload, 'expectedBranch'));
-      const extent = { staged: [], isSent: isSentFor(request), isSending: true };
-      if (!guest) await assertNothingUnasked(root, extent);
       const target = await authorizedGitTarget(root, payload, state);
+      const isSent = isSentFor(request);
+      const extent = { staged: [], isSent, isSending: true, isPush: !target };
+      if (!guest) await assertNothingUnasked(root, extent);
       const result = await pushGitBranch(root, target ? onlyTo(target, root) : {});
       if (!result.success) throw new Error(result.error || 'Push failed.');
       return { upstreamSet: result.upstreamSet, status: await readStateForCommit(root) };

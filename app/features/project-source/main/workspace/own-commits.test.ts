@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
-import { refuseTakenBack } from './actions/settle-own-files';
+import { refuseTakenBack, settleOwnCommits } from './actions/settle-own-files';
 import { noteBranchBase } from './branch-base';
 import { findOwnCommits } from './own-commits';
 import { noteCarriedChanges } from './worktrees/carried-changes';
@@ -159,6 +159,26 @@ it('are none of the project whose fork the user has, where one host has both', a
   expect(await find()).toEqual(['lines', 'mine.txt', 'new.txt']);
   await inProject('remote', 'set-url', 'upstream', 'https://git.example/team/shop.git');
   expect(await find()).toEqual(['lines', 'mine.txt']);
+});
+
+it('are those that the remote lacks to which the branch goes, whatever it is called', async () => {
+  const push = async () => (await findOwnCommits(chat, true)).commits.map(({ subject }) => subject);
+  const other = join(project, '../other.git');
+  await inProject('clone', '-q', '--bare', join(project, '../origin.git'), other);
+  await inProject('remote', 'rename', 'origin', 'company');
+  expect(await push()).toEqual(['lines', 'mine.txt']);
+  await inProject('remote', 'rename', 'company', 'origin');
+  await inProject('remote', 'add', 'other', other);
+  await inProject('push', '-q', 'origin', 'main');
+  expect(await find()).toEqual([]);
+  await inProject('fetch', '-q', 'other');
+  await inChat('branch', '-q', '-u', 'other/main');
+  expect([await push(), await find()]).toEqual([['lines', 'mine.txt'], []]);
+  const settling = { isSent: async () => true, isPush: true };
+  expect((await settleOwnCommits(chat, settling))?.error).toContain('2 commits that other lacks');
+  await inProject('push', '-q', 'other', 'main');
+  await inProject('push', '-qf', 'origin', 'main~2:main');
+  expect([await push(), await find()]).toEqual([[], ['lines', 'mine.txt']]);
 });
 
 it('are none that the chat has made, though the user has tried them on his own branch', async () => {

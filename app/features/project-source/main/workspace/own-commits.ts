@@ -45,6 +45,8 @@ export interface OwnCommits {
   commits: OwnCommit[];
   /** Nothing of the project was ever sent. */
   isHostEmpty?: boolean;
+  /** The remote to which they would go, unless it is the origin. */
+  otherRemote?: string;
 }
 
 /** Nobody reads the names of more. */
@@ -120,12 +122,15 @@ class CommitHistory {
 
   private constructor(
     private readonly checkout: string,
-    /** The remotes whose commits the host has. */
+    /** The remotes whose commits the host has; the branch goes to the first. */
     readonly remotes: readonly string[],
   ) {}
 
-  /** A fork's commits come from the repository whose fork it is, and one host has both. */
-  static async open(checkout: string): Promise<CommitHistory> {
+  /**
+   * All work goes to the origin, but for a branch that is pushed to where it went before. A fork's commits come
+   * from the repository whose fork it is, and one host has both.
+   */
+  static async open(checkout: string, pushed?: string): Promise<CommitHistory> {
     const list = ['config', '--null', '--get-regexp', REMOTE_ADDRESSES];
     const settings = parseGitSettings(await run('git', list, checkout).catch(ifNothing('')));
     const remotes = settings.map(({ key, value }) => ({
@@ -133,12 +138,17 @@ class CommitHistory {
       isOnGitHub: parseGitHubRepositoryFullName(value) !== null,
       host: parseRepositoryAddress(value)?.hostname,
     }));
+    const place = ['for-each-ref', '--format=%(if)%(upstream)%(then)%(push:remotename)%(end)'];
+    const followed = pushed && (await run('git', [...place, `refs/heads/${pushed}`], checkout));
     const origin = remotes.find(({ name }) => name === 'origin');
+    // Whatever is no push may go to a repository that is yet to be made.
+    const only = pushed && remotes.length === 1 ? remotes[0] : undefined;
+    const target = remotes.find(({ name }) => name === followed) ?? origin ?? only;
     const others = remotes.filter(({ name, isOnGitHub, host }) =>
-      origin ? name === 'upstream' && host && host === origin.host : isOnGitHub,
+      origin ? /^(origin|upstream)$/.test(name) && host && host === target?.host : isOnGitHub,
     );
-    const names = [origin, ...others].flatMap((remote) => remote?.name ?? []);
-    return new CommitHistory(checkout, names);
+    const names = [target, ...others].flatMap((remote) => remote?.name ?? []);
+    return new CommitHistory(checkout, [...new Set(names)]);
   }
 
   private get hostAlone(): string[] {
@@ -403,12 +413,13 @@ export const findSentFiles = async (checkout: string): ReturnType<typeof findFil
   (await CommitHistory.open(checkout)).findSentSince('HEAD');
 
 /**
- * The user's own commits that would go to the origin with a checkout's branch, and that nobody has sent there
- * yet. In his own folder they all are his; with a chat's branch goes all on which it began.
+ * The user's own commits that would go to the origin with a checkout's branch, or to where a push takes it, and
+ * that nobody has sent there yet. In his own folder they all are his; with a chat's branch goes all on which it
+ * began.
  */
-export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
-  const history = await CommitHistory.open(checkout);
+export async function findOwnCommits(checkout: string, isPush = false): Promise<OwnCommits> {
   const current = (await checkedOutBranch(checkout)) ?? '';
+  const history = await CommitHistory.open(checkout, isPush ? current : undefined);
   const isOfChat = isMadeForConversation(checkout);
   if (!(await history.ask('rev-parse', '--verify', '--quiet', 'HEAD'))) {
     return { branch: current, commits: [] };
@@ -461,5 +472,6 @@ export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
     branch,
     commits: commits.map((one) => history.withFormer({ ...one, isTakenBack: lost.has(one.id) })),
     isHostEmpty: !isKnown,
+    otherRemote: history.remotes[0] === 'origin' ? undefined : history.remotes[0],
   };
 }

@@ -175,8 +175,8 @@ class GitActionRun {
     if (guest) return null;
     // In his own folder the user sends his own branch.
     const isSending = !operation.startsWith('commit') && isMadeForConversation(this.checkout);
-    const refusal =
-      isSending && (await settleOwnCommits(this.checkout, { isSent, sendsOwnCommits }));
+    const settling = { isSent, sendsOwnCommits, isPush: operation === 'push' };
+    const refusal = isSending && (await settleOwnCommits(this.checkout, settling));
     if (refusal) return refusal;
     const list = ['diff', '--cached', '--no-renames', '--name-only', '-z'];
     const staged =

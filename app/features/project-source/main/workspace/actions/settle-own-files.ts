@@ -149,8 +149,8 @@ export function nameCommits(commits: readonly OwnCommit[]): string {
 }
 
 /** The user's own commits that leave this computer with the checkout's branch, and only with his yes. */
-export async function findUnaskedCommits(checkout: string, isSent: IsSent) {
-  const { branch, commits, isHostEmpty } = await findOwnCommits(checkout);
+export async function findUnaskedCommits(checkout: string, isSent: IsSent, isPush = false) {
+  const { branch, commits, ...host } = await findOwnCommits(checkout, isPush);
   const agreed = await readAgreed(checkout);
   const isAgreed = ({ id, files }: OwnCommit) =>
     agreedCommits.has(id) || files?.every(({ origin }) => agreed.has(origin));
@@ -158,7 +158,7 @@ export async function findUnaskedCommits(checkout: string, isSent: IsSent) {
     .filter((commit) => commit.isTakenBack || !isAgreed(commit))
     .map((commit) => ({ ...commit, subject: describeCommit(commit) }));
   const isAsked = unasked.length > 0 && (await isSent(checkout));
-  return { branch, commits: isAsked ? unasked : [], isHostEmpty };
+  return { branch, commits: isAsked ? unasked : [], ...host };
 }
 
 /** How the chat goes on without the commits, the newest first; what its agent has put into them stays. */
@@ -204,14 +204,17 @@ interface CommitsSettling {
   isSent: IsSent;
   /** He has said yes to those that he was told of. */
   sendsOwnCommits?: boolean;
+  /** The branch goes to where git pushes it, which need not be the origin. */
+  isPush?: boolean;
 }
 
 /** Before work is sent: why the user's own commits keep it here; null where they may go along, or none do. */
 export async function settleOwnCommits(
   checkout: string,
-  { isSent, sendsOwnCommits }: CommitsSettling,
+  { isSent, sendsOwnCommits, isPush }: CommitsSettling,
 ): Promise<IpcFailure | null> {
-  const { branch, commits, isHostEmpty } = await findUnaskedCommits(checkout, isSent);
+  const found = await findUnaskedCommits(checkout, isSent, isPush);
+  const { branch, commits, isHostEmpty, otherRemote } = found;
   const refusal = refuseTakenBack(branch, commits);
   if (refusal) return refusal;
   if (sendsOwnCommits) {
@@ -224,7 +227,8 @@ export async function settleOwnCommits(
   }
   if (sendsOwnCommits || commits.length === 0) return null;
   const { repository } = await readGitHubOrigin(checkout);
-  const host = repository || !(await hasOtherHost(checkout)) ? 'GitHub' : 'origin';
+  const origin = repository || !(await hasOtherHost(checkout)) ? 'GitHub' : 'origin';
+  const host = otherRemote ?? origin;
   const named = `${nameCommits(commits)}. Nothing was sent.`;
   if (commits.every(({ files }) => files)) {
     return refuse(
@@ -248,7 +252,7 @@ export async function settleOwnCommits(
  */
 export async function assertNothingUnasked(
   checkout: string,
-  { isSending, ...extent }: CommitExtent & { isSending: boolean },
+  { isSending, ...extent }: CommitExtent & { isSending: boolean; isPush?: boolean },
 ): Promise<void> {
   if (!isMadeForConversation(checkout)) return;
   const { question } = await settleOwnFiles(checkout, undefined, extent);
