@@ -143,6 +143,11 @@ it('are told apart from what he has taken out while he squashed them into one', 
   expect(await find()).toEqual(['key.sql', 'key.sql x', 'lines', 'mine.txt']);
   await inProject('push', '-q', 'origin', 'main');
   expect(await find()).toEqual(['key.sql x']);
+  // What was in a pull request is there already.
+  await inChat('push', '-q', 'origin', 'HEAD~3:refs/pull/1/head');
+  expect(await find()).toEqual(['key.sql x']);
+  await inChat('push', '-q', 'origin', 'HEAD~2:refs/pull/2/head');
+  expect(await find()).toEqual([]);
 });
 
 it('are none of the project whose fork the user has, where one host has both', async () => {

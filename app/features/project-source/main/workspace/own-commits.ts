@@ -1,8 +1,10 @@
 import {
+  GIT_LIST_MAX_OUTPUT_BYTES,
   ifNothing,
   isMadeForConversation,
   parseGitSettings,
   projectBeside,
+  runGit,
   splitList,
 } from '../../../../../base/node/git';
 import {
@@ -51,6 +53,9 @@ export interface OwnCommits {
 
 /** Nobody reads the names of more. */
 const MOST_COMMITS = 1000;
+/** The user waits for what a host says of pull requests. */
+const ANSWER_MS = 4000;
+const PROPOSED = ['refs/pull/*/head', 'refs/merge-requests/*/head'];
 const TRUNKS = ['main', 'master', 'develop', 'trunk'];
 const REMOTE_ADDRESSES = '^remote\\..*\\.url$';
 
@@ -364,6 +369,21 @@ class CommitHistory {
     return open.filter((commit) => !known.has(this.formerId(commit)));
   }
 
+  /** A host keeps what was in pull requests, also once it has squashed them and their branches are gone. */
+  async withoutProposed(commits: readonly OwnCommit[]): Promise<OwnCommit[]> {
+    const limits = { timeoutMs: ANSWER_MS, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
+    const list = (remote: string) =>
+      runGit(['ls-remote', remote, ...PROPOSED], this.checkout, limits).catch(() => '');
+    const heads = (await Promise.all(this.remotes.map(list))).flatMap(linesOf);
+    const listFrom = async (...tips: string[]) =>
+      new Set(linesOf(await this.git('rev-list', ...tips, ...this.hostAlone)));
+    const unsent = await listFrom('HEAD', ...commits.map(this.formerId));
+    const proposed = heads.flatMap((line) => line.split('\t', 1)).filter((id) => unsent.has(id));
+    if (proposed.length === 0) return [...commits];
+    const sent = await listFrom(...proposed);
+    return commits.filter((commit) => !sent.has(this.formerId(commit)));
+  }
+
   private formerId = ({ id }: OwnCommit) => this.changed.get(id)?.before ?? id;
 
   /** Tells which of the commits the chat has changed. */
@@ -453,6 +473,7 @@ export async function findOwnCommits(checkout: string, isPush = false): Promise<
   for (const tip of isKnown ? await history.listTips(...names.flatMap(onHost)) : []) {
     if (commits.length > 0) commits = await history.withoutSame(commits, tip);
   }
+  if (isKnown && commits.length > 0) commits = await history.withoutProposed(commits);
   commits.push(...merges);
   if (isKnown) {
     commits = await withoutSentFiles(commits, () => history.findSentSince(begun));
