@@ -77,7 +77,7 @@ it('a merge whose answer is lost with the service shows as soon as it is back', 
   const hook = join(cloud.folder, 'repositories/hooks/reference-transaction');
   const reached = join(cloud.folder, 'reached');
   const script = `#!/bin/sh
-[ "$1" = committed ] && grep -q ' refs/heads/main$' && touch ${reached} && sleep 5
+[ "$1" = committed ] && grep -q ' refs/heads/main$' && touch ${reached} && while [ -e ${hook} ]; do sleep 0.1; done
 exit 0
 `;
   await writeFile(hook, script, { mode: 0o755 });
