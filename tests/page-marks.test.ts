@@ -110,7 +110,7 @@ it('brings what the user marks on a page to the agent, with comment, place and p
   await keyboard.press('r');
   const annotate = panel.getByRole('button', { name: 'Annotate page' });
   await annotate.press('Enter', WAIT);
-  await panel.getByRole('button', { name: 'Stop annotating' }).waitFor(WAIT);
+  await isMarking(4);
   await page.getByRole('button', { name: 'Send message', disabled: false }).press('Enter', WAIT);
   await annotate.waitFor(WAIT);
   const wish = await eventually(async () =>
