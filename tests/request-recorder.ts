@@ -28,8 +28,9 @@ export class RequestRecorder {
   readonly requests: RecordedRequest[] = [];
   /** The accounts of all requests, in the order in which these were made. */
   readonly callers: (string | null)[] = [];
-  /** Answers a request in the service's place. */
-  intercept: (path: string, method: string) => Promise<{ status: number }> | null = () => null;
+  /** Answers a request in the service's place, or holds it on its way there. */
+  intercept: (path: string, method: string) => Promise<{ status: number } | null> | null = () =>
+    null;
   onAnswer = (_request: RecordedRequest) => {};
   address = '';
   private readonly server = createServer((message, response) => {

@@ -144,14 +144,22 @@ describe('a signed-in user', () => {
     const page = await signIn('host');
     await loadClient(page);
     expect(await ask(page, '/projects')).toEqual([]);
+    const refusals = () => recorder.requests.filter(({ status }) => status === 401);
+    // The screens ask too: what one of them gets for its refusal must not spare the others theirs.
+    recorder.intercept = (path) => {
+      if (path !== '/auth/refresh') return null;
+      return eventually(() => {
+        expect(refusals().length).toBeGreaterThanOrEqual(3);
+        return null;
+      });
+    };
     await cloud.fault({ kind: 'expire-tokens' });
     const answers = await Promise.all(
       ['/projects', '/chat/conversations', '/auth/me/preferences'].map((path) => ask(page, path)),
     );
     expect(answers).toHaveLength(3);
-    const refusals = recorder.requests.filter(({ status }) => status === 401);
-    // The screens ask too; one new token does for all.
-    expect(refusals.length).toBeGreaterThanOrEqual(3);
+    // One new token does for all.
+    expect(refusals().length).toBeGreaterThanOrEqual(3);
     expect(recorder.at('/auth/refresh')).toHaveLength(1);
   });
 
