@@ -618,9 +618,9 @@ describe('the main process and its guests', () => {
   it('follow loads, their failures and the way back', async () => {
     const state = 'return [guests[0].url(), guests[0].canGoBack(), guests[0].canGoForward()]';
     expect(await run(state)).toEqual([`${site.origin}/`, false, false]);
-    const gone = await serveSite({});
-    gone.close();
-    await expect(run(`await guests[0].load('${gone.origin}/')`)).rejects.toThrow(
+    // A port that was free a moment ago may be another program's by now; nobody is given this one.
+    const gone = 'http://localhost:2/';
+    await expect(run(`await guests[0].load('${gone}')`)).rejects.toThrow(
       'ERR_CONNECTION_REFUSED (-102)',
     );
     // Of two loads of one address, the second counts.
@@ -628,7 +628,7 @@ describe('the main process and its guests', () => {
       guests[0].load('${site.origin}/next').catch(() => {});
       await guests[0].load('${site.origin}/next')`);
     program.events.length = 0;
-    await ask(program, `void (location.href = '${gone.origin}/')`);
+    await ask(program, `void (location.href = '${gone}')`);
     expect(await program.next('load-failed')).toMatchObject({ code: -102, isMainFrame: true });
     program.events.length = 0;
     // As by its user's press: what a page begins by itself is lost while the browser tries the last one again.
@@ -826,6 +826,8 @@ describe('the main process and its guests', () => {
         detail: { reason: 'crashed' },
       }),
     );
+    await run(`await guests[0].load('${site.origin}/next')`);
+    expect(await ask(program, 'document.title')).toBe('Next');
     await run(`await contents.evaluate("document.querySelector('guest-page').remove()")`);
     expect(await program.next('destroyed')).toBe(0);
   });
