@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { WindowPosition } from '../window';
 import type { ProtocolConnection } from './protocol';
 import { WindowFrame } from './window-frame';
@@ -55,6 +55,26 @@ it('waits for a page that has not followed its window yet', async () => {
   expect(bounds).toMatchObject({ width: 440, height: 160 });
   await frame.follow({ width: 440, height: 73, screen });
   expect(bounds).toMatchObject({ width: 440, height: 247 });
+});
+
+it('comes back to its least size by no more than it must, however late its page follows', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { bounds, frame, letBrowserAnswer } = openWindow(1000, 700, 800, 600);
+  await letBrowserAnswer();
+  await frame.follow({ width: 1000, height: 663, screen });
+  await frame.follow({ width: 1000, height: 700, screen });
+  Object.assign(bounds, { width: 700 });
+  await frame.follow({ width: 700, height: 700, screen });
+  vi.runAllTimers();
+  expect(bounds.width).toBe(800);
+  // The pointer comes into the page, which still has its former size.
+  await frame.follow({ width: 700, height: 700, screen });
+  vi.runAllTimers();
+  await frame.follow({ width: 800, height: 700, screen });
+  vi.runAllTimers();
+  expect(bounds).toMatchObject({ width: 800, height: 737 });
+  expect(frame.bounds()).toMatchObject({ width: 800, height: 700 });
 });
 
 it('opens no larger than the screen', async () => {

@@ -36,6 +36,10 @@ export class WindowFrame {
   private canFillScreen = true;
   private state: WindowState = 'normal';
   private window: { connection: ProtocolConnection; id: number } | null = null;
+  /** The size that the page has told last. */
+  private told: Size | null = null;
+  /** The size that the page had when its window was given another one, until it tells a new one. */
+  private former: Size | null = null;
   /** What the page said of its size before the browser told which window it is in. */
   private early: Partial<PageSizes> | null = null;
   private isPlaced: boolean;
@@ -77,6 +81,8 @@ export class WindowFrame {
     const { width, height } = this.area;
     this.wanted = { width, height };
     this.early = null;
+    this.told = null;
+    this.former = null;
     const { windowId, bounds } = await connection.send('Browser.getWindowForTarget', { targetId });
     this.window = { connection, id: windowId };
     this.state = 'normal';
@@ -155,8 +161,10 @@ export class WindowFrame {
       // What the page itself knows of its window may be older than its own size.
       next.frameWidth = (place.width ?? next.width) - next.width;
       next.frameHeight = (place.height ?? next.height) - next.height;
+      this.told = { width: next.width, height: next.height };
+      if (this.former && !isSameSize(this.former, next)) this.former = null;
       // A page that hasn't followed its window yet tells its size again.
-      if (Math.min(next.frameWidth, next.frameHeight) < -ROUNDING) return;
+      if (this.isBehind(next)) return;
     }
     const { wanted } = this;
     this.wanted = null;
@@ -175,6 +183,14 @@ export class WindowFrame {
     if (before.x !== next.x || before.y !== next.y) this.onChange('move');
     if (!isSameSize(before, next)) this.onChange('resize');
     this.settle();
+  }
+
+  /** Whether the page still has the size of its window's former one. */
+  private isBehind({ frameWidth, frameHeight }: typeof this.area): boolean {
+    if (Math.min(frameWidth, frameHeight) < -ROUNDING) return true;
+    const { area, former } = this;
+    const growth = Math.max(frameWidth - area.frameWidth, frameHeight - area.frameHeight);
+    return former !== null && growth > ROUNDING;
   }
 
   private maximizeAgain(): void {
@@ -254,6 +270,7 @@ export class WindowFrame {
 
   private orderSize({ width, height }: Size, place: Protocol.Browser.Bounds = {}): void {
     const { frameWidth, frameHeight } = this.area;
+    this.former = this.told && !isSameSize(this.told, { width, height }) ? this.told : null;
     this.order({ ...place, width: width + frameWidth, height: height + frameHeight });
   }
 
