@@ -206,7 +206,7 @@ it('starts a runtime that ends at once for as long as it does, and says why it i
 });
 
 it('leaves no process behind when the account goes while it starts', async () => {
-  await link({ Listen: { late_ms: 5000 } });
+  await link({ Listen: { late_ms: 600_000 } });
   await eventually(() => expect(processId()).toBeGreaterThan(0));
   const starting = processId();
   await backend.shutdown();

@@ -505,9 +505,9 @@ it('keeps background commands running and shows their output', async () => {
   });
   expect(stopped).toEqual({ stopped: true });
   await eventually(() =>
-    expect(runtime.events.at(-1)).toMatchObject({
-      event: { event: { $case: 'terminal', terminal: { task: { status: 'killed' } } } },
-    }),
+    expect(runtime.events.filter(({ type }) => type === 'sidecar.task_event').at(-1)).toMatchObject(
+      { event: { event: { $case: 'terminal', terminal: { task: { status: 'killed' } } } } },
+    ),
   );
 });
 
