@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
+import { setImmediate as letOthersGoOn } from 'node:timers/promises';
+import { inPieces, type Pieces, piecesOf } from '../../../../../../base/common/in-pieces';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { gitFolderOf } from '../../../../../../base/node/git';
 import { answerOf, pathIn, runCheckpointGit } from '../checkpoints/checkpoint-git';
@@ -40,12 +41,15 @@ export async function listNeverCommitted(
   const plain = names.filter((name) => !name.includes('\n'));
   const committed = new Set<string>();
   for (const commit of new Set(['HEAD', await readStart(worktree)])) {
-    const stdin = Buffer.from(plain.map((name) => `${commit}:${name}\n`).join(''), 'latin1');
-    const asked = runCheckpointGit(['cat-file', '--batch-check=%(objecttype)'], worktree, {
-      stdin,
-    });
-    const answers = (await answerOf(asked)).split('\n');
-    for (const [place, name] of plain.entries()) if (answers[place] === 'blob') committed.add(name);
+    for (const some of piecesOf(plain)) {
+      const stdin = Buffer.from(some.map((name) => `${commit}:${name}\n`).join(''), 'latin1');
+      const ask = ['cat-file', '--batch-check=%(objecttype)'];
+      const answers = (await answerOf(runCheckpointGit(ask, worktree, { stdin }))).split('\n');
+      for (const [place, name] of some.entries())
+        if (answers[place] === 'blob') committed.add(name);
+      // To ask about the next ones takes as long again.
+      await letOthersGoOn();
+    }
   }
   return names.filter((name) => !committed.has(name));
 }
