@@ -8,7 +8,7 @@ import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../proje
 import { refuseTakenBack, settleOwnCommits } from './actions/settle-own-files';
 import { noteBranchBase } from './branch-base';
 import { findOwnCommits } from './own-commits';
-import { noteCarriedChanges } from './worktrees/carried-changes';
+import { noteAgreed, noteCarriedChanges } from './worktrees/carried-changes';
 import { findOwnFiles } from './worktrees/own-files';
 
 const LINES = Array.from({ length: 12 }, (_, place) => `Line ${place}\n`);
@@ -403,4 +403,22 @@ it('are also the chat’s where its agent has made new files of the user’s, th
     const found = commits.flatMap((commit) => commit.files?.map(({ name }) => name) ?? []);
     expect([road, found.sort()]).toEqual([road, made]);
   }
+});
+
+it('are also the chat’s where it has merged another one with such files, until he has agreed there', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  await writeFile(join(project, 'notes.txt'), 'Private');
+  await writeFile(join(chat, 'notes.txt'), 'Private');
+  const carried = { files: ['notes.txt'], submodules: [] };
+  await noteCarriedChanges(project, chat, carried, { commit: 'HEAD' });
+  await inShell('git add -A; git commit -qm All');
+  await rm(join(project, 'notes.txt'));
+  const other = join(`${project}-vostrel-worktrees`, 'other');
+  await inProject('worktree', 'add', '-q', '-b', 'vostrel/other', other, 'main');
+  await noteBranchBase(project, 'vostrel/other', 'main');
+  await runGit(['merge', '-q', '--no-ff', '--no-edit', 'vostrel/chat'], other);
+  const { commits } = await findOwnCommits(other);
+  expect(commits).toMatchObject([{ subject: 'All', files: [{ name: 'notes.txt' }] }]);
+  await noteAgreed(chat, commits[0]?.files?.map(({ origin }) => origin) ?? []);
+  expect(await findOwnCommits(other)).toMatchObject({ commits: [] });
 });

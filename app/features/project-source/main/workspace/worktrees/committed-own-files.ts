@@ -1,7 +1,9 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
-import { listWithGit } from '../../../../../../base/node/git';
+import { commonFolderOf, gitFolderOf, listWithGit } from '../../../../../../base/node/git';
 import { answerOf, runCheckpointGit } from '../checkpoints/checkpoint-git';
-import { readCarriedChanges } from './carried-changes';
+import { readAgreed, readCarriedChanges } from './carried-changes';
 import { isComparable, LARGEST_TEXT } from './carried-texts';
 import { type FileVersions, RAW_LIST } from './file-versions';
 import { compareWithOwn, EMPTY_FILES, listNeverCommitted, MOST_NEW } from './reworked-files';
@@ -124,12 +126,8 @@ async function* readTexts(
   }
 }
 
-/**
- * What came along open from the project's folder and is in commits of a chat, whose agent may have committed
- * all that lay there: files that the user has never committed, also where the agent has changed or moved them,
- * and what he has only begun in others.
- */
-export async function findCommittedOwnFiles(
+/** What came along to one chat. */
+async function findInCommits(
   worktree: string,
   commits: readonly string[],
 ): Promise<CommittedFiles> {
@@ -147,6 +145,48 @@ export async function findCommittedOwnFiles(
     if (from !== undefined) note(found, change, from, carried.get(from));
   }
   return found.own;
+}
+
+/** The project's other worktrees in which some of the commits were made, with those. */
+async function listMadeElsewhere(
+  worktree: string,
+  commits: readonly string[],
+): Promise<[string, string[]][]> {
+  const own = gitFolderOf(worktree);
+  const all = join(own ? await commonFolderOf(own) : worktree, 'worktrees');
+  const found: [string, string[]][] = [];
+  for (const name of await readdir(all).catch(() => [])) {
+    if (name === basename(own ?? '')) continue;
+    const read = (file: string) => readFile(join(all, name, file), 'utf8').catch(() => '');
+    const states = new Set((await read('logs/HEAD')).match(/(?<=^\w+ )\w+/gm));
+    const made = commits.filter((id) => states.has(id));
+    if (made.length === 0) continue;
+    const other = dirname(resolve(all, name, (await read('gitdir')).trim()));
+    if (gitFolderOf(other)) found.push([other, made]);
+  }
+  return found;
+}
+
+/**
+ * What came along open from the project's folder and is in commits of a chat, whose agent may have committed
+ * all that lay there: files that the user has never committed, also where the agent has changed or moved them,
+ * and what he has only begun in others. Where it has merged the work of another chat, the same counts for that,
+ * but for what he has agreed there to send.
+ */
+export async function findCommittedOwnFiles(
+  worktree: string,
+  commits: readonly string[],
+): Promise<CommittedFiles> {
+  if (commits.length === 0) return new Map();
+  const found = new Map(await findInCommits(worktree, commits));
+  for (const [other, made] of await listMadeElsewhere(worktree, commits)) {
+    const agreed = await readAgreed(other);
+    for (const [commit, files] of await findInCommits(other, made)) {
+      const unasked = files.filter(({ origin }) => !agreed.has(origin));
+      if (unasked.length > 0 && !found.has(commit)) found.set(commit, unasked);
+    }
+  }
+  return found;
 }
 
 const keyOf = ({ name, content }: Pick<CommittedFile, 'name' | 'content'>) => `${name}\n${content}`;
