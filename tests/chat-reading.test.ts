@@ -61,17 +61,22 @@ afterEach(async () => {
 });
 
 /** The wheel turns the page on for a moment. Counted in frames, which a busy machine draws late. */
-const COMES_TO_REST = `(element) => new Promise((resolve) => {
-  let top = NaN;
-  let frames = 0;
-  requestAnimationFrame(function look() {
-    const next = element.getBoundingClientRect().top;
-    frames = next === top ? frames + 1 : 0;
-    top = next;
-    if (frames < 20) requestAnimationFrame(look);
-    else resolve();
-  });
-})`;
+const comesToRest = (locator: Locator) =>
+  locator.evaluate(
+    (element) =>
+      new Promise<void>((resolve) => {
+        let top = Number.NaN;
+        let frames = 0;
+        const look = () => {
+          const next = element.getBoundingClientRect().top;
+          frames = next === top ? frames + 1 : 0;
+          top = next;
+          if (frames < 20) element.ownerDocument.defaultView?.requestAnimationFrame(look);
+          else resolve();
+        };
+        look();
+      }),
+  );
 
 const topOf = async (locator: Locator) =>
   Math.round((await locator.boundingBox())?.y ?? Number.NaN);
@@ -113,7 +118,7 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
     await page.mouse.wheel(0, -400);
     expect(await topOf(heading)).toBeGreaterThan(100);
   });
-  await heading.evaluate(COMES_TO_REST);
+  await comesToRest(heading);
   const line = await topOf(heading);
   letAnswer();
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
