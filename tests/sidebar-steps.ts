@@ -1,7 +1,11 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { eventually, WAIT } from './eventually';
 
 /** What people do in the sidebar, for tests that are about something else. */
+
+/** Once at most: a press that has had its effect may still fail, when the page takes long to show it. */
+const choose = (item: Locator) =>
+  item.evaluate((element) => element.click(), null, { timeout: 2000 });
 
 /** A page that has just opened takes the focus, which closes whatever menu is open. */
 export async function chooseInAccountMenu(page: Page, name: string): Promise<void> {
@@ -11,8 +15,7 @@ export async function chooseInAccountMenu(page: Page, name: string): Promise<voi
       // An open menu hides it, also one that opens only now.
       await page.getByRole('button', { name: 'Account menu' }).click({ timeout: 2000 });
     }
-    // What it leads to may take longer: a second try would miss the menu.
-    await item.click({ timeout: 2000, noWaitAfter: true });
+    await choose(item);
   });
 }
 
@@ -66,7 +69,7 @@ async function chooseInSelector(page: Page, name: string | RegExp): Promise<void
     // Another press would close what has opened late.
     if (!(await item.isVisible()))
       await page.locator('.project-selector__name').press('Enter', WAIT);
-    await item.press('Enter', { timeout: 2000 });
+    await choose(item);
   });
 }
 
