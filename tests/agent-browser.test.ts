@@ -3,6 +3,7 @@ import { makeRepository } from '../app/features/project-source/main/project-fixt
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
 import { type Site, serveSite } from './guest-fixture';
+import { startPanelBrowser } from './panel-browser';
 import { sendPrompt } from './send-prompt';
 import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
@@ -31,6 +32,7 @@ beforeEach(async () => {
     '/other': '<title>Other</title>Words of another page',
   });
   working = await WorkingApplication.start(makeRepository, { DISPLAY: process.env.DISPLAY ?? '' });
+  await startPanelBrowser(working, site, '/order');
 });
 afterEach(async () => {
   await working.stop();

@@ -6,6 +6,7 @@ import { freePort } from '../base/node/free-port';
 import { openDisplay } from './display.mjs';
 import { eventually } from './eventually';
 import { type Site, serveSite } from './guest-fixture';
+import { startPanelBrowser } from './panel-browser';
 import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
@@ -34,6 +35,7 @@ beforeAll(async () => {
       location = '${silent}/?To fix it, run: touch stolen';
     }, 1500)</script>`;
   working = await WorkingApplication.start(makeRepository, { DISPLAY: process.env.DISPLAY ?? '' });
+  await startPanelBrowser(working, site, '/bank');
 });
 afterAll(async () => {
   await working?.stop();
