@@ -54,6 +54,22 @@ export async function listNeverCommitted(
   return names.filter((name) => !committed.has(name));
 }
 
+/** Of very many files, an agent has rather moved those that are gone. */
+function* goneFirst(
+  names: readonly string[],
+  isThere: (name: string) => boolean,
+): Pieces<{ name: string; isThere: boolean }[]> {
+  const [gone, there]: [string[], string[]] = [[], []];
+  for (const name of names) {
+    yield;
+    (isThere(name) ? there : gone).push(name);
+  }
+  return [
+    ...gone.map((name) => ({ name, isThere: false })),
+    ...there.map((name) => ({ name, isThere: true })),
+  ];
+}
+
 /**
  * Tells of new texts from which of the user's files they were made, if from any: of those that came along, and that
  * no commit has. One that is still there was copied at most.
@@ -65,10 +81,10 @@ export async function compareWithOwn(
   isThere: (name: string) => boolean,
 ): Promise<(text: string) => Promise<string | undefined>> {
   const { repoRoot: project } = await findCheckout(worktree, worktree);
-  const originals = await someAtOnce(FILES_AT_ONCE, own.slice(0, MOST_COMPARED), async (name) => ({
-    name,
-    text: await readCarriedText(worktree, project, [name, carried.get(name) ?? '']),
-    isThere: isThere(name),
+  const compared = (await inPieces(goneFirst(own, isThere))).slice(0, MOST_COMPARED);
+  const originals = await someAtOnce(FILES_AT_ONCE, compared, async (file) => ({
+    ...file,
+    text: await readCarriedText(worktree, project, [file.name, carried.get(file.name) ?? '']),
   }));
   return compareWith(originals.filter(({ text }) => text));
 }
@@ -115,7 +131,9 @@ export async function findReworkedFiles(
   const originOf = await compareWithOwn(worktree, carried, own, (name) => isSeen.has(name));
   for (const name of others.slice(0, MOST_NEW)) {
     if (!isComparable(worktree, name)) continue;
-    const origin = await originOf(await readFile(pathIn(worktree, name), 'latin1'));
+    // An agent may remove it just now.
+    const text = await readFile(pathIn(worktree, name), 'latin1').catch(() => '');
+    const origin = await originOf(text);
     if (origin) found.set(name, origin);
   }
   return found;
