@@ -1,3 +1,4 @@
+import { setImmediate as letOthersGoOn } from 'node:timers/promises';
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 
 /** So many letters in a row are no accident, whatever signs and breaks an agent has put between them. */
@@ -42,6 +43,12 @@ function* passagesInPieces(text: string): Pieces<ReadonlySet<string>> {
   return passages;
 }
 
+function* setsInPieces(originals: readonly Original[]): Pieces<ReadonlySet<string>[]> {
+  const sets: ReadonlySet<string>[] = [];
+  for (const { text } of originals) sets.push(yield* passagesInPieces(text));
+  return sets;
+}
+
 /** By a passage the places of the originals that have it. */
 function* ownersInPieces(sets: readonly ReadonlySet<string>[]): Pieces<Map<string, number[]>> {
   const owners = new Map<string, number[]>();
@@ -76,10 +83,11 @@ function* countInPieces(
 export async function compareWith(
   originals: readonly Original[],
 ): Promise<(text: string) => Promise<string | undefined>> {
-  const sets: ReadonlySet<string>[] = [];
-  for (const { text } of originals) sets.push(await inPieces(passagesInPieces(text)));
+  const sets = await inPieces(setsInPieces(originals));
   const owners = await inPieces(ownersInPieces(sets));
   return async (text) => {
+    // Many short texts hold up the others as well as a long one.
+    await letOthersGoOn();
     const passages = await inPieces(passagesInPieces(text));
     const counts = await inPieces(countInPieces(passages, owners));
     let [found, most]: [string | undefined, number] = [undefined, 0];
