@@ -405,20 +405,33 @@ it('are also the chat’s where its agent has made new files of the user’s, th
   }
 });
 
-it('are also the chat’s where it has merged another one with such files, until he has agreed there', async () => {
-  await inProject('push', '-q', 'origin', 'main');
-  await writeFile(join(project, 'notes.txt'), 'Private');
-  await writeFile(join(chat, 'notes.txt'), 'Private');
-  const carried = { files: ['notes.txt'], submodules: [] };
-  await noteCarriedChanges(project, chat, carried, { commit: 'HEAD' });
-  await inShell('git add -A; git commit -qm All');
-  await rm(join(project, 'notes.txt'));
-  const other = join(`${project}-vostrel-worktrees`, 'other');
-  await inProject('worktree', 'add', '-q', '-b', 'vostrel/other', other, 'main');
-  await noteBranchBase(project, 'vostrel/other', 'main');
-  await runGit(['merge', '-q', '--no-ff', '--no-edit', 'vostrel/chat'], other);
-  const { commits } = await findOwnCommits(other);
-  expect(commits).toMatchObject([{ subject: 'All', files: [{ name: 'notes.txt' }] }]);
-  await noteAgreed(chat, commits[0]?.files?.map(({ origin }) => origin) ?? []);
-  expect(await findOwnCommits(other)).toMatchObject({ commits: [] });
-});
+it.each([
+  ['merged', 'merge -q --no-ff --no-edit vostrel/chat', ['notes.txt', 'reworded.txt']],
+  ['picked', 'cherry-pick vostrel/chat', ['notes.txt', 'reworded.txt']],
+  ['squashed', 'merge -q --squash vostrel/chat', ['notes.txt']],
+])(
+  'are also the chat’s where it has %s another one with such files, until he has agreed there',
+  async (_, take, names) => {
+    await inProject('push', '-q', 'origin', 'main');
+    const carried = { files: ['notes.txt', 'reworded.txt'], submodules: [] };
+    for (const folder of [project, chat])
+      for (const name of carried.files) await writeFile(join(folder, name), `Private ${name}`);
+    await noteCarriedChanges(project, chat, carried, { commit: 'HEAD' });
+    await writeFile(join(chat, 'reworded.txt'), 'Private, in other words');
+    await inShell('git add -A; git commit -qm All');
+    for (const name of carried.files) await rm(join(project, name));
+    const other = join(`${project}-vostrel-worktrees`, 'other');
+    await inProject('worktree', 'add', '-q', '-b', 'vostrel/other', other, 'main');
+    await noteBranchBase(project, 'vostrel/other', 'main');
+    await commitFile(other, 'begun.txt', 'begun');
+    await runGit(take.split(' '), other);
+    await runGit(['commit', '-q', '--allow-empty', '-m', 'Squashed'], other);
+    const files = (await findOwnCommits(other)).commits.flatMap((commit) => commit.files ?? []);
+    expect(files.map(({ name }) => name)).toEqual(names);
+    await noteAgreed(
+      chat,
+      files.map(({ origin }) => origin),
+    );
+    expect(await findOwnCommits(other)).toMatchObject({ commits: [] });
+  },
+);

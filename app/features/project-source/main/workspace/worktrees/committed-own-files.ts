@@ -25,6 +25,8 @@ type CommittedFiles = ReadonlyMap<string, readonly CommittedFile[]>;
 
 interface Change {
   commit: string;
+  /** By whom and when it was made; that stays where it is picked. */
+  author: string;
   name: string;
   /** As a carried one is noted. */
   version: string;
@@ -33,18 +35,20 @@ interface Change {
 }
 
 /** Of a merge what none of its parents has: whoever ends one can add all that lies open. */
-const LIST = ['diff-tree', '--stdin', '-r', '-c', '--root', ...RAW_LIST];
+const LIST = ['diff-tree', '--stdin', '-r', '-c', '--root', ...RAW_LIST, '--format=%H %ae> %at'];
 
 const listChanges = (worktree: string, commits: readonly string[]): Promise<string[]> =>
   listWithGit(LIST, worktree, { input: `${commits.join('\n')}\n`, encoding: 'latin1' });
 
 function* changesInPieces(fields: readonly string[], see: (change: Change) => void): Pieces<void> {
-  let commit = '';
+  let [commit, author] = ['', ''];
   for (let place = 0; place < fields.length; place += 1) {
     yield;
-    const field = fields[place] ?? '';
+    // The first one follows its commit on a line of its own.
+    const field = (fields[place] ?? '').trimStart();
     if (!field.startsWith(':')) {
-      commit = field;
+      const blank = field.indexOf(' ');
+      [commit, author] = [field.slice(0, blank), field.slice(blank + 1)];
       continue;
     }
     // A colon, a mode and a content for each parent, before those of the commit.
@@ -54,6 +58,7 @@ function* changesInPieces(fields: readonly string[], see: (change: Change) => vo
     place += 1;
     see({
       commit,
+      author,
       name: fields[place] ?? '',
       version: `${parts[parents]} ${content}`,
       content,
@@ -77,7 +82,11 @@ function note({ own }: Found, { commit, name, content }: Change, from: string, v
   else own.set(commit, [file]);
 }
 
-function* findInPieces(fields: readonly string[], carried: FileVersions): Pieces<Found> {
+function* findInPieces(
+  fields: readonly string[],
+  carried: FileVersions,
+  isMadeThere: (change: Change) => boolean,
+): Pieces<Found> {
   const byContent = new Map<string, string>();
   for (const [name, version] of carried) {
     yield;
@@ -85,105 +94,128 @@ function* findInPieces(fields: readonly string[], carried: FileVersions): Pieces
     if (/[^0]/.test(content) && !EMPTY_FILES.includes(content)) byContent.set(content, name);
   }
   const found: Found = { own: new Map(), names: new Set(), others: [] };
-  yield* changesInPieces(fields, (change) => {
+  const originOf = (change: Change): string | undefined => {
     const { name, version, content, isNew } = change;
     const known = carried.get(name);
-    const from = known === version || (known && isNew) ? name : byContent.get(content);
+    const isSame = known === version;
+    // The user can have committed it since: what others move or change then is no secret any more.
+    if (!isMadeThere(change)) return isSame && isNew && byContent.has(content) ? name : undefined;
+    return isSame || (known && isNew) ? name : byContent.get(content);
+  };
+  yield* changesInPieces(fields, (change) => {
+    const { name, version, isNew } = change;
+    const from = originOf(change);
     found.names.add(name);
     if (from !== undefined) {
       found.names.add(from);
       note(found, change, from, carried.get(from));
-    } else if (isNew && !isSubmodule(version)) found.others.push(change);
+    } else if (isNew && !isSubmodule(version) && isMadeThere(change)) found.others.push(change);
   });
   return found;
 }
 
-/** Of the changed files those that may be texts, with their bytes, one for each character. */
+interface Text {
+  change: Change;
+  size: number;
+}
+
+const readContents = (worktree: string, how: string, changes: readonly Change[]) => {
+  const stdin = changes.map(({ content }) => `${content}\n`).join('');
+  return answerOf(runCheckpointGit(['cat-file', how], worktree, { stdin }));
+};
+
+/** Of the changed files those that may be texts. */
+async function listTexts(worktree: string, changes: readonly Change[]): Promise<Text[]> {
+  if (changes.length === 0) return [];
+  const sizes = await readContents(worktree, '--batch-check=%(objectsize)', changes);
+  const all = sizes.split('\n').map(Number);
+  const texts = changes.map((change, place) => ({ change, size: all[place] ?? 0 }));
+  return texts.filter(({ size }) => size > 0 && size <= LARGEST_TEXT);
+}
+
+/** With their bytes, one for each character. */
 async function* readTexts(
   worktree: string,
-  changes: readonly Change[],
+  texts: readonly Text[],
 ): AsyncGenerator<[Change, string]> {
-  const ask = async (how: string, some: readonly Change[]) => {
-    const stdin = some.map(({ content }) => `${content}\n`).join('');
-    return answerOf(runCheckpointGit(['cat-file', how], worktree, { stdin }));
-  };
-  const sizes = (await ask('--batch-check=%(objectsize)', changes)).split('\n').map(Number);
-  const isText = (place: number) => (sizes[place] ?? 0) > 0 && (sizes[place] ?? 0) <= LARGEST_TEXT;
-  const places = [...changes.keys()].filter(isText);
-  while (places.length > 0) {
+  const rest = [...texts];
+  while (rest.length > 0) {
     let [count, total] = [0, 0];
-    while (count < places.length && total < BYTES_AT_ONCE)
-      total += sizes[places[count++] ?? 0] ?? 0;
-    const some = places.splice(0, count).flatMap((place) => changes[place] ?? []);
-    const answer = await ask('--batch=%(objectsize)', some);
+    while (count < rest.length && total < BYTES_AT_ONCE) total += rest[count++]?.size ?? 0;
+    const some = rest.splice(0, count);
+    const changes = some.map(({ change }) => change);
+    const answer = await readContents(worktree, '--batch=%(objectsize)', changes);
     let end = 0;
-    for (const change of some) {
+    for (const { change, size } of some) {
       const start = answer.indexOf('\n', end) + 1;
-      const size = Number(answer.slice(end, start));
       end = start + size + 1;
       yield [change, answer.slice(start, start + size)];
     }
   }
 }
 
-/** What came along to one chat. */
-async function findInCommits(
+/** What came along to one chat; of commits that weren't made there only new files that are the same to the letter. */
+async function findCarried(
   worktree: string,
-  commits: readonly string[],
+  changes: () => Promise<readonly string[]>,
+  isMadeThere: (change: Change) => boolean,
 ): Promise<CommittedFiles> {
-  if (commits.length === 0) return new Map();
   const carried = await readCarriedChanges(worktree);
   if (carried.size === 0) return new Map();
-  const found = await inPieces(findInPieces(await listChanges(worktree, commits), carried));
+  const found = await inPieces(findInPieces(await changes(), carried, isMadeThere));
   const { names, others } = found;
-  const own = others.length > 0 ? await listNeverCommitted(worktree, carried) : [];
-  if (own.length === 0) return found.own;
+  const [texts, own] = await Promise.all([
+    listTexts(worktree, others.slice(0, MOST_NEW)),
+    others.length > 0 ? listNeverCommitted(worktree, carried) : [],
+  ]);
+  if (texts.length === 0 || own.length === 0) return found.own;
   const isThere = (name: string) => names.has(name) || isComparable(worktree, name);
   const originOf = await compareWithOwn(worktree, carried, own, isThere);
-  for await (const [change, text] of readTexts(worktree, others.slice(0, MOST_NEW))) {
+  for await (const [change, text] of readTexts(worktree, texts)) {
     const from = await originOf(text);
     if (from !== undefined) note(found, change, from, carried.get(from));
   }
   return found.own;
 }
 
-/** The project's other worktrees in which some of the commits were made, with those. */
-async function listMadeElsewhere(
-  worktree: string,
-  commits: readonly string[],
-): Promise<[string, string[]][]> {
+/** The project's other worktrees, with the commits at which each has been, and by whom and when they were made. */
+async function* otherWorktrees(worktree: string): AsyncGenerator<[string, ReadonlySet<string>]> {
   const own = gitFolderOf(worktree);
   const all = join(own ? await commonFolderOf(own) : worktree, 'worktrees');
-  const found: [string, string[]][] = [];
   for (const name of await readdir(all).catch(() => [])) {
     if (name === basename(own ?? '')) continue;
     const read = (file: string) => readFile(join(all, name, file), 'utf8').catch(() => '');
-    const states = new Set((await read('logs/HEAD')).match(/(?<=^\w+ )\w+/gm));
-    const made = commits.filter((id) => states.has(id));
-    if (made.length === 0) continue;
     const other = dirname(resolve(all, name, (await read('gitdir')).trim()));
-    if (gitFolderOf(other)) found.push([other, made]);
+    if (!gitFolderOf(other)) continue;
+    const steps = (await read('logs/HEAD')).matchAll(/^\w+ (\w+) .*?<(.*?> \d+)/gm);
+    yield [other, new Set([...steps].flatMap(([, commit = '', author = '']) => [commit, author]))];
   }
-  return found;
 }
 
 /**
  * What came along open from the project's folder and is in commits of a chat, whose agent may have committed
  * all that lay there: files that the user has never committed, also where the agent has changed or moved them,
- * and what he has only begun in others. Where it has merged the work of another chat, the same counts for that,
- * but for what he has agreed there to send.
+ * and what he has only begun in others. Where it has merged or picked the work of another chat, the same counts
+ * for that, and new files alone, as they came along, where it has squashed it; but for what he has agreed there to
+ * send.
  */
 export async function findCommittedOwnFiles(
   worktree: string,
   commits: readonly string[],
 ): Promise<CommittedFiles> {
   if (commits.length === 0) return new Map();
-  const found = new Map(await findInCommits(worktree, commits));
-  for (const [other, made] of await listMadeElsewhere(worktree, commits)) {
-    const agreed = await readAgreed(other);
-    for (const [commit, files] of await findInCommits(other, made)) {
-      const unasked = files.filter(({ origin }) => !agreed.has(origin));
-      if (unasked.length > 0 && !found.has(commit)) found.set(commit, unasked);
+  let listing: Promise<string[]> | undefined;
+  const changes = () => (listing ??= listChanges(worktree, commits));
+  const found = new Map(await findCarried(worktree, changes, () => true));
+  for await (const [other, made] of otherWorktrees(worktree)) {
+    const isMadeThere = ({ commit, author }: Change) => made.has(commit) || made.has(author);
+    const files = await findCarried(other, changes, isMadeThere);
+    const agreed = files.size > 0 ? await readAgreed(other) : new Set();
+    for (const [commit, some] of files) {
+      const known = found.get(commit) ?? [];
+      const names = new Set(known.map(({ name }) => name));
+      const unasked = some.filter(({ name, origin }) => !names.has(name) && !agreed.has(origin));
+      if (unasked.length > 0) found.set(commit, [...known, ...unasked]);
     }
   }
   return found;
