@@ -453,14 +453,19 @@ export async function findOwnCommits(checkout: string, isPush = false): Promise<
   let branch = current;
   let begun: string | undefined;
   if (isOfChat) {
-    const beginning = await history.findBeginning(current);
+    const [beginning, unsentMerges] = await Promise.all([
+      history.findBeginning(current),
+      history.listUnsentMerges(),
+    ]);
     branch = beginning.branch;
     [begun] = beginning.states;
     const own = await history.pickOwn(commits, beginning, trunk);
     const isOwn = new Set(own.map(({ id }) => id));
     const others = commits.filter(({ id }) => !isOwn.has(id));
-    commits = [...own, ...(await pickWithFiles(checkout, others))];
-    merges = await pickWithFiles(checkout, await history.listUnsentMerges());
+    const withFiles = await pickWithFiles(checkout, [...others, ...unsentMerges]);
+    const isMerge = new Set(unsentMerges.map(({ id }) => id));
+    commits = [...own, ...withFiles.filter(({ id }) => !isMerge.has(id))];
+    merges = withFiles.filter(({ id }) => isMerge.has(id));
   }
   if (commits.length > 0 && !isKnown) {
     const starter = await findStarterCommit(checkout);

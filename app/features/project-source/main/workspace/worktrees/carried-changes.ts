@@ -1,5 +1,6 @@
 import { mkdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setImmediate as letOthersGoOn } from 'node:timers/promises';
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { gitFolderOf, hasGitEntry } from '../../../../../../base/node/git';
@@ -99,7 +100,10 @@ function* notesInPieces<Note>(text: string, endOfNote: RegExp): Pieces<Note[]> {
 
 async function readNotes<Note>(file: string, endOfNote: RegExp): Promise<Note[]> {
   const text = await readFile(file, 'utf8').catch(() => '[]');
-  return inPieces(notesInPieces<Note>(text, endOfNote));
+  const notes = await inPieces(notesInPieces<Note>(text, endOfNote));
+  // Whoever reads very many goes through them next.
+  await letOthersGoOn();
+  return notes;
 }
 
 export const readCarriedChanges = async (worktree: string): Promise<FileVersions> =>

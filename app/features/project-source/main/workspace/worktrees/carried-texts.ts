@@ -3,7 +3,7 @@ import { copyFile, cp, mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { succeeds } from '../../../../../../base/common/succeeds';
-import { gitFolderOf } from '../../../../../../base/node/git';
+import { gitFolderOf, projectBeside } from '../../../../../../base/node/git';
 import { statusAtOnce } from '../../../../../../base/node/status-of';
 import { pathIn } from '../checkpoints/checkpoint-git';
 import { type FileVersions, filterFiles } from './file-versions';
@@ -46,11 +46,10 @@ export const passOnTexts = (from: string, to: string): Promise<boolean> =>
 /** A text that came along, as it was or at least as the project's folder has it now; empty for none. */
 export async function readCarriedText(
   worktree: string,
-  project: string,
   [name, version]: [string, string],
 ): Promise<string> {
-  const read = () => readFile(placeOf(worktree, version), 'latin1');
+  const project = projectBeside(worktree);
   const readNow = () =>
     isComparable(project, name) ? readFile(pathIn(project, name), 'latin1') : '';
-  return read().catch(readNow);
+  return readFile(placeOf(worktree, version), 'latin1').catch(readNow);
 }

@@ -155,12 +155,14 @@ async function withFilesOf<Seen>(
 }
 
 /** Of these files, the versions that differ from the folder's commit. */
-export const readOpenVersions = (
+export const readOpenVersions = async (
   folder: string,
   names: readonly string[],
   arrival?: Arrival,
 ): Promise<FileVersions> =>
-  withFilesOf(folder, names, false, async (_git, versions) => versions, arrival);
+  names.length > 0
+    ? withFilesOf(folder, names, false, async (_git, versions) => versions, arrival)
+    : new Map();
 
 /** The versions that differ, and the commit's files with these in their place, as a tree that git has. */
 export const storeOpenVersions = (

@@ -1,13 +1,12 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as letOthersGoOn } from 'node:timers/promises';
-import { inPieces, type Pieces, piecesOf } from '../../../../../../base/common/in-pieces';
+import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
-import { gitFolderOf } from '../../../../../../base/node/git';
+import { gitFolderOf, readBranchFile } from '../../../../../../base/node/git';
 import { answerOf, pathIn, runCheckpointGit } from '../checkpoints/checkpoint-git';
 import { isComparable, readCarriedText } from './carried-texts';
-import { listNewFiles } from './carry-changes';
-import { findCheckout } from './checkout';
+import { listNewFiles, listOf } from './carry-changes';
 import { type FileVersions, filterFiles, readOpenVersions } from './file-versions';
 import { compareWith } from './similar-texts';
 import { isSubmodule } from './submodule-at-commit';
@@ -30,28 +29,54 @@ async function readStart(worktree: string): Promise<string> {
   return /^0+ ([0-9a-f]+) /.exec(log)?.[1] ?? 'HEAD';
 }
 
+/** Git reads its trees anew for each name that it is asked about: of many files it rather lists all that it has. */
+const MOST_ASKED = 500;
+
+/** Those of the names that any of the commits has, and perhaps others. */
+async function listCommitted(
+  worktree: string,
+  commits: readonly string[],
+  names: readonly string[],
+): Promise<string[]> {
+  if (names.length > MOST_ASKED) {
+    const list = ['ls-tree', '-r', '-z', '--name-only', '--full-tree'];
+    return (await Promise.all(commits.map((id) => listOf(worktree, ...list, id)))).flat();
+  }
+  const plain = names.filter((name) => !name.includes('\n'));
+  const asked = commits.flatMap((commit) => plain.map((name) => ({ commit, name })));
+  const lines = asked.map(({ commit, name }) => `${commit}:${name}\n`);
+  const stdin = Buffer.from(lines.join(''), 'latin1');
+  const ask = ['cat-file', '--batch-check=%(objecttype)'];
+  const answers = (await answerOf(runCheckpointGit(ask, worktree, { stdin }))).split('\n');
+  return asked.flatMap(({ name }, place) => (answers[place] === 'blob' ? [name] : []));
+}
+
+function* withoutInPieces(names: readonly string[], others: readonly string[]): Pieces<string[]> {
+  const left = new Set<string>();
+  for (const name of names) {
+    yield;
+    left.add(name);
+  }
+  for (const name of others) {
+    yield;
+    left.delete(name);
+  }
+  return [...left];
+}
+
 /** Of what came along, the files that no commit has. */
 export async function listNeverCommitted(
   worktree: string,
   carried: FileVersions,
 ): Promise<string[]> {
+  // Whoever asks has gone through as many just now.
+  await letOthersGoOn();
   const isFile = (_name: string, version: string) => !/^0+ /.test(version) && !isSubmodule(version);
   const names = [...(await filterFiles(carried, isFile)).keys()];
   if (names.length === 0) return [];
-  const plain = names.filter((name) => !name.includes('\n'));
-  const committed = new Set<string>();
-  for (const commit of new Set(['HEAD', await readStart(worktree)])) {
-    for (const some of piecesOf(plain)) {
-      const stdin = Buffer.from(some.map((name) => `${commit}:${name}\n`).join(''), 'latin1');
-      const ask = ['cat-file', '--batch-check=%(objecttype)'];
-      const answers = (await answerOf(runCheckpointGit(ask, worktree, { stdin }))).split('\n');
-      for (const [place, name] of some.entries())
-        if (answers[place] === 'blob') committed.add(name);
-      // To ask about the next ones takes as long again.
-      await letOthersGoOn();
-    }
-  }
-  return names.filter((name) => !committed.has(name));
+  const head = (await readBranchFile(worktree))?.commit ?? 'HEAD';
+  const commits = [...new Set([head, await readStart(worktree)])];
+  return inPieces(withoutInPieces(names, await listCommitted(worktree, commits, names)));
 }
 
 /** Of very many files, an agent has rather moved those that are gone. */
@@ -80,11 +105,10 @@ export async function compareWithOwn(
   own: readonly string[],
   isThere: (name: string) => boolean,
 ): Promise<(text: string) => Promise<string | undefined>> {
-  const { repoRoot: project } = await findCheckout(worktree, worktree);
   const compared = (await inPieces(goneFirst(own, isThere))).slice(0, MOST_COMPARED);
   const originals = await someAtOnce(FILES_AT_ONCE, compared, async (file) => ({
     ...file,
-    text: await readCarriedText(worktree, project, [file.name, carried.get(file.name) ?? '']),
+    text: await readCarriedText(worktree, [file.name, carried.get(file.name) ?? '']),
   }));
   return compareWith(originals.filter(({ text }) => text));
 }

@@ -26,9 +26,17 @@ export interface Original {
   isThere: boolean;
 }
 
+/** A small number in place of a passage: of very many texts there would be too much to remember. */
+function markOf(passage: string): number {
+  let mark = 0;
+  for (let place = 0; place < passage.length; place += 1) {
+    mark = Math.imul(mark ^ passage.charCodeAt(place), 0x01000193);
+  }
+  return mark >>> 2;
+}
+
 /** From each word on, the letters of as many words as it takes. */
-function* passagesInPieces(text: string): Pieces<ReadonlySet<string>> {
-  const passages = new Set<string>();
+function* passagesInPieces(text: string, see: (passage: number) => void): Pieces<void> {
   let begun: string[] = [];
   for (const [word] of withoutLicence(text).matchAll(WORDS)) {
     yield;
@@ -36,42 +44,63 @@ function* passagesInPieces(text: string): Pieces<ReadonlySet<string>> {
     for (const letters of [...begun, '']) {
       const passage = letters + word;
       if (passage.length < LETTERS) longer.push(passage);
-      else passages.add(passage);
+      else see(markOf(passage));
     }
     begun = longer;
   }
+}
+
+function* setInPieces(text: string): Pieces<ReadonlySet<number>> {
+  const passages = new Set<number>();
+  yield* passagesInPieces(text, (passage) => passages.add(passage));
   return passages;
 }
 
-function* setsInPieces(originals: readonly Original[]): Pieces<ReadonlySet<string>[]> {
-  const sets: ReadonlySet<string>[] = [];
-  for (const { text } of originals) sets.push(yield* passagesInPieces(text));
-  return sets;
+/** By a passage the place of the original that has it, or of all that do. */
+type Owners = Map<number, number | number[]>;
+
+/** All in one would hold up the others whenever it grows. */
+const OWNER_MAPS = 64;
+const ownersOf = (owners: readonly Owners[], passage: number) =>
+  owners[passage % OWNER_MAPS] as Owners;
+
+/** Answers whether the original at this place, which is the last one yet, is a new owner. */
+function noteOwner(owners: Owners, passage: number, place: number): boolean {
+  const known = owners.get(passage);
+  if (known === place || (typeof known === 'object' && known.at(-1) === place)) return false;
+  if (known === undefined) owners.set(passage, place);
+  else if (typeof known === 'number') owners.set(passage, [known, place]);
+  else known.push(place);
+  return true;
 }
 
-/** By a passage the places of the originals that have it. */
-function* ownersInPieces(sets: readonly ReadonlySet<string>[]): Pieces<Map<string, number[]>> {
-  const owners = new Map<string, number[]>();
-  for (const [place, passages] of sets.entries()) {
-    for (const passage of passages) {
-      yield;
-      const known = owners.get(passage);
-      if (known) known.push(place);
-      else owners.set(passage, [place]);
-    }
+/** The owners of all passages, and how many each original has. */
+function* ownersInPieces(
+  originals: readonly Original[],
+): Pieces<{ owners: readonly Owners[]; sizes: readonly number[] }> {
+  const owners = Array.from({ length: OWNER_MAPS }, (): Owners => new Map());
+  const sizes: number[] = [];
+  for (const [place, { text }] of originals.entries()) {
+    let size = 0;
+    yield* passagesInPieces(text, (passage) => {
+      if (noteOwner(ownersOf(owners, passage), passage, place)) size += 1;
+    });
+    sizes.push(size);
   }
-  return owners;
+  return { owners, sizes };
 }
 
 /** How many passages of each original a text has. */
 function* countInPieces(
-  passages: ReadonlySet<string>,
-  owners: ReadonlyMap<string, readonly number[]>,
+  passages: ReadonlySet<number>,
+  owners: readonly Owners[],
 ): Pieces<ReadonlyMap<number, number>> {
   const counts = new Map<number, number>();
   for (const passage of passages) {
     yield;
-    for (const place of owners.get(passage) ?? []) counts.set(place, (counts.get(place) ?? 0) + 1);
+    const known = ownersOf(owners, passage).get(passage) ?? [];
+    for (const place of typeof known === 'number' ? [known] : known)
+      counts.set(place, (counts.get(place) ?? 0) + 1);
   }
   return counts;
 }
@@ -83,17 +112,16 @@ function* countInPieces(
 export async function compareWith(
   originals: readonly Original[],
 ): Promise<(text: string) => Promise<string | undefined>> {
-  const sets = await inPieces(setsInPieces(originals));
-  const owners = await inPieces(ownersInPieces(sets));
+  const { owners, sizes } = await inPieces(ownersInPieces(originals));
   return async (text) => {
     // Many short texts hold up the others as well as a long one.
     await letOthersGoOn();
-    const passages = await inPieces(passagesInPieces(text));
+    const passages = await inPieces(setInPieces(text));
     const counts = await inPieces(countInPieces(passages, owners));
     let [found, most]: [string | undefined, number] = [undefined, 0];
     for (const [place, count] of counts) {
       const { name = '', isThere = false } = originals[place] ?? {};
-      const size = sets[place]?.size ?? count;
+      const size = sizes[place] ?? count;
       const isFew = count < FEW_PASSAGES;
       const share = Math.max(
         isFew && isThere ? 0 : count / size,
