@@ -406,12 +406,12 @@ it('are also the chat’s where its agent has made new files of the user’s, th
 });
 
 it.each([
-  ['merged', 'merge -q --no-ff --no-edit vostrel/chat', ['notes.txt', 'reworded.txt']],
-  ['picked', 'cherry-pick vostrel/chat', ['notes.txt', 'reworded.txt']],
-  ['squashed', 'merge -q --squash vostrel/chat', ['notes.txt']],
+  ['merged', 'merge -q --no-ff --no-edit vostrel/chat', [], ['notes.txt', 'reworded.txt']],
+  ['picked', 'cherry-pick vostrel/chat', [], ['notes.txt', 'reworded.txt']],
+  ['squashed', 'merge -q --squash vostrel/chat', ['notes.txt'], ['notes.txt']],
 ])(
   'are also the chat’s where it has %s another one with such files, until he has agreed there',
-  async (_, take, names) => {
+  async (_, take, open, names) => {
     await inProject('push', '-q', 'origin', 'main');
     const carried = { files: ['notes.txt', 'reworded.txt'], submodules: [] };
     for (const folder of [project, chat])
@@ -425,6 +425,7 @@ it.each([
     await noteBranchBase(project, 'vostrel/other', 'main');
     await commitFile(other, 'begun.txt', 'begun');
     await runGit(take.split(' '), other);
+    expect([...(await findOwnFiles(other)).keys()]).toEqual(open);
     await runGit(['commit', '-q', '--allow-empty', '-m', 'Squashed'], other);
     const files = (await findOwnCommits(other)).commits.flatMap((commit) => commit.files ?? []);
     expect(files.map(({ name }) => name)).toEqual(names);

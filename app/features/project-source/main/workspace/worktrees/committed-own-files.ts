@@ -179,7 +179,9 @@ async function findCarried(
 }
 
 /** The project's other worktrees, with the commits at which each has been, and by whom and when they were made. */
-async function* otherWorktrees(worktree: string): AsyncGenerator<[string, ReadonlySet<string>]> {
+export async function* otherWorktrees(
+  worktree: string,
+): AsyncGenerator<[string, ReadonlySet<string>]> {
   const own = gitFolderOf(worktree);
   const all = join(own ? await commonFolderOf(own) : worktree, 'worktrees');
   for (const name of await readdir(all).catch(() => [])) {

@@ -1,7 +1,10 @@
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { isMadeForConversation, splitList } from '../../../../../../base/node/git';
-import { readCarriedChanges } from './carried-changes';
+import { statusAtOnce } from '../../../../../../base/node/status-of';
+import { pathIn } from '../checkpoints/checkpoint-git';
+import { readAgreed, readCarriedChanges } from './carried-changes';
 import { findCheckout } from './checkout';
+import { otherWorktrees } from './committed-own-files';
 import {
   type FileVersions,
   filterFiles,
@@ -75,14 +78,26 @@ function* ownFilesInPieces(
   return found;
 }
 
+/** What came along to the project's other chats alone, and lies here by now: an agent can take over their work. */
+async function readCarriedByOthers(worktree: string, carried: FileVersions): Promise<FileVersions> {
+  const found = new Map<string, string>();
+  for await (const [other] of otherWorktrees(worktree)) {
+    const agreed = await readAgreed(other);
+    for (const [name, version] of await readCarriedChanges(other))
+      if (!carried.has(name) && !agreed.has(`${name}\n${version}`)) found.set(name, version);
+  }
+  return filterFiles(found, (name) => statusAtOnce(pathIn(worktree, name)) !== null);
+}
+
 /** All that would go to others with a commit of the worktree and is the user's own, by its names. */
 export async function findOwnFiles(worktree: string): Promise<ReadonlyMap<string, OwnFile>> {
   if (!isMadeForConversation(worktree)) return new Map();
-  const carried = await readCarriedChanges(worktree);
+  const own = await readCarriedChanges(worktree);
+  const carried = new Map([...own, ...(await readCarriedByOthers(worktree, own))]);
   if (carried.size === 0) return new Map();
   const [untouched, reworked] = await Promise.all([
     listUntouched(worktree, carried),
-    findReworkedFiles(worktree, carried),
+    findReworkedFiles(worktree, own),
   ]);
   const others = await filterFiles(reworked, (name) => !untouched.has(name));
   const versions = await readOpenVersions(worktree, [...others.keys()]);
