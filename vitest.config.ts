@@ -11,6 +11,8 @@ export default defineConfig({
     sequence: { sequencer: LongestFirst },
     // Windows that are gone leave something behind in their process: a new one takes over then.
     vmMemoryLimit: '1GB',
+    // Most start programs of their own: more of them take as long in all, but each step takes far longer.
+    maxWorkers: '50%',
     projects: [
       {
         test: {
