@@ -1,5 +1,5 @@
 import { mkdir, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import type { GitOperation, OwnFilesAnswer } from '../../../contract/git-actions';
@@ -41,7 +41,7 @@ function act(operation: GitOperation, ownFiles?: OwnFilesAnswer) {
     {
       operation,
       projectPath: chat,
-      expectedBranch: 'chat',
+      expectedBranch: basename(chat),
       commitMessage: 'Work',
       ownFiles,
       isSent: hasOtherHost,
@@ -116,6 +116,25 @@ it('leaves them out of the commit, and succeeds also without another change', as
   });
   expect([await committed(), await inChat('status', '--porcelain')]).toEqual([['work.ts'], '']);
   expect(await inProject('status', '--porcelain')).toBe(before);
+});
+
+it('asks nothing about what an agent writes after the pattern of a file that was left out', async () => {
+  const shelf = (fruit: string) =>
+    Array.from({ length: 9 }, (_, n) => `Count shelf ${n} of the shop, then its ${fruit}.\n`).join(
+      '',
+    );
+  await writeFile(join(project, 'apples.md'), shelf('apples'));
+  chat = join(`${project}-vostrel-worktrees`, 'next');
+  await inProject('worktree', 'add', '-q', '--no-checkout', '-b', 'next', chat);
+  await takeOverState(project, chat);
+  const names = [...OWN, 'apples.md'];
+  const commit = (ownFiles?: OwnFilesAnswer) => act('commit', ownFiles);
+  await writeFile(join(chat, 'pears.md'), shelf('pears'));
+  expect(await commit({ names, takesAlong: false })).toMatchObject({ success: true });
+  await writeFile(join(chat, 'plums.md'), shelf('plums'));
+  expect(await commit()).toMatchObject({ success: true });
+  expect(await committed()).toEqual(['pears.md', 'plums.md']);
+  expect(await settleOwnCommits(chat, { isSent: hasOtherHost })).toBeNull();
 });
 
 it.each(['commit', 'commit-staged', 'push'] as const)(

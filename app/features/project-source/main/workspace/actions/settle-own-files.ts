@@ -6,7 +6,7 @@ import type { OwnFilesAnswer, OwnFilesQuestion } from '../../../contract/git-act
 import { hasOtherHost } from '../../publishing/other-host';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { findOwnCommits, findSentFiles, type OwnCommit } from '../own-commits';
-import { noteAgreed, readAgreed } from '../worktrees/carried-changes';
+import { noteAgreed, noteLeftOut, readAgreed } from '../worktrees/carried-changes';
 import { findOwnFiles, removeOwnFiles } from '../worktrees/own-files';
 
 /** Whether what is committed in the checkout can get to another host than Vostrel Git. */
@@ -106,6 +106,11 @@ export async function settleOwnFiles(
   }
   const versions = new Map(found.map(({ path, version }) => [path, version]));
   const kept = await removeOwnFiles(checkout, versions);
+  const inPlace = found.filter(({ path, origin }) => origin.startsWith(`${path}\n`));
+  await noteLeftOut(
+    checkout,
+    inPlace.map(({ origin }) => origin),
+  );
   if (!kept) return { ...settled, hasLeftOut: true };
   const [first = '', ...others] = kept.names.map(readablePath);
   const note = `Your project folder doesn't have the same ${[first, ...others].join(', ')}. What was left out is kept: git show ${kept.commit.slice(0, 10)}:${first}`;

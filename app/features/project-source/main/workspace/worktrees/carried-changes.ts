@@ -15,6 +15,7 @@ const fileIn = (worktree: string, name = CARRIED): string =>
   join(gitFolderOf(worktree) ?? join(worktree, '.git'), name);
 const CARRIED = 'carried-changes';
 const AGREED = 'agreed-changes';
+const LEFT_OUT = 'left-out-changes';
 
 /** What a fresh worktree has taken along, by its names. */
 interface Carried {
@@ -64,6 +65,7 @@ export const passOnCarriedChanges = async (from: string, to: string): Promise<vo
   await writeFileAtomically(fileIn(to), JSON.stringify([...versions]), 0o600);
   await passOnTexts(from, to);
   await noteAgreed(to, [...(await readAgreed(from))]);
+  await noteLeftOut(to, [...(await readLeftOut(from))]);
 };
 
 /**
@@ -72,7 +74,7 @@ export const passOnCarriedChanges = async (from: string, to: string): Promise<vo
  */
 export async function moveCarriedNotes(from: string, to: string): Promise<void> {
   await mkdir(to, { recursive: true });
-  for (const name of [CARRIED, AGREED, CARRIED_TEXTS]) {
+  for (const name of [CARRIED, AGREED, LEFT_OUT, CARRIED_TEXTS]) {
     const [source, target] = [join(from, name), join(to, name)];
     if (!statusAtOnce(source)) continue;
     await rm(target, { recursive: true, force: true });
@@ -109,13 +111,23 @@ async function readNotes<Note>(file: string, endOfNote: RegExp): Promise<Note[]>
 export const readCarriedChanges = async (worktree: string): Promise<FileVersions> =>
   new Map(await readNotes<[string, string]>(fileIn(worktree), /[\da-f]"\],/));
 
+const readOrigins = async (worktree: string, name: string): Promise<ReadonlySet<string>> =>
+  new Set(await readNotes<string>(fileIn(worktree, name), /[\da-f]",/));
+
+async function noteOrigins(worktree: string, name: string, more: readonly string[]): Promise<void> {
+  if (more.length === 0) return;
+  const all = new Set([...(await readOrigins(worktree, name)), ...more]);
+  await writeFileAtomically(fileIn(worktree, name), JSON.stringify([...all]), 0o600);
+}
+
 /** Of what came along, what the user has agreed to send: by the names and versions with which it came. */
-export const readAgreed = async (worktree: string): Promise<ReadonlySet<string>> =>
-  new Set(await readNotes<string>(fileIn(worktree, AGREED), /[\da-f]",/));
+export const readAgreed = (worktree: string) => readOrigins(worktree, AGREED);
 
 /** He is asked once, also after a restart, and where the agent makes the commit anew. */
-export async function noteAgreed(worktree: string, what: readonly string[]): Promise<void> {
-  if (what.length === 0) return;
-  const all = new Set([...(await readAgreed(worktree)), ...what]);
-  await writeFileAtomically(fileIn(worktree, AGREED), JSON.stringify([...all]), 0o600);
-}
+export const noteAgreed = (worktree: string, what: readonly string[]) =>
+  noteOrigins(worktree, AGREED, what);
+
+/** What lay there as it came along until the user left it out, by the same: no agent has moved it away. */
+export const readLeftOut = (worktree: string) => readOrigins(worktree, LEFT_OUT);
+export const noteLeftOut = (worktree: string, what: readonly string[]) =>
+  noteOrigins(worktree, LEFT_OUT, what);

@@ -5,6 +5,7 @@ import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { gitFolderOf, readBranchFile } from '../../../../../../base/node/git';
 import { answerOf, pathIn, runCheckpointGit } from '../checkpoints/checkpoint-git';
+import { readLeftOut } from './carried-changes';
 import { isComparable, readCarriedText } from './carried-texts';
 import { listNewFiles, listOf } from './carry-changes';
 import { type FileVersions, filterFiles, readOpenVersions } from './file-versions';
@@ -105,7 +106,9 @@ export async function compareWithOwn(
   own: readonly string[],
   isThere: (name: string) => boolean,
 ): Promise<(text: string) => Promise<string | undefined>> {
-  const compared = (await inPieces(goneFirst(own, isThere))).slice(0, MOST_COMPARED);
+  const leftOut = await readLeftOut(worktree);
+  const isKnown = (name: string) => isThere(name) || leftOut.has(`${name}\n${carried.get(name)}`);
+  const compared = (await inPieces(goneFirst(own, isKnown))).slice(0, MOST_COMPARED);
   const originals = await someAtOnce(FILES_AT_ONCE, compared, async (file) => ({
     ...file,
     text: await readCarriedText(worktree, [file.name, carried.get(file.name) ?? '']),
