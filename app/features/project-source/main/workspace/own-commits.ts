@@ -23,6 +23,7 @@ import {
   findFilesIn,
 } from './worktrees/committed-own-files';
 import { readHead } from './worktrees/take-over-state';
+import { WORKTREE_BRANCH_PREFIX } from './worktrees/worktree-names';
 
 export interface OwnCommit {
   id: string;
@@ -230,9 +231,12 @@ class CommitHistory {
 
   listUnsentMerges = () => this.describe('--merges', 'HEAD', ...this.hostAlone);
 
-  /** What the host has got since a commit. */
+  /** What the host has got since a commit, but for other chats' work: his yes there was for that alone. */
   private async listSentSince(commit = ''): Promise<string[]> {
-    const there = this.remotes.map((name) => `--remotes=${name}`);
+    const there = this.remotes.flatMap((name) => [
+      `--exclude=${name}/${WORKTREE_BRANCH_PREFIX}*`,
+      `--remotes=${name}`,
+    ]);
     const since = commit ? [`^${commit}`] : [];
     const list = ['rev-list', `--max-count=${MOST_COMMITS}`, '--ignore-missing'];
     return linesOf(await this.git(...list, ...there, ...since, '--'));

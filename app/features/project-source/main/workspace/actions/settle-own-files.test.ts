@@ -155,6 +155,8 @@ it('asks nothing about what the user has sent himself since, also where the agen
   await inProject('switch', '-q', '-c', 'feature');
   await inProject('add', 'notes-mine.md', 'readme.md');
   await inProject('commit', '-qm', 'Mine');
+  // As another chat may have sent it, with his yes.
+  await inProject('push', '-q', 'origin', 'feature:vostrel/other');
   expect(await act('push')).toMatchObject({ ownFiles: expect.arrayContaining(OWN) });
   await inProject('push', '-q', 'origin', 'feature');
   expect(await act('push')).toMatchObject({ ownFiles: ['logo.png'] });
