@@ -426,7 +426,9 @@ it.each([
     await commitFile(other, 'begun.txt', 'begun');
     await runGit(take.split(' '), other);
     expect([...(await findOwnFiles(other)).keys()]).toEqual(open);
-    await runGit(['commit', '-q', '--allow-empty', '-m', 'Squashed'], other);
+    // In the second of the other chat's commit it would count as picked.
+    const later = ['--date', '2040-01-01T00:00:00Z'];
+    await runGit(['commit', '-q', '--allow-empty', ...later, '-m', 'Squashed'], other);
     const files = (await findOwnCommits(other)).commits.flatMap((commit) => commit.files ?? []);
     expect(files.map(({ name }) => name)).toEqual(names);
     await noteAgreed(
