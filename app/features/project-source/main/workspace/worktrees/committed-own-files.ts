@@ -1,11 +1,12 @@
-import { readdir, readFile } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
-import { commonFolderOf, gitFolderOf, listWithGit } from '../../../../../../base/node/git';
+import { listWithGit } from '../../../../../../base/node/git';
 import { answerOf, runCheckpointGit } from '../checkpoints/checkpoint-git';
 import { readAgreed, readCarriedChanges } from './carried-changes';
 import { isComparable, LARGEST_TEXT } from './carried-texts';
 import { type FileVersions, RAW_LIST } from './file-versions';
+import { listOtherWorktrees } from './linked-worktrees';
 import { compareWithOwn, EMPTY_FILES, listNeverCommitted, MOST_NEW } from './reworked-files';
 import { isSubmodule } from './submodule-at-commit';
 
@@ -178,20 +179,11 @@ async function findCarried(
   return found.own;
 }
 
-/** The project's other worktrees, with the commits at which each has been, and by whom and when they were made. */
-export async function* otherWorktrees(
-  worktree: string,
-): AsyncGenerator<[string, ReadonlySet<string>]> {
-  const own = gitFolderOf(worktree);
-  const all = join(own ? await commonFolderOf(own) : worktree, 'worktrees');
-  for (const name of await readdir(all).catch(() => [])) {
-    if (name === basename(own ?? '')) continue;
-    const read = (file: string) => readFile(join(all, name, file), 'utf8').catch(() => '');
-    const other = dirname(resolve(all, name, (await read('gitdir')).trim()));
-    if (!gitFolderOf(other)) continue;
-    const steps = (await read('logs/HEAD')).matchAll(/^\w+ (\w+) .*?<(.*?> \d+)/gm);
-    yield [other, new Set([...steps].flatMap(([, commit = '', author = '']) => [commit, author]))];
-  }
+/** At which commits a worktree has been, and by whom and when they were made. */
+async function readSteps(gitFolder: string): Promise<ReadonlySet<string>> {
+  const log = await readFile(join(gitFolder, 'logs/HEAD'), 'utf8').catch(() => '');
+  const steps = log.matchAll(/^\w+ (\w+) .*?<(.*?> \d+)/gm);
+  return new Set([...steps].flatMap(([, commit = '', author = '']) => [commit, author]));
 }
 
 /**
@@ -209,7 +201,8 @@ export async function findCommittedOwnFiles(
   let listing: Promise<string[]> | undefined;
   const changes = () => (listing ??= listChanges(worktree, commits));
   const found = new Map(await findCarried(worktree, changes, () => true));
-  for await (const [other, made] of otherWorktrees(worktree)) {
+  for (const { path: other, gitFolder } of await listOtherWorktrees(worktree)) {
+    const made = await readSteps(gitFolder);
     const isMadeThere = ({ commit, author }: Change) => made.has(commit) || made.has(author);
     const files = await findCarried(other, changes, isMadeThere);
     const agreed = files.size > 0 ? await readAgreed(other) : new Set();

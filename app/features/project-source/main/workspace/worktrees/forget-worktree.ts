@@ -1,17 +1,14 @@
 import { existsSync } from 'node:fs';
-import { readdir, readFile, rm } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { rm } from 'node:fs/promises';
+import { resolve } from 'node:path';
 import { run } from '../run';
+import { listLinkedWorktrees } from './linked-worktrees';
 
 /** Git's own folder of a worktree that is lost; null where git has forgotten it. */
 export async function findLostGitFolder(folder: string, worktree: string): Promise<string | null> {
   const common = resolve(folder, await run('git', ['rev-parse', '--git-common-dir'], folder));
-  const all = join(common, 'worktrees');
-  for (const name of await readdir(all).catch(() => [])) {
-    const link = await readFile(join(all, name, 'gitdir'), 'utf8').catch(() => '');
-    if (link && dirname(resolve(all, name, link.trim())) === worktree) return join(all, name);
-  }
-  return null;
+  const all = await listLinkedWorktrees(common);
+  return all.find(({ path }) => path === worktree)?.gitFolder ?? null;
 }
 
 /**

@@ -4,7 +4,6 @@ import { statusAtOnce } from '../../../../../../base/node/status-of';
 import { pathIn } from '../checkpoints/checkpoint-git';
 import { readAgreed, readCarriedChanges } from './carried-changes';
 import { findCheckout } from './checkout';
-import { otherWorktrees } from './committed-own-files';
 import {
   type FileVersions,
   filterFiles,
@@ -15,6 +14,7 @@ import {
   readOpenVersions,
   storeOpenVersions,
 } from './file-versions';
+import { listOtherWorktrees } from './linked-worktrees';
 import { putAside } from './put-aside';
 import { findReworkedFiles } from './reworked-files';
 import { isSubmodule, putSubmoduleBack } from './submodule-at-commit';
@@ -81,9 +81,11 @@ function* ownFilesInPieces(
 /** What came along to the project's other chats alone, and lies here by now: an agent can take over their work. */
 async function readCarriedByOthers(worktree: string, carried: FileVersions): Promise<FileVersions> {
   const found = new Map<string, string>();
-  for await (const [other] of otherWorktrees(worktree)) {
+  for (const { path: other } of await listOtherWorktrees(worktree)) {
+    const theirs = await readCarriedChanges(other);
+    if (theirs.size === 0) continue;
     const agreed = await readAgreed(other);
-    for (const [name, version] of await readCarriedChanges(other))
+    for (const [name, version] of theirs)
       if (!carried.has(name) && !agreed.has(`${name}\n${version}`)) found.set(name, version);
   }
   return filterFiles(found, (name) => statusAtOnce(pathIn(worktree, name)) !== null);
