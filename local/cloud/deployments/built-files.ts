@@ -77,12 +77,22 @@ export async function noteBuiltFiles(folder: string, brought: BuiltFiles): Promi
   await writeNote(folder, built);
 }
 
-/** Before anybody has come: an app may also be built by nothing but its start. */
-export async function noteFirstStart(folder: string): Promise<void> {
+/**
+ * Before anybody has come: an app may also be built by nothing but its start. What the version before has
+ * alike is written anew with each.
+ */
+export async function noteFirstStart(folder: string, former: string | null): Promise<void> {
   const [noted, found] = await Promise.all([readBuiltFiles(folder), findBuiltFiles(folder)]);
+  const isWrittenAnew = async (path: string, { size }: BuiltFile) => {
+    const before = former && (await lstat(join(former, path)).catch(() => null));
+    if (!before || before.size !== size) return false;
+    const digest = await digestOf(folder, path);
+    return digest !== undefined && digest === (await digestOf(former, path));
+  };
   for (const [path, file] of found) {
     const before = noted.get(path);
-    if (!BUILT_CODE.test(path) || before?.modified === file.modified) continue;
+    if (before?.modified === file.modified) continue;
+    if (!BUILT_CODE.test(path) && !(await isWrittenAnew(path, file))) continue;
     noted.set(path, { ...file, isBrought: before ? before.isBrought : true });
   }
   await writeNote(folder, noted);

@@ -115,7 +115,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
         const site = await startSite({ ...started, signal: limit, onOutput });
         return orEnd(site, async () => {
           await enter('verifying');
-          await noteFirstStart(version);
+          await noteFirstStart(version, former && folders.of(former.id));
           const host = options.hostOf(run.project_id);
           const files = filesIn(version);
           const found = [

@@ -7,12 +7,13 @@ import { startPublishingService, visit } from './deployment-fixture';
 const { service, host, open, close } = await startPublishingService();
 afterAll(close);
 
-/** Keeps beside its code what visitors write, as many a first app does, and is built with each start. */
+/** Keeps beside its code what visitors write, as many a first app does; its start builds it and its pages. */
 const guestBook = (version: string) => ({
   'package.json': JSON.stringify({
     scripts: {
       build: 'mkdir -p store dist && echo x > dist/x && echo seed | tee store/base store/log',
-      start: 'rm -r dist && mkdir -p dist lib && echo x | tee dist/x lib/index.js && node .',
+      start:
+        'rm -r dist && mkdir -p dist lib pages && echo x | tee dist/x lib/index.js pages/x && node .',
     },
   }),
   '.gitignore': 'guests.db*\nuploads',
@@ -64,15 +65,20 @@ it('puts aside what an app has saved beside its code before its version goes', a
   const first = await publish('first');
   const address = String(first.cloud_run_uri);
   await visit(`${address}/ann`);
-  const asked = `/deployments/saved-files?project_id=${book.id}`;
-  const { names } = await host.json<{ names: string[] }>('GET', asked);
-  expect(names.sort()).toEqual(['count.json', 'guests.db', 'store', 'uploads']);
+  const savedNames = async () => {
+    const asked = `/deployments/saved-files?project_id=${book.id}`;
+    return (await host.json<{ names: string[] }>('GET', asked)).names.sort();
+  };
+  expect(await savedNames()).toEqual(['count.json', 'guests.db', 'pages', 'store', 'uploads']);
   const second = await publish('second');
   expect((await visit(address)).text).toBe('second: ');
+  // Each version writes the same pages.
+  expect(await savedNames()).toEqual(['guests.db']);
   await eventually(() => expect(readdirSync(versions)).toEqual([second.id]));
-  expect(keptOf(first)).toEqual(saved('ann'));
+  const ofFirst = { ...saved('ann'), 'pages/x': 'x\n' };
+  expect(keptOf(first)).toEqual(ofFirst);
   const [, told] = (await book.list()) as { saved_files?: { folder: string } }[];
-  expect(filesIn(told?.saved_files?.folder ?? '')).toEqual(saved('ann'));
+  expect(filesIn(told?.saved_files?.folder ?? '')).toEqual(ofFirst);
 
   // A former service has noted nothing of what the build wrote.
   const note = join(versions, second.id, '.git/built-files.json');
@@ -85,7 +91,7 @@ it('puts aside what an app has saved beside its code before its version goes', a
   expect(keptOf(second)).toEqual(saved('bob'));
   // Each start looks for what can go.
   await service.restart();
-  expect(keptOf(first)).toEqual(saved('ann'));
+  expect(keptOf(first)).toEqual(ofFirst);
 
   await host.json('DELETE', `/projects/${book.id}`);
   await eventually(() => expect(existsSync(aside)).toBe(false));
