@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { freePort } from '../base/node/free-port';
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
 import { type Site, serveSite } from './guest-fixture';
@@ -78,4 +79,35 @@ it('lets the agent try a form while the user watches, and another one work unsee
   await eventually(() => expect(site.requests).toContain('GET /other'));
   expect(await panel.getByRole('tab', { name: 'Order of Ada', selected: true }).count()).toBe(1);
   expect(await panel.getByRole('tab', { name: 'Other' }).count()).toBe(0);
+});
+
+it('shows at once what a server says that an agent has started again', async () => {
+  const { page } = working;
+  const chat = await working.newChat();
+  await showChat(page, chat);
+  const port = await freePort();
+  const code = `http.createServer((_, answer) => answer.end('<title>First</title>Page')).listen(${port}, '127.0.0.1')`;
+  const recipe = {
+    command: process.execPath,
+    args: ['server.mjs'],
+    expected_url: `http://127.0.0.1:${port}/`,
+  };
+  await sendPrompt(
+    page,
+    [
+      `write server.mjs: import http from 'node:http'; ${code}`,
+      `use preview_configure ${JSON.stringify(recipe)}`,
+      'use preview_run',
+      use('open', { url: recipe.expected_url }),
+      'edit server.mjs: First => Second',
+      'use preview_run {"restart": true}',
+      use('snapshot', { timeout_ms: 10_000 }),
+    ].join('\n'),
+  );
+  const answer = page.locator('.answer-stream');
+  await eventually(async () => expect(await answer.innerText()).toContain('“Second”'));
+  await page
+    .locator('.right-rail__slot')
+    .getByRole('tab', { name: 'Second', selected: true })
+    .waitFor(WAIT);
 });

@@ -160,8 +160,6 @@ export class PanelTabs {
     if (tab && (!tab.url || isOfApp)) this.rail.openTab('browser', tab.tabId);
     else await this.create('browser');
     await this.browser.runPreview();
-    // Another program may have answered there until now.
-    if (isOfApp && !tab.loadErrorMessage) await this.browser.refreshTab(tab.tabId);
   };
 
   private isInPanel = ({ tabId }: BrowserTab): boolean =>

@@ -7,6 +7,7 @@ import { createRegularTabRecord, WorkspaceTabs } from './workspace-tabs';
 const guest = { canGoBack: () => true, goBack: vi.fn(), canGoForward: () => false };
 const guests = {
   ensure: vi.fn(async () => guest as unknown as GuestContents),
+  get: () => guest as unknown as GuestContents,
   load: vi.fn<WorkspaceGuests['load']>(async () => ({ ok: true })),
   blank: vi.fn(),
   emulate: vi.fn(async () => {}),

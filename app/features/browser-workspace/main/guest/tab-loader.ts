@@ -52,6 +52,7 @@ export class TabLoader {
     tab.title = url;
     tab.isLoading = true;
     tab.hasDocument = false;
+    tab.viewReady = false;
     this.tell(workspace);
 
     let result: BrowserLoadResult;

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isFolder } from '../../../../../base/node/is-folder';
+import { sameLoopbackOrigin } from '../../../../shared/loopback-url';
 import type { ShellDialogs, ShellWindow } from '../../../../shell';
 import {
   BROWSER_WORKSPACE_IPC,
@@ -56,8 +57,8 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   constructor(
     private readonly state: WorkspaceState,
     private readonly options: PreviewServiceOptions,
-    /** A server answers at another address than before, also after it was started again. */
-    private readonly onMoved: (workspaceId: string, from: string, to: string) => void,
+    /** A server answers anew, at the address where it was before or at another one. */
+    private readonly onBegun: (workspaceId: string, from: string, to: string) => void,
   ) {
     this.approvals = new BrowserWorkspaceShellApprovalPolicy(options.dialogs, options.mainWindow);
     this.manager = new PreviewRuntimeManager({ onStateChanged: this.takeState });
@@ -269,9 +270,12 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     this.options.send(BROWSER_WORKSPACE_IPC.previewStateChanged, change);
     const { phase, expectedUrl: address } = state;
     if (phase === 'running' && address) {
-      const last = workspace.previewAddress;
+      const last = workspace.previewAddress ?? address;
       workspace.previewAddress = address;
-      if (last) this.onMoved(workspaceId, last, address);
+      const hasBegun = before.phase !== 'running' && this.manager.ownsServer(workspaceId);
+      if (hasBegun || !sameLoopbackOrigin(new URL(last), new URL(address))) {
+        this.onBegun(workspaceId, last, address);
+      }
     }
     this.state.emitStateChanged(workspaceId);
   };

@@ -155,10 +155,10 @@ export class ToolTargets {
     return tab;
   }
 
-  /** A new guest begins with an empty page, which is not what the tab shows. */
+  /** What the guest shows before is an empty page, or the one that had to go. */
   private async whenArrived(tab: BrowserTabRecord, guest: GuestContents, signal?: AbortSignal) {
     const time = new ActionTime(ARRIVAL_MS);
-    const isOnItsWay = () => tab.isLoading && ['', 'about:blank'].includes(guest.url());
+    const isOnItsWay = () => tab.isLoading && !tab.viewReady;
     while (isOnItsWay() && time.leftMs > 0 && !signal?.aborted && !guest.isDestroyed()) {
       await time.pause(signal);
     }

@@ -48,6 +48,9 @@ export class PreviewRuntimeManager {
   setState = (workspaceId: string, state: PreviewRuntimeRecord) =>
     this.serverOf(workspaceId).setState(state);
 
+  /** Whether it was started here, and not only found running. */
+  ownsServer = (workspaceId: string): boolean => this.serverOf(workspaceId).ownsProcess;
+
   /** Fails while the server can't be ended: nobody could stop it any more. */
   async remove(workspaceId: string): Promise<void> {
     const server = this.servers.get(workspaceId);
