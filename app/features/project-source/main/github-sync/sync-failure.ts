@@ -28,6 +28,7 @@ const SAFE_REPOSITORY_SYNC_CODES = [
   'PROJECT_ACCESS_CHANGED',
   'PROJECT_NOT_REPOSITORY_ROOT',
   'REPOSITORY_UNAVAILABLE',
+  'TAKEN_BACK',
 ];
 
 /** Git's own words, told in the user's; the first that fits counts. */

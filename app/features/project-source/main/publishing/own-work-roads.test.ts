@@ -20,6 +20,7 @@ import {
 } from '../deployments/publish-current-workspace';
 import { publishesToGitHub } from '../deployments/published-project';
 import type { DeploymentPublisherOptions } from '../deployments/publisher-options';
+import { repositorySyncIpcError } from '../github-sync/sync-failure';
 import { syncGithubRepository, UnaskedFiles } from '../github-sync/sync-github-repository';
 import { HostOperationRouter } from '../host-actions/host-operation-router';
 import { createHostServices } from '../host-actions/host-services-fixture';
@@ -248,7 +249,7 @@ const ROADS: Record<string, Road> = {
       () => ({ isDone: true, said: '' }),
       (error) => ({
         isDone: false,
-        said: error.message,
+        said: repositorySyncIpcError(error).error,
         asked: error instanceof UnaskedFiles ? error.question.ownFiles : undefined,
       }),
     ),
