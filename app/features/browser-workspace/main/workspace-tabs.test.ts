@@ -104,13 +104,16 @@ it('go where they are sent', async () => {
 });
 
 it('follow their server to its next port, each with its page', async () => {
-  const [a, b] = workspace.tabs;
+  const [a, b, c] = workspace.tabs;
   if (a) a.url = 'http://localhost:5173//shop.example/tea?cup=1#top';
   if (b) b.url = 'http://127.0.0.1:5174/';
+  if (c) c.url = 'http://127.0.0.1:5175/';
   tabs.followServer('w', 'http://localhost:5173/', 'http://localhost:5175/');
   await vi.waitFor(() => expect(guests.load).toHaveBeenCalled());
   expect(guests.load.mock.calls.map(([, { tabId }, , url]) => [tabId, url])).toEqual([
     ['a', 'http://localhost:5175//shop.example/tea?cup=1#top'],
+    // What it has stored belongs to its own name of this computer.
+    ['c', 'http://127.0.0.1:5175/'],
   ]);
 });
 

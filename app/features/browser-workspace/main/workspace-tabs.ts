@@ -166,12 +166,15 @@ export class WorkspaceTabs {
 
   /** Its pages would stay as they are, and look as if they were alive. */
   followServer(workspaceId: string, from: string, to: string): void {
+    const [left, there] = [new URL(from), new URL(to)];
     const workspace = this.owner.getWorkspace(workspaceId);
     for (const tab of workspace?.tabs ?? []) {
       const page = URL.parse(tab.url);
-      if (!page || !sameLoopbackOrigin(page, new URL(from))) continue;
+      // Another program may have answered there until now.
+      const isThere = page && sameLoopbackOrigin(page, there);
+      if (!page || !(isThere || sameLoopbackOrigin(page, left))) continue;
       // At once: the window looks for the app's tab as soon as it hears that it runs.
-      tab.url = atOrigin(new URL(to), page);
+      if (!isThere) tab.url = atOrigin(there, page);
       // Without a guest its page comes once somebody wants to see it.
       const guest = this.guests.get(workspaceId, tab.tabId);
       if (workspace && guest) void this.guests.load(workspace, tab, guest, tab.url);

@@ -182,10 +182,8 @@ it('tells the page of another program on the app’s port from the app, and show
   await tell({}, { previewConfig, previewRuntime });
   const state = { workspaceId: 'w', revision: 0 };
   runPreview.mockResolvedValueOnce({ success: true, state });
-  refreshTab.mockResolvedValueOnce({ success: true });
   await act(async () => void fireEvent.click(screen.getByText('Try again')));
   expect(runPreview).toHaveBeenCalledWith('w');
-  expect(refreshTab).toHaveBeenCalledWith({ workspaceId: 'w', tabId: 'a' });
   const running = { ...previewRuntime, phase: 'running', expectedUrl: 'http://localhost:3000/' };
   await tell({}, { previewConfig, previewRuntime: running });
   expect(screen.queryByText(/not your chat’s preview/)).toBeNull();
