@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { BrowserWorkspaceStateSnapshot } from '../app/features/browser-workspace/contract/browser-workspace';
 import { visit } from '../local/cloud/deployments/deployment-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
@@ -24,7 +25,7 @@ it('what a chat makes has an address, changes there, and goes offline again', as
   const { page, project } = working;
   const panel = page.locator('.right-rail__slot');
   const press = (name: string | RegExp) => page.getByRole('button', { name }).click(WAIT);
-  await sendPrompt(page, 'write index.html: Hello');
+  await sendPrompt(page, 'write index.html: <title>Hello</title>');
   await page.getByText('1 file changed').waitFor(WAIT);
 
   await press('Publish current workspace');
@@ -35,23 +36,37 @@ it('what a chat makes has an address, changes there, and goes offline again', as
   await address.waitFor(WAIT);
   const url = await address.innerText();
   expect(url).toMatch(/^http:\/\/shop\.localhost:\d+$/);
-  expect((await visit(url)).text).toBe('Hello\n');
+  expect((await visit(url)).text).toBe('<title>Hello</title>\n');
   // Its folder gets the work while the service already builds it.
   await eventually(async () =>
-    expect(await readFile(join(project, 'index.html'), 'utf8')).toBe('Hello\n'),
+    expect(await readFile(join(project, 'index.html'), 'utf8')).toBe('<title>Hello</title>\n'),
   );
   expect(await seriousFindings(page, '.right-rail__slot')).toEqual([]);
 
+  const chat = String(new URL(page.url()).pathname.split('/').at(-1));
+  const titles = async () => {
+    const { state } = await working.call<{ state: BrowserWorkspaceStateSnapshot }>(
+      'browserWorkspace.resolveForConversation',
+      { conversationId: chat },
+    );
+    return state.tabs.map(({ title }) => title);
+  };
+  await press('Open preview');
+  await eventually(async () => expect(await titles()).toEqual(['Hello']));
+  await panel.getByRole('tab', { name: 'Publish', exact: true }).click(WAIT);
+
   await sendPrompt(page, 'edit index.html: Hello => Good day');
   await eventually(async () => {
-    const chat = String(new URL(page.url()).pathname.split('/').at(-1));
     const folder = await working.folderOf(chat);
-    expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe('Good day\n');
+    expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe('<title>Good day</title>\n');
   });
   await press('Publish new version');
   await page.getByRole('dialog').getByRole('button', { name: 'Publish' }).click(WAIT);
-  await eventually(async () => expect((await visit(url)).text).toBe('Good day\n'));
+  await eventually(async () => expect((await visit(url)).text).toBe('<title>Good day</title>\n'));
   expect(await address.innerText()).toBe(url);
+  await panel.getByRole('tab', { name: 'Published' }).click(WAIT);
+  await eventually(async () => expect(await titles()).toEqual(['Good day']));
+  await panel.getByRole('tab', { name: 'Publish', exact: true }).click(WAIT);
 
   // Once the panel knows that nothing is under way any more.
   await panel.getByText('Unpublished').waitFor(WAIT);

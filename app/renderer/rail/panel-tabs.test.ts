@@ -306,16 +306,9 @@ it('opens the page of the project’s app once for each start', async () => {
   expect(browsers.navigateTab.mock.lastCall?.[0]).toMatchObject({ tabId: 'new2' });
 });
 
-it('loads a published site again only for another version of it', async () => {
-  const site = 'http://shop.localhost:9000/';
-  browsers.change('a', []);
-  await tabs.openSite(site, 'r1');
-  browsers.urls.set('new1', site);
+it('loads a published site again only for another version of it', () => {
   browsers.change('a', ['new1']);
-  await tabs.openSite(site, 'r1');
-  expect(browsers.refreshTab).not.toHaveBeenCalled();
-  await tabs.openSite(site, 'r2');
-  await tabs.openSite(site, 'r2');
+  for (const version of ['r1', 'r1', 'r2', 'r2']) tabs.showVersion('new1', version);
   expect(browsers.refreshTab).toHaveBeenCalledOnce();
 });
 

@@ -17,7 +17,7 @@ import type { RightRailTabId } from './state/rail-state';
 export class PanelTabs {
   private readonly claims = new PreviewRevisionClaims();
   private opening: Promise<void> | null = null;
-  /** Which version of a published site each page shows. */
+  /** Which version of a published site each tab has shown last. */
   private readonly versions = new Map<string, string>();
 
   constructor(
@@ -128,9 +128,9 @@ export class PanelTabs {
 
   /**
    * Shows a whole site, such as the project's app: where the user is on it already, what he does there
-   * stays, unless it is an earlier version. It takes no other page's place. Answers as `openPage` does.
+   * stays. It takes no other page's place. Answers as `openPage` does.
    */
-  openSite = async (url: string, version?: string): Promise<boolean> => {
+  openSite = async (url: string): Promise<boolean> => {
     await this.browser.whenResolved();
     const view = this.browser.getView();
     if (!view.canUseBrowser) return false;
@@ -143,13 +143,18 @@ export class PanelTabs {
     if (there) {
       this.rail.openTab('browser', there.tabId);
       await this.browser.activateTab(there.tabId);
-      const isOld = version !== undefined && this.versions.get(there.tabId) !== version;
-      if (isOld || there.loadErrorMessage) await this.browser.refreshTab(there.tabId);
+      if (there.loadErrorMessage) await this.browser.refreshTab(there.tabId);
     } else if (blank) await this.navigate(blank, url);
     else await this.openInNewTab(url);
-    const shown = activeTabOf(this.browser.getView());
-    if (shown && version !== undefined) this.versions.set(shown.tabId, version);
     return true;
+  };
+
+  /** The tab of a published site is before the user, who wants no earlier version than this. */
+  showVersion = (tabId: string, version: string): void => {
+    const last = this.versions.get(tabId);
+    this.versions.set(tabId, version);
+    // A failure stands on the page.
+    if (last && last !== version) this.browser.refreshTab(tabId).catch(() => {});
   };
 
   /** In a blank tab or the app's own, which says how far it is and then shows the app. */

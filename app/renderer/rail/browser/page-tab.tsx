@@ -1,9 +1,6 @@
-import { useSyncExternalStore } from 'react';
-import { isPublished, publicUrlOf } from '../../services/cloud/deployments/deployment-run';
 import { SidePanelTab, type SidePanelTabProps } from '../panel/side-panel-tab';
 import { useBrowser } from '../panel-tabs-context';
-import { usePublishing } from '../publishing/publishing-context';
-import { isSameSite } from './same-site';
+import { usePublishedVersion } from './use-published-version';
 
 const NEW_TAB = 'New Tab';
 
@@ -13,12 +10,10 @@ export function PageTab({
   ...tab
 }: Omit<SidePanelTabProps, 'label'> & { browserTabId: string | undefined }) {
   const page = useBrowser().view.workspace?.tabs.find(({ tabId }) => tabId === browserTabId);
-  const { deployments } = usePublishing();
-  const { runs } = useSyncExternalStore(deployments.subscribe, deployments.getState);
-  const live = runs.find(isPublished);
   // It looks like the preview, and bears the same name.
-  const isLive = Boolean(page && live && isSameSite(page.url, publicUrlOf(live) ?? ''));
-  const label = isLive ? 'Published' : page?.title.trim() || page?.url.trim() || NEW_TAB;
+  const label = usePublishedVersion(page)
+    ? 'Published'
+    : page?.title.trim() || page?.url.trim() || NEW_TAB;
   // A page that failed to load still has the icon of the one before.
   const picture = page?.loadErrorMessage ? null : page?.faviconUrl;
   return <SidePanelTab {...tab} label={label} picture={picture} />;

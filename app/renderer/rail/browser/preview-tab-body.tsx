@@ -4,6 +4,7 @@ import { useUntilLeft } from '../../kit/left-page';
 import type { RightRailBodyProps } from '../../regions';
 import { useBrowser } from '../panel-tabs-context';
 import { BrowserWorkspacePanel } from './browser-workspace-panel';
+import { usePublishedVersion } from './use-published-version';
 
 /** The chat has moved to another folder, or was given one that its browser does not know. */
 function BindingConflict() {
@@ -35,7 +36,7 @@ export function PreviewTabBody({
   onAskAgent,
   pageMarking,
 }: RightRailBodyProps) {
-  const { rail, browser, view } = useBrowser();
+  const { rail, browser, view, showVersion } = useBrowser();
   const { canUseBrowser, workspace, bindingConflict, resolveError } = view;
   const workspaceId = workspace?.workspaceId;
   const chosenTabId = useSyncExternalStore(rail.subscribe, () => {
@@ -43,6 +44,7 @@ export function PreviewTabBody({
     return tabInstances.find((one) => one.instanceId === activeInstanceId)?.browserTabId;
   });
   const browserTabId = useUntilLeft(chosenTabId);
+  const version = usePublishedVersion(workspace?.tabs.find(({ tabId }) => tabId === browserTabId));
   const marking = useSyncExternalStore(pageMarking.subscribe, pageMarking.getSnapshot);
   useEffect(() => {
     if (workspaceId && isPanelActive) void browser.show();
@@ -50,6 +52,9 @@ export function PreviewTabBody({
   useEffect(() => {
     if (workspaceId && browserTabId && isPanelActive) void browser.activateTab(browserTabId);
   }, [browser, workspaceId, browserTabId, isPanelActive]);
+  useEffect(() => {
+    if (browserTabId && version && isPanelActive) showVersion(browserTabId, version);
+  }, [showVersion, browserTabId, version, isPanelActive]);
 
   if (!canUseBrowser) {
     return (

@@ -162,7 +162,7 @@ it('takes an app offline once the user has said so, and tells when that fails', 
   });
   await screen.findByText('The first page lacks /a.css.');
   fireEvent.click(await screen.findByRole('button', { name: 'Open preview' }));
-  expect(openSite).toHaveBeenCalledWith('http://shop.localhost:1', 'r1');
+  expect(openSite).toHaveBeenCalledWith('http://shop.localhost:1');
 
   const unpublish = async () => {
     await userEvent.click(screen.getByRole('button', { name: 'Delete published app' }));

@@ -68,8 +68,7 @@ function ProjectPublishes(props: PublishPanelProps) {
     return <PanelSkeleton label="Loading publish history" variant="detail" />;
   }
   const open = async (url: string) => {
-    if (!(await openSite(url, live?.id)))
-      void platformCapabilities().publish.openProductionUrl(url);
+    if (!(await openSite(url))) void platformCapabilities().publish.openProductionUrl(url);
   };
   const overview = (
     <PublishOverview
