@@ -159,7 +159,9 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
       const settled = store.read(run.id);
       const stage = settled?.status as Stage | undefined;
       const given = settled ? environments.givenNames(settled) : [];
-      const failed = { folder: folders.of(run.id), log: log.text, given };
+      const former = store.deployedOf(run.project_id);
+      const live = former && { folder: folders.of(former.id), log: former.log };
+      const failed = { folder: folders.of(run.id), log: log.text, given, live };
       const reason = isCancelled ? null : await describeRunFailure(error, failed);
       await removeVersion(run.id);
       const ending = {

@@ -31,7 +31,7 @@ it.each([
     'npm run build ended with exit code 2: a.ts(1,1): error TS2304: Cannot find x.',
   ],
 ])('tells the user: %s', async (error, log, text) => {
-  const failed = { folder: folderWith({}), log, given: [] };
+  const failed = { folder: folderWith({}), log, given: [], live: null };
   expect(await describeRunFailure(error, failed)).toBe(text);
 });
 
@@ -61,7 +61,7 @@ it.each([
   'names what an app seems to lack, by its code %j and its words %j',
   async (code, words, named) => {
     const folder = folderWith({ 'server.js': code });
-    const failed = { folder, log: `${words}\n    at x\n`, given: ['GIVEN_KEY'] };
+    const failed = { folder, log: `${words}\n    at x\n`, given: ['GIVEN_KEY'], live: null };
     const text = await describeRunFailure(new Error(ENDED), failed);
     if (named) expect(text).toContain(named);
     else expect(text).toBe(ENDED);
@@ -79,9 +79,13 @@ it.each([
   ['>=18', "npm warn EBADENGINE   required: { node: '>=18' },", null],
 ])('says that an app for Node.js %s needs a newer one', async (node, log, named) => {
   const folder = folderWith({ 'package.json': JSON.stringify({ engines: { node } }) });
-  const text = await describeRunFailure(new Error(ENDED), { folder, log, given: [] });
+  const failed = { folder, log, given: [], live: null };
+  const text = await describeRunFailure(new Error(ENDED), failed);
   if (named) expect(text).toContain(named);
   else expect(text).toBe(ENDED);
+  // The live version does without.
+  const live = { folder, log };
+  expect(await describeRunFailure(new Error(ENDED), { ...failed, live })).toBe(ENDED);
 });
 
 it.each([
@@ -93,7 +97,8 @@ it.each([
   const folder = folderWith({});
   mkdirSync(join(folder, 'data'));
   const log = words.replace('@', folder);
-  const text = await describeRunFailure(new Error(ENDED), { folder, log, given: [] });
+  const failed = { folder, log, given: [], live: null };
+  const text = await describeRunFailure(new Error(ENDED), failed);
   if (named) expect(text).toContain(named);
   else expect(text).toBe(ENDED);
 });

@@ -18,6 +18,8 @@ interface FailedVersion {
   log: string;
   /** Variables that have a value. */
   given: readonly string[];
+  /** The version that is live. */
+  live: { folder: string; log: string } | null;
 }
 
 /** Of a command that ended because the computer lacks a program. */
@@ -26,11 +28,15 @@ function missingProgram(message: string, log: string): string | null {
   return [...log.matchAll(NO_PROGRAM)].at(-1)?.[1] ?? null;
 }
 
+/** Nothing where the live version asks for the same: it works without. */
+async function missingNode({ folder, log, live }: FailedVersion): Promise<string | null> {
+  const needed = await neededNode(folder, log);
+  return needed && live && (await neededNode(live.folder, live.log)) === needed ? null : needed;
+}
+
 /** Why a run failed, for the user, and what would help. */
-export async function describeRunFailure(
-  error: unknown,
-  { folder, log, given }: FailedVersion,
-): Promise<string> {
+export async function describeRunFailure(error: unknown, failed: FailedVersion): Promise<string> {
+  const { folder, log, given } = failed;
   const message = messageOf(error) || 'The publish stopped before it became live.';
   const end = log.slice(-4096);
   if (saysDiskIsFull(message) || saysDiskIsFull(end)) return DISK_FULL;
@@ -38,7 +44,7 @@ export async function describeRunFailure(
   if (program) return `${program} is not installed. Install it, then publish again.`;
   if (!PROGRAM_ENDED.test(message) || FAULT_IN_CODE.test(message)) return message;
   const advice =
-    (await neededNode(folder, log)) ??
+    (await missingNode(failed)) ??
     (await missingFile(folder, end)) ??
     (await missingValues(folder, end, given));
   return advice ? `${message.replace(/(?<![.!?])$/, '.')} ${advice}` : message;
