@@ -2,6 +2,7 @@ import { act, cleanup, render, renderHook, screen, waitFor } from '@testing-libr
 import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { IDLE_HANDOFF_VIEW } from '../../handoff/runtime-handoff-view';
+import { toast } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { PlatformProvider } from '../../services/platform/platform-provider';
@@ -86,6 +87,22 @@ it('brings a lost worktree back, and says why it could not', async () => {
   expect(onConversationUpdated).toHaveBeenCalledWith(conversation);
   expect(result.current).toMatchObject({ notice: null, worktreeRepair: null });
 });
+
+it.each([
+  ['work', 'Its earlier folder stays.'],
+  ['other', 'Its earlier branch is gone.'],
+])(
+  'says what became of the earlier place of a chat that goes on in branch %s',
+  async (branch, rest) => {
+    const told = vi.spyOn(toast, 'info');
+    const { result, moveConversationToWorktree } = open();
+    await waitFor(() => expect(result.current.worktreeRepair?.disabled).toBe(false));
+    const context = { resolvedProjectPath: '/v', branch };
+    moveConversationToWorktree.mockResolvedValueOnce({ success: true, conversation, context });
+    await act(async () => result.current.worktreeRepair?.onClick());
+    expect(told).toHaveBeenLastCalledWith(`This chat now works in /v. ${rest}`);
+  },
+);
 
 it('says what to do when the project was moved as well, until its folder is back', async () => {
   const { result, moveConversationToWorktree } = open();

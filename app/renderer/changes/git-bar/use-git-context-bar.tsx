@@ -98,9 +98,11 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
       inputs.onMessagesChanged().catch((error) => {
         console.error('[GitContextBar] Failed to refresh messages after worktree switch', error);
       });
-      const { resolvedProjectPath } = answer.context;
+      const { resolvedProjectPath, branch } = answer.context;
       if (resolvedProjectPath !== git.resolved_project_path) {
-        toast.info(`This chat now works in ${resolvedProjectPath}. Its earlier folder stays.`);
+        const rest =
+          branch === git.branch ? 'Its earlier folder stays.' : 'Its earlier branch is gone.';
+        toast.info(`This chat now works in ${resolvedProjectPath}. ${rest}`);
       }
       return null;
     });
