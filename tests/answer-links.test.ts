@@ -11,7 +11,7 @@ import { WorkingApplication } from './working-application';
 const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };
 const LINKS = `## The links
 
-See src/app.ts:142, [the folder](src), [the other one](docs/), [Ada](mailto:ada@example.com?subject=Hi&attach=/etc/passwd), [the phone](tel:123), [the end](#the-end) and a note.[^1]
+See src/app.ts:142, [the folder](src), [the other one](docs/), [day one](docs/Day%20%231.md), [Ada](mailto:ada@example.com?subject=Hi&attach=/etc/passwd), [the phone](tel:123), [the end](#the-end) and a note.[^1]
 
 ${'A line of words between them.\n\n'.repeat(60)}
 
@@ -30,6 +30,7 @@ beforeEach(async () => {
     const lines = Array.from({ length: 300 }, (_, index) => `export const line${index + 1} = 1;`);
     await writeFile(join(folder, 'src/app.ts'), lines.join('\n'));
     await writeFile(join(folder, 'docs/read.txt'), 'Read me');
+    await writeFile(join(folder, 'docs/Day #1.md'), 'It rained.');
     await makeRepository(folder);
   };
   working = await WorkingApplication.start(prepare, await providers.start());
@@ -67,6 +68,8 @@ it('each link of an answer leads somewhere, or says why not', async () => {
   await follow('the phone');
   await page.getByText('Only links to the web and to mail addresses can be opened.').waitFor(WAIT);
   await page.getByRole('button', { name: 'OK' }).click(WAIT);
+  await follow('day one');
+  await page.getByText('It rained.').waitFor(WAIT);
   await follow('app.ts:142');
   const line = page.locator('.code-lines__target');
   await eventually(async () => {

@@ -122,7 +122,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     onContextUsage: context.applyRealtimeContextUsage,
     onDocumentEvent(event) {
       const path = finishedDocument(event);
-      if (path) props.fileViewer.openDocument(path);
+      if (path) props.fileViewer.openDocument(path, '');
     },
   });
   const submission = useSubmission({

@@ -24,7 +24,8 @@ function openProjectFile(link: string, options: MarkdownOptions): boolean {
   const kind = linkTargetKind(link);
   if (!kind) return false;
   const { path, hash } = linkedProjectFile(link, documentBasePath, projectPath);
-  if (kind === 'markdown' && onOpenDocument) onOpenDocument(path, hash);
+  // Without a hash the viewer would look for one in the name.
+  if (kind === 'markdown' && onOpenDocument) onOpenDocument(path, hash ?? '');
   else if (kind === 'file' && onOpenFile) onOpenFile(path, hash);
   else return false;
   return true;
