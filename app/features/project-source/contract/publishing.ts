@@ -21,6 +21,8 @@ export interface PublishOutlook {
   isApp: boolean;
   /** What will be committed, the first by their names, beginning with the user's own files; null for all files of a folder without git. */
   changes: { names: string[]; count: number } | null;
+  /** They go to GitHub, too. */
+  isSent: boolean;
   /** The branch into which the work goes from its own; null where it stands there. */
   mergesInto: string | null;
   /** Commits that a branch of the user's has and that one, or the host, lacks, by what they are called. */

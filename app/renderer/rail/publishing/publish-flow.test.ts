@@ -63,6 +63,7 @@ it('asks nothing where there is no app, and names what will be committed elsewhe
   look.mockResolvedValueOnce({
     isApp: false,
     changes: { names: ['a.ts', 'b.ts'], count: 5 },
+    isSent: true,
     mergesInto: 'main',
     takesAlong: { branch: 'spike', subjects: ['Try a cart', 'Add colours'], count: 3 },
   });
@@ -73,7 +74,7 @@ it('asks nothing where there is no app, and names what will be committed elsewhe
   expect(question).toContain(
     'merged into main, with 3 commits of spike: “Try a cart”, “Add colours” and 1 more.',
   );
-  expect(question).toContain('Committed first: a.ts, b.ts and 3 more.');
+  expect(question).toContain('Committed first and sent to GitHub: a.ts, b.ts and 3 more.');
   expect(question).toMatch(/Only its build can tell .* but the work stays in main\.$/m);
 
   const own = { branch: 'main', subjects: ['Try a cart'], count: 1 };
@@ -81,7 +82,13 @@ it('asks nothing where there is no app, and names what will be committed elsewhe
     ['main', 'merged into main, with a commit that GitHub lacks: “Try a cart”.'],
     [null, 'It also sends a commit that GitHub lacks: “Try a cart”.'],
   ] as const) {
-    look.mockResolvedValueOnce({ isApp: true, changes: null, mergesInto, takesAlong: own });
+    look.mockResolvedValueOnce({
+      isApp: true,
+      changes: null,
+      isSent: true,
+      mergesInto,
+      takesAlong: own,
+    });
     await flow.publish();
     expect(confirm.mock.lastCall).toEqual([expect.stringContaining(told), 'Publish', 'primary']);
   }

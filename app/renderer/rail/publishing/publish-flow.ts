@@ -68,12 +68,13 @@ const INTERRUPTED =
 /** An agent's first change gives its chat a folder of its own. */
 const MOVED = 'The workspace changed while you were asked. Click Publish again.';
 
-function tellOfChanges({ changes }: PublishOutlook): string {
-  if (!changes) return ' All of its files are committed first.';
+function tellOfChanges({ changes, isSent }: PublishOutlook): string {
+  const sent = isSent ? ' and sent to GitHub' : '';
+  if (!changes) return ` All of its files are committed first${sent}.`;
   const { names, count } = changes;
   if (count === 0) return '';
   const others = count > names.length ? ` and ${count - names.length} more` : '';
-  return `\n\nCommitted first: ${names.join(', ')}${others}.`;
+  return `\n\nCommitted first${sent}: ${names.join(', ')}${others}.`;
 }
 
 /** The build comes after all that else happens to the work. */

@@ -172,16 +172,18 @@ export async function lookBeforePublish(
   baseBranch: string | null,
   isSent: IsSent,
 ): Promise<PublishOutlook> {
-  const [isApp, found, merge, sent] = await Promise.all([
+  const [isApp, found, merge, sent, isSentThere] = await Promise.all([
     assertMakesApp(workspace),
     listOpenChanges(workspace),
     lookAtMerge(workspace, baseBranch),
     findSent(workspace, isSent),
+    isSent(workspace),
   ]);
   const changes = found && (await ownFilesFirst(workspace, found));
   return {
     isApp,
     changes: changes && { names: changes.slice(0, MOST_NAMES), count: changes.length },
+    isSent: isSentThere,
     ...merge,
     takesAlong: joinTaken(sent, merge.takesAlong),
   };

@@ -257,6 +257,7 @@ it('looks for an app before it commits, merges or sends anything', async () => {
     success: true,
     isApp: false,
     changes: { names: ['package.json', 'draft.md'], count: 2 },
+    isSent: false,
     mergesInto: null,
     takesAlong: null,
   });
@@ -315,6 +316,7 @@ it("says which files and commits of the user's own go along", async () => {
   await runGit(['commit', '-qm', 'All'], chat);
   const sending = { ...options, isSent: async () => true };
   expect(await outlookOfPublish(chat, 'spike', sending)).toMatchObject({
+    isSent: true,
     takesAlong: { branch: 'spike', subjects: ['All (with your todo.txt)', 'Try a cart'], count: 2 },
   });
 });
