@@ -9,6 +9,7 @@ import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/start
 import { ensureCheckpointRepository } from '../workspace/checkpoints/checkpoint-repository';
 import { createCheckpoint } from '../workspace/checkpoints/create-checkpoint';
 import { createOrRepairWorktree } from '../workspace/worktrees/create-worktree';
+import { makeFirstCommit } from '../workspace/worktrees/first-commit';
 import { initializeManagedCheckout } from './initialize-managed-checkout';
 
 let folder: string;
@@ -86,6 +87,22 @@ describe('the first backup of a new project', () => {
     expect(await onHost('show', `${main}:a.txt`)).toBe('a.txt');
     expect(await git('status', '--porcelain')).toBe('');
   });
+
+  it.each([false, true])(
+    'has nothing in it that the user ignores everywhere, also after a first commit: %s',
+    async (isBegun) => {
+      await write('../ignore', 'notes.md\n');
+      await git('init', '-q');
+      await git('config', 'core.excludesFile', join(folder, 'ignore'));
+      for (const name of ['a.txt', 'notes.md']) await write(name);
+      if (isBegun) await makeFirstCommit(project);
+      await backUp();
+      expect(await git('log', '--format=', '--name-only')).toBe('a.txt');
+      expect(await onHost('ls-tree', '--name-only', 'main')).toBe('a.txt');
+      expect(await read('notes.md')).toBe('notes.md');
+      expect(await git('status', '--porcelain')).toBe('');
+    },
+  );
 
   it('goes on after a break, and keeps what the user has committed meanwhile', async () => {
     await makeProject();

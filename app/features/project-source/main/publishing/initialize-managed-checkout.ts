@@ -1,4 +1,5 @@
-import { readFile, realpath } from 'node:fs/promises';
+import { mkdtemp, readFile, realpath, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isSensitiveOnceCommitted } from '../../../../../base/common/sensitive-project-path';
 import { SharedFlights } from '../../../../../base/common/single-flight';
@@ -11,6 +12,7 @@ import {
   hasGitEntry,
   ifNothing,
   isAgreed,
+  isolatedFromInheritedRepository,
   readBranchFile,
   resolvedGitPath,
   runGit,
@@ -90,6 +92,30 @@ async function isOwnWork(git: Git, head: string, checkpoint: string): Promise<bo
 
 const treeOf = (git: Git, commit: string) => git(['rev-parse', `${commit}^{tree}`]);
 
+/**
+ * Backups also have what the user ignores everywhere. He has never committed that: main gets a commit of its own
+ * then, without it.
+ */
+async function withoutIgnored(git: Git, head: string, checkpoint: string): Promise<string> {
+  const whole = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
+  const input = await git(['ls-tree', '-r', '-z', '--name-only', checkpoint], whole);
+  const check = git(['check-ignore', '-z', '--stdin'], { ...whole, input });
+  const ignored = await check.catch(ifNothing(''));
+  if (!ignored) return checkpoint;
+  const folder = await mkdtemp(join(tmpdir(), 'first-main-'));
+  try {
+    const env = { ...isolatedFromInheritedRepository(), GIT_INDEX_FILE: join(folder, 'index') };
+    await git(['read-tree', checkpoint], { env });
+    await git(['update-index', '--force-remove', '-z', '--stdin'], { env, input: ignored });
+    const tree = await git(['write-tree'], { env });
+    const message = await git(['log', '-1', '--format=%s', checkpoint]);
+    const parents = head ? ['-p', head] : [];
+    return await git([...AS_VOSTREL, 'commit-tree', tree, ...parents, '-m', message]);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
 /** What main becomes, so that it holds both its own history and the checkpoint. */
 async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promise<string> {
   const hasItsFiles = (await treeOf(git, head)) === (await treeOf(git, checkpoint));
@@ -124,7 +150,8 @@ async function setUpMain(
   if ((await git(['rev-parse', 'FETCH_HEAD'])) !== checkpointSha) {
     throw new Error('Managed Git setup could not verify the initial checkpoint.');
   }
-  const main = head ? await joinCheckpoint(git, head, checkpointSha) : checkpointSha;
+  const checkpoint = await withoutIgnored(git, head, checkpointSha);
+  const main = head ? await joinCheckpoint(git, head, checkpoint) : checkpoint;
   if (main !== head) await moveMain(git, main, head);
   await git(['config', 'vostrel.setupCheckpoint', main]);
   return main;
