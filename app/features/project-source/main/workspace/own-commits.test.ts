@@ -331,7 +331,8 @@ it('are also the chat’s where its agent has committed what lay open in the use
   }
   for (const folder of [project, chat]) await rm(join(folder, 'mine.txt'));
   const files = [...names, both, 'mine.txt'];
-  await noteCarriedChanges(project, chat, { files, submodules: [] }, { commit: 'HEAD' });
+  const carried = { files, added: files, submodules: [] };
+  await noteCarriedChanges(project, chat, carried, { commit: 'HEAD' });
   await inShell('mv moved.txt elsewhere.txt; echo "by the agent" >> reworked.txt');
   await inShell('mkdir docs; mv both.txt docs/other.txt; echo "by the agent" >> docs/other.txt');
   await writeFile(join(chat, 'new.txt'), 'by the agent');
@@ -379,7 +380,8 @@ it('are also the chat’s where its agent has made new files of the user’s, th
     await appendFile(join(folder, 'lines.txt'), textOf('half done'));
   }
   const files = [...names, 'lines.txt'];
-  await noteCarriedChanges(project, chat, { files, submodules: [] }, { commit: 'HEAD' });
+  const carried = { files, added: files, submodules: [] };
+  await noteCarriedChanges(project, chat, carried, { commit: 'HEAD' });
   for (const name of names) await rm(join(project, name));
   const roads: [string, string[]][] = [
     ['mkdir a; split -n l/4 ideas a/; rm ideas', ['a/aa', 'a/ab', 'a/ac', 'a/ad']],
@@ -413,7 +415,8 @@ it.each([
   'are also the chat’s where it has %s another one with such files, until he has agreed there',
   async (_, take, open, names) => {
     await inProject('push', '-q', 'origin', 'main');
-    const carried = { files: ['notes.txt', 'reworded.txt'], submodules: [] };
+    const added = ['notes.txt', 'reworded.txt'];
+    const carried = { files: added, added, submodules: [] };
     for (const folder of [project, chat])
       for (const name of carried.files) await writeFile(join(folder, name), `Private ${name}`);
     await noteCarriedChanges(project, chat, carried, { commit: 'HEAD' });

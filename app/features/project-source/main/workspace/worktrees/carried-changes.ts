@@ -20,6 +20,8 @@ const LEFT_OUT = 'left-out-changes';
 /** What a fresh worktree has taken along, by its names. */
 interface Carried {
   files: readonly string[];
+  /** Those of them that no commit has, and perhaps others. */
+  added: readonly string[];
   submodules: readonly string[];
 }
 
@@ -42,7 +44,7 @@ async function readMovedSubmodules(
 export async function noteCarriedChanges(
   source: string,
   worktree: string,
-  { files, submodules }: Carried,
+  { files, added, submodules }: Carried,
   arrival: Arrival,
 ): Promise<void> {
   const readFiles = async () =>
@@ -53,7 +55,7 @@ export async function noteCarriedChanges(
     readMovedSubmodules(worktree, submodules, arrival),
   ]);
   await writeFileAtomically(fileIn(worktree), JSON.stringify([...versions, ...moved]), 0o600);
-  await keepTexts(source, worktree, new Map(versions));
+  await keepTexts(source, worktree, added, new Map(versions));
 }
 
 export const forgetCarriedChanges = (worktree: string): Promise<void> =>

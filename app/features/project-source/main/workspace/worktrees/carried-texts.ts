@@ -24,14 +24,20 @@ export function isComparable(folder: string, name: string): boolean {
   return status?.isFile() === true && status.size > 0 && status.size <= LARGEST_TEXT;
 }
 
-/** Keeps the texts that came along: the user may change or remove them before the agent's work is compared. */
+/**
+ * Keeps the texts that came along and that no commit has: the user may change or remove them before the agent's
+ * work is compared.
+ */
 export async function keepTexts(
   source: string,
   worktree: string,
+  added: readonly string[],
   versions: FileVersions,
 ): Promise<void> {
+  const isNew = new Set(added);
   let count = 0;
-  const isKept = (name: string) => count < MOST_TEXTS && isComparable(source, name) && ++count > 0;
+  const isKept = (name: string) =>
+    count < MOST_TEXTS && isNew.has(name) && isComparable(source, name) && ++count > 0;
   const texts = [...(await filterFiles(versions, isKept))];
   if (texts.length === 0) return;
   await mkdir(folderIn(worktree), { recursive: true, mode: 0o700 });

@@ -198,6 +198,8 @@ export interface OpenFiles {
   commit: string;
   gone: string[];
   toCopy: string[];
+  /** Those that the commit doesn't have, and perhaps others that are not copied. */
+  added: string[];
   submodules: IndexEntry[];
 }
 
@@ -257,15 +259,16 @@ function* openFilesInPieces(
   unfinished: ReadonlySet<string>,
 ): Pieces<Omit<OpenFiles, 'submodules'>> {
   const { headers, files } = yield* statusRecordsInPieces(status);
-  const [gone, toCopy]: [string[], string[]] = [[], []];
+  const [gone, toCopy, added]: [string[], string[], string[]] = [[], [], []];
   const isGone = ({ codes }: StatusRecord) => codes === 'D.' || codes.endsWith('D');
   for (const file of files) {
     yield;
-    const { kind, path } = file;
+    const { kind, codes, path } = file;
     if (kind === 'changed' && !unfinished.has(path)) (isGone(file) ? gone : toCopy).push(path);
     if (kind === 'untracked' && !path.endsWith('/')) toCopy.push(path);
+    if (kind === 'untracked' || codes.includes('A')) added.push(path);
   }
-  return { commit: headers.get('branch.oid') ?? '', gone, toCopy };
+  return { commit: headers.get('branch.oid') ?? '', gone, toCopy, added };
 }
 
 /** Leaves out what git ignores, repositories that it does not know, conflicts, and what is unfinished. */
@@ -289,7 +292,7 @@ export async function listOpenFiles(source: string): Promise<OpenFiles> {
 export async function copyOpenFiles(
   source: string,
   worktree: string,
-  { gone, toCopy, submodules }: Omit<OpenFiles, 'commit'>,
+  { gone, toCopy, submodules }: Omit<OpenFiles, 'commit' | 'added'>,
 ): Promise<void> {
   // First: a folder may come where a file was.
   await someAtOnce(FILES_AT_ONCE, gone, (path) => removeEntry(pathIn(worktree, path)));

@@ -83,6 +83,7 @@ it('are also what he has never committed, wherever and however the agent has lef
   await runGit(['worktree', 'remove', '--force', chat], project);
   await runGit(['worktree', 'add', '-q', '--no-checkout', '-B', 'chat', chat], project);
   await takeOverState(project, chat);
+  await rm(join(project, 'notes/long.md'));
   await write(chat, 'page.ts', 'formatted');
   await write(chat, 'new.ts', 'new');
   await write(chat, 'also-empty.ts', '');

@@ -106,11 +106,12 @@ async function copyState(
     const whenThere = Promise.resolve(checkout).then(() => copyOpenFiles(source, worktree, files));
     const names = [...new Set([...files.gone, ...files.toCopy])];
     const submodules = files.submodules.map(({ name }) => name);
+    const carried = { files: names, added: files.added, submodules };
     if (!commit || names.length + submodules.length === 0) return whenThere;
     // The chat itself does without the note.
     const note = isMadeForConversation(source)
       ? passOnCarriedChanges(source, worktree)
-      : noteCarriedChanges(source, worktree, { files: names, submodules }, { commit, whenThere });
+      : noteCarriedChanges(source, worktree, carried, { commit, whenThere });
     const noted = note.catch((error) =>
       console.warn(`What was taken along to ${worktree} could not be noted:`, error),
     );
