@@ -19,16 +19,23 @@ export function* piecesOf<Item>(items: readonly Item[]): Generator<readonly Item
   }
 }
 
+/** All that is under way shares it: nobody else gets a turn between their stretches. */
 const STRETCH_MS = 8;
+let underWay = 0;
 
 /** Lets the page answer between the pieces, however many there are. */
 export async function inPieces<Result>(work: Pieces<Result>, signal?: AbortSignal) {
-  for (;;) {
-    const end = performance.now() + STRETCH_MS;
-    let next = work.next();
-    while (!next.done && performance.now() < end) next = work.next();
-    if (next.done) return next.value;
-    await new Promise((resolve) => setTimeout(resolve));
-    signal?.throwIfAborted();
+  underWay += 1;
+  try {
+    for (;;) {
+      const end = performance.now() + STRETCH_MS / underWay;
+      let next = work.next();
+      while (!next.done && performance.now() < end) next = work.next();
+      if (next.done) return next.value;
+      await new Promise((resolve) => setTimeout(resolve));
+      signal?.throwIfAborted();
+    }
+  } finally {
+    underWay -= 1;
   }
 }
