@@ -4,6 +4,7 @@ import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { excludeFromGit } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { findCommittedOwnFiles } from './committed-own-files';
 import { findOwnFiles, listOwnFiles, removeOwnFiles } from './own-files';
 import { takeOverState } from './take-over-state';
 
@@ -108,6 +109,32 @@ it('are also what he has never committed, wherever and however the agent has lef
   await runGit(['commit', '-qm', 'Yes'], chat);
   await write(chat, 'empty.md', 'by the agent');
   expect([...(await findOwnFiles(chat)).keys()]).toEqual([]);
+});
+
+it('are none that an agent writes as the project writes all of their kind, also once they are gone', async () => {
+  const shelf = (fruit: string, count = 9) =>
+    Array.from({ length: count }, (_, n) => `Count shelf ${n} of the shop, then its ${fruit}.\n`);
+  await mkdir(join(project, 'shelves'));
+  await commitFile(project, 'shelves/plums.md', shelf('plums').join(''));
+  await write(project, 'shelves/apples.md', shelf('apples').join(''));
+  await runGit(['worktree', 'remove', '--force', chat], project);
+  await runGit(['worktree', 'add', '-q', '--no-checkout', '-B', 'chat', chat], project);
+  await takeOverState(project, chat);
+  await rm(join(chat, 'shelves/apples.md'));
+  await write(chat, 'shelves/pears.md', shelf('pears').join(''));
+  await write(
+    chat,
+    'moved.md',
+    `Stock in March, to be counted by Anna and Tom:\n${shelf('apples', 6).join('- ')}`,
+  );
+  const reworked = [...(await findOwnFiles(chat))].filter(([, { isReworked }]) => isReworked);
+  expect(reworked.map(([name]) => name)).toEqual(['moved.md']);
+  // What the chat has committed is no pattern of the project's.
+  await runGit(['add', 'moved.md', 'shelves'], chat);
+  await runGit(['commit', '-qm', 'Shelves'], chat);
+  const commit = await runGit(['rev-parse', 'HEAD'], chat);
+  const committed = (await findCommittedOwnFiles(chat, [commit])).get(commit) ?? [];
+  expect(committed.map(({ name }) => name)).toEqual(['moved.md']);
 });
 
 it('stay where somebody changes them just now', async () => {

@@ -1,14 +1,14 @@
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, posix } from 'node:path';
 import { setImmediate as letOthersGoOn } from 'node:timers/promises';
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { gitFolderOf, readBranchFile } from '../../../../../../base/node/git';
-import { answerOf, pathIn, runCheckpointGit } from '../checkpoints/checkpoint-git';
+import { answerOf, pathIn, readablePath, runCheckpointGit } from '../checkpoints/checkpoint-git';
 import { readLeftOut } from './carried-changes';
 import { isComparable, readCarriedText } from './carried-texts';
 import { listNewFiles, listOf } from './carry-changes';
-import { type FileVersions, filterFiles, readOpenVersions } from './file-versions';
+import { type FileVersions, filterFiles, gitIn, readOpenVersions } from './file-versions';
 import { compareWith } from './similar-texts';
 import { isSubmodule } from './submodule-at-commit';
 
@@ -16,6 +16,8 @@ const MOST_COMPARED = 1000;
 /** Nobody waits for more to be read. */
 export const MOST_NEW = 10_000;
 const FILES_AT_ONCE = 16;
+const MOST_LIKE = 100;
+const LARGEST_LIKE = 32 * 1024;
 /** Many files begin so. Git calls them by one of these ids, as the repository names its objects. */
 export const EMPTY_FILES = [
   'e69de29bb2d1d6434b8b29ae775ad8c2e48c5391',
@@ -80,6 +82,50 @@ export async function listNeverCommitted(
   return inPieces(withoutInPieces(names, await listCommitted(worktree, commits, names)));
 }
 
+function* likeInPieces(
+  entries: readonly string[],
+  ending: string,
+  found: Set<string>,
+): Pieces<void> {
+  for (const entry of entries) {
+    yield;
+    if (found.size === MOST_LIKE) return;
+    const [details = '', name = ''] = entry.split('\t');
+    if (posix.extname(name) !== ending) continue;
+    const [, type, id = '', size] = details.split(/ +/);
+    if (type === 'blob' && Number(size) <= LARGEST_LIKE) found.add(id);
+  }
+}
+
+/**
+ * The committed texts of the same kind as a file, all in one, from its folder up: much in it may only be how the
+ * project writes such files. What the chat has committed is none of the project's yet.
+ */
+async function readCommittedLike(worktree: string, name: string): Promise<string> {
+  const git = gitIn(worktree);
+  const begun = ['merge-base', await readStart(worktree), 'main-worktree/HEAD'];
+  // Git fails where there is none.
+  const commit = await git(begun).catch(() => '');
+  const found = new Set<string>();
+  for (let folder = name; commit && folder !== '.' && found.size < MOST_LIKE; ) {
+    folder = posix.dirname(folder);
+    const below = folder === '.' ? [] : [`${readablePath(folder)}/`];
+    const entries = await listOf(
+      worktree,
+      'ls-tree',
+      '-rzl',
+      '--full-tree',
+      '--',
+      commit,
+      ...below,
+    );
+    await inPieces(likeInPieces(entries, posix.extname(name), found));
+  }
+  if (found.size === 0) return '';
+  const stdin = [...found, ''].join('\n');
+  return answerOf(runCheckpointGit(['cat-file', '--batch'], worktree, { stdin }));
+}
+
 /** Of very many files, an agent has rather moved those that are gone. */
 function* goneFirst(
   names: readonly string[],
@@ -113,7 +159,10 @@ export async function compareWithOwn(
     ...file,
     text: await readCarriedText(worktree, [file.name, carried.get(file.name) ?? '']),
   }));
-  return compareWith(originals.filter(({ text }) => text));
+  return compareWith(
+    originals.filter(({ text }) => text),
+    (name) => readCommittedLike(worktree, name),
+  );
 }
 
 /** Tells the new files that came along, each with its name, from all others. */

@@ -17,9 +17,52 @@ it.each([
 ])('tells %s from the user’s own file', async (_what, text, isMoved, isCopied) => {
   const own = { name: 'own', text: `${LICENCE}${textOf('apples')}` };
   const found = [false, true].map(async (isThere) =>
-    (await compareWith([{ ...own, isThere }]))(text),
+    (await compareWith([{ ...own, isThere }], async () => ''))(text),
   );
   expect(await Promise.all(found)).toEqual(
     [isMoved, isCopied].map((is) => (is ? 'own' : undefined)),
   );
+});
+
+const routeOf = (what: string, work: string) => `${LICENCE}
+router.get('/', requireUser, async (request, response, next) => {
+  try {
+    const ${what}s = await database('${what}s').where({ shop: request.user.shop }).orderBy('created');
+    response.json({ ${what}s });
+  } catch (error) {
+    next(error);
+  }
+});
+router.post('/', requireUser, async (request, response, next) => {
+  try {
+    ${work}
+    response.status(201).json({ ${what} });
+  } catch (error) {
+    next(error);
+  }
+});
+`;
+const CUSTOMER = `const isTrusted = request.body.revenue > 25000 && !request.body.remindedTwice;
+    const customer = await createCustomer({ ...request.body, isTrusted, discount: isTrusted ? 12 : 3 });`;
+
+it.each([
+  [
+    'what was written after its pattern',
+    routeOf('order', 'const order = await placeOrder(request.body.items);'),
+    false,
+  ],
+  [
+    'its own work in another frame',
+    `export async function add(request) {\n  ${CUSTOMER}\n  return customer;\n}`,
+    true,
+  ],
+  ['the same, reworked', routeOf('client', CUSTOMER.replace('customer =', 'client =')), true],
+])('tells %s by what the project’s other files don’t have', async (_what, text, isMoved) => {
+  const own = { name: 'customers.ts', text: routeOf('customer', CUSTOMER), isThere: false };
+  const product = routeOf('product', 'const product = await addToShelf(request.body);');
+  const originOf = await compareWith([own], async () => product);
+  expect(await originOf(text)).toBe(isMoved ? own.name : undefined);
+  // Where it is the first of its kind, all of it is the user's.
+  const first = await compareWith([own], async () => '');
+  expect(await first(text)).toBe(own.name);
 });

@@ -1,3 +1,4 @@
+import { posix } from 'node:path';
 import { setImmediate as letOthersGoOn } from 'node:timers/promises';
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 
@@ -8,6 +9,8 @@ const WORDS = /[0-9A-Za-z\x80-\xff]+/g;
 const FEW_PASSAGES = 10;
 const MOVED = 0.4;
 const COPIED = 0.9;
+/** Of the passages that are a text's own: what was written after its pattern has next to none of them. */
+const OWN = 0.25;
 
 /** Where a licence stands, which all files of a project may have. */
 const HEAD_LENGTH = 5000;
@@ -90,6 +93,27 @@ function* ownersInPieces(
   return { owners, sizes };
 }
 
+/** Whether a text has passages of an original that the project's own texts don't have. */
+function* hasOwnInPieces(
+  original: string,
+  passages: ReadonlySet<number>,
+  common: ReadonlySet<number>,
+): Pieces<boolean> {
+  let [own, count, others] = [0, 0, 0];
+  for (const passage of yield* setInPieces(original)) {
+    if (common.has(passage)) continue;
+    own += 1;
+    if (passages.has(passage)) count += 1;
+  }
+  for (const passage of passages) {
+    yield;
+    if (!common.has(passage)) others += 1;
+  }
+  // One of few can be a password.
+  if (own < FEW_PASSAGES) return count > 0;
+  return count >= OWN * (count < FEW_PASSAGES ? own : Math.min(own, others));
+}
+
 /** How many passages of each original a text has. */
 function* countInPieces(
   passages: ReadonlySet<number>,
@@ -107,20 +131,29 @@ function* countInPieces(
 
 /**
  * Answers of a new text from which of the originals it was made, also where that was split, joined with others,
- * or formatted.
+ * or formatted. The project's texts like an original tell what others may have in common with it.
  */
 export async function compareWith(
   originals: readonly Original[],
+  readLike: (name: string) => Promise<string>,
 ): Promise<(text: string) => Promise<string | undefined>> {
   const { owners, sizes } = await inPieces(ownersInPieces(originals));
+  const kinds = new Map<string, Promise<ReadonlySet<number>>>();
+  const readCommon = (name: string) => {
+    const kind = `${posix.dirname(name)}/${posix.extname(name)}`;
+    const known = kinds.get(kind) ?? readLike(name).then((texts) => inPieces(setInPieces(texts)));
+    kinds.set(kind, known);
+    return known;
+  };
   return async (text) => {
     // Many short texts hold up the others as well as a long one.
     await letOthersGoOn();
     const passages = await inPieces(setInPieces(text));
     const counts = await inPieces(countInPieces(passages, owners));
-    let [found, most]: [string | undefined, number] = [undefined, 0];
+    const found: { original: Original; share: number }[] = [];
     for (const [place, count] of counts) {
-      const { name = '', isThere = false } = originals[place] ?? {};
+      const original = originals[place] as Original;
+      const { isThere } = original;
       const size = sizes[place] ?? count;
       const isFew = count < FEW_PASSAGES;
       const share = Math.max(
@@ -128,8 +161,13 @@ export async function compareWith(
         isFew ? 0 : count / passages.size,
       );
       const least = isThere || size < FEW_PASSAGES ? COPIED : MOVED;
-      if (share > most && share >= least) [found, most] = [name, share];
+      if (share >= least) found.push({ original, share });
     }
-    return found;
+    for (const { original, share } of found.sort((a, b) => b.share - a.share)) {
+      const { name, text: before } = original;
+      if (share >= COPIED) return name;
+      if (await inPieces(hasOwnInPieces(before, passages, await readCommon(name)))) return name;
+    }
+    return undefined;
   };
 }
