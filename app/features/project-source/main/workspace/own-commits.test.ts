@@ -8,7 +8,7 @@ import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../proje
 import { refuseTakenBack, settleOwnCommits } from './actions/settle-own-files';
 import { noteBranchBase } from './branch-base';
 import { findOwnCommits } from './own-commits';
-import { noteAgreed, noteCarriedChanges } from './worktrees/carried-changes';
+import { noteCarriedChanges } from './worktrees/carried-changes';
 import { findOwnFiles } from './worktrees/own-files';
 
 const LINES = Array.from({ length: 12 }, (_, place) => `Line ${place}\n`);
@@ -406,38 +406,3 @@ it('are also the chat’s where its agent has made new files of the user’s, th
     expect([road, found.sort()]).toEqual([road, made]);
   }
 });
-
-it.each([
-  ['merged', 'merge -q --no-ff --no-edit vostrel/chat', [], ['notes.txt', 'reworded.txt']],
-  ['picked', 'cherry-pick vostrel/chat', [], ['notes.txt', 'reworded.txt']],
-  ['squashed', 'merge -q --squash vostrel/chat', ['notes.txt'], ['notes.txt']],
-])(
-  'are also the chat’s where it has %s another one with such files, until he has agreed there',
-  async (_, take, open, names) => {
-    await inProject('push', '-q', 'origin', 'main');
-    const added = ['notes.txt', 'reworded.txt'];
-    const carried = { files: added, added, submodules: [] };
-    for (const folder of [project, chat])
-      for (const name of carried.files) await writeFile(join(folder, name), `Private ${name}`);
-    await noteCarriedChanges(project, chat, carried, { commit: 'HEAD' });
-    await writeFile(join(chat, 'reworded.txt'), 'Private, in other words');
-    await inShell('git add -A; git commit -qm All');
-    for (const name of carried.files) await rm(join(project, name));
-    const other = join(`${project}-vostrel-worktrees`, 'other');
-    await inProject('worktree', 'add', '-q', '-b', 'vostrel/other', other, 'main');
-    await noteBranchBase(project, 'vostrel/other', 'main');
-    await commitFile(other, 'begun.txt', 'begun');
-    await runGit(take.split(' '), other);
-    expect([...(await findOwnFiles(other)).keys()]).toEqual(open);
-    // In the second of the other chat's commit it would count as picked.
-    const later = ['--date', '2040-01-01T00:00:00Z'];
-    await runGit(['commit', '-q', '--allow-empty', ...later, '-m', 'Squashed'], other);
-    const files = (await findOwnCommits(other)).commits.flatMap((commit) => commit.files ?? []);
-    expect(files.map(({ name }) => name)).toEqual(names);
-    await noteAgreed(
-      chat,
-      files.map(({ origin }) => origin),
-    );
-    expect(await findOwnCommits(other)).toMatchObject({ commits: [] });
-  },
-);

@@ -1,21 +1,25 @@
-import { mkdir, readFile, rename, rm } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as letOthersGoOn } from 'node:timers/promises';
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
-import { gitFolderOf, hasGitEntry } from '../../../../../../base/node/git';
-import { statusAtOnce } from '../../../../../../base/node/status-of';
+import { hasGitEntry } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
-import { CARRIED_TEXTS, keepTexts, passOnTexts } from './carried-texts';
+import { keepTexts, passOnTexts } from './carried-texts';
+import { keepNotes, notesOf } from './chat-notes';
 import { type Arrival, type FileVersions, readOpenVersions } from './file-versions';
 import { readVersionsAtSource } from './versions-at-source';
 
-/** In no ref: those would be pushed with all others. */
-const fileIn = (worktree: string, name = CARRIED): string =>
-  join(gitFolderOf(worktree) ?? join(worktree, '.git'), name);
 const CARRIED = 'carried-changes';
 const AGREED = 'agreed-changes';
 const LEFT_OUT = 'left-out-changes';
+
+const fileIn = (worktree: string, name: string): string => join(notesOf(worktree), name);
+
+async function write(worktree: string, name: string, notes: readonly unknown[]): Promise<void> {
+  await mkdir(notesOf(worktree), { recursive: true, mode: 0o700 });
+  await writeFileAtomically(fileIn(worktree, name), JSON.stringify(notes), 0o600);
+}
 
 /** What a fresh worktree has taken along, by its names. */
 interface Carried {
@@ -54,35 +58,19 @@ export async function noteCarriedChanges(
     files.length > 0 ? readFiles() : [],
     readMovedSubmodules(worktree, submodules, arrival),
   ]);
-  await writeFileAtomically(fileIn(worktree), JSON.stringify([...versions, ...moved]), 0o600);
+  await write(worktree, CARRIED, [...versions, ...moved]);
+  keepNotes(worktree);
   await keepTexts(source, worktree, added, new Map(versions));
 }
 
-export const forgetCarriedChanges = (worktree: string): Promise<void> =>
-  rm(fileIn(worktree), { force: true });
-
 /** Where a chat goes on from a worktree of its own, only those are the user's that were his there. */
 export const passOnCarriedChanges = async (from: string, to: string): Promise<void> => {
-  const versions = await readCarriedChanges(from);
-  await writeFileAtomically(fileIn(to), JSON.stringify([...versions]), 0o600);
+  await write(to, CARRIED, [...(await readCarriedChanges(from))]);
+  keepNotes(to);
   await passOnTexts(from, to);
   await noteAgreed(to, [...(await readAgreed(from))]);
   await noteLeftOut(to, [...(await readLeftOut(from))]);
 };
-
-/**
- * Moves all of it from one of git's folders to another: what a lost worktree has committed is no less the user's
- * in the next one of its branch.
- */
-export async function moveCarriedNotes(from: string, to: string): Promise<void> {
-  await mkdir(to, { recursive: true });
-  for (const name of [CARRIED, AGREED, LEFT_OUT, CARRIED_TEXTS]) {
-    const [source, target] = [join(from, name), join(to, name)];
-    if (!statusAtOnce(source)) continue;
-    await rm(target, { recursive: true, force: true });
-    await rename(source, target);
-  }
-}
 
 const PIECE_LENGTH = 50_000;
 
@@ -111,7 +99,11 @@ async function readNotes<Note>(file: string, endOfNote: RegExp): Promise<Note[]>
 }
 
 export const readCarriedChanges = async (worktree: string): Promise<FileVersions> =>
-  new Map(await readNotes<[string, string]>(fileIn(worktree), /[\da-f]"\],/));
+  new Map(await readNotes<[string, string]>(fileIn(worktree, CARRIED), /[\da-f]"\],/));
+
+/** Its name and version when it came along. */
+export const originIn = (carried: FileVersions, name: string): string =>
+  `${name}\n${carried.get(name)}`;
 
 const readOrigins = async (worktree: string, name: string): Promise<ReadonlySet<string>> =>
   new Set(await readNotes<string>(fileIn(worktree, name), /[\da-f]",/));
@@ -119,7 +111,7 @@ const readOrigins = async (worktree: string, name: string): Promise<ReadonlySet<
 async function noteOrigins(worktree: string, name: string, more: readonly string[]): Promise<void> {
   if (more.length === 0) return;
   const all = new Set([...(await readOrigins(worktree, name)), ...more]);
-  await writeFileAtomically(fileIn(worktree, name), JSON.stringify([...all]), 0o600);
+  await write(worktree, name, [...all]);
 }
 
 /** Of what came along, what the user has agreed to send: by the names and versions with which it came. */

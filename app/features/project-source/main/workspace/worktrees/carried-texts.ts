@@ -3,9 +3,10 @@ import { copyFile, cp, mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { succeeds } from '../../../../../../base/common/succeeds';
-import { gitFolderOf, projectBeside } from '../../../../../../base/node/git';
+import { projectBeside } from '../../../../../../base/node/git';
 import { statusAtOnce } from '../../../../../../base/node/status-of';
 import { pathIn } from '../checkpoints/checkpoint-git';
+import { notesOf } from './chat-notes';
 import { type FileVersions, filterFiles } from './file-versions';
 
 /** Nobody formats or writes longer ones by hand. */
@@ -13,9 +14,7 @@ export const LARGEST_TEXT = 1024 * 1024;
 const MOST_TEXTS = 1000;
 const FILES_AT_ONCE = 16;
 
-export const CARRIED_TEXTS = 'carried-texts';
-const folderIn = (worktree: string): string =>
-  join(gitFolderOf(worktree) ?? join(worktree, '.git'), CARRIED_TEXTS);
+const folderIn = (worktree: string): string => join(notesOf(worktree), 'carried-texts');
 const placeOf = (worktree: string, version = ''): string =>
   join(folderIn(worktree), version.split(' ')[1] ?? '');
 

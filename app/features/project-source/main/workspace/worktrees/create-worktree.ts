@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
-import { basename, dirname, join, relative } from 'node:path';
+import { mkdir } from 'node:fs/promises';
+import { basename, dirname, relative } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { SharedQuestions } from '../../../../../../base/common/single-flight';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
@@ -37,12 +37,12 @@ import {
 import { run } from '../run';
 import { listWorktrees, resolveBranchStartPoint } from './branches';
 import { bringHooks, findHooks, type ProjectHooks } from './bring-hooks';
-import { moveCarriedNotes } from './carried-changes';
 import { addSubmodules, amongCheckouts, checkOutFiles } from './carry-changes';
+import { forgetNotes, moveNotes } from './chat-notes';
 import { readFolders } from './checkout';
 import { runCheckoutHook } from './checkout-hook';
 import { makeFirstCommit } from './first-commit';
-import { findLostGitFolder, forgetWorktree } from './forget-worktree';
+import { forgetWorktree } from './forget-worktree';
 import {
   type Beginning,
   beginTakeOver,
@@ -127,6 +127,7 @@ async function undo(
   const isGone =
     !hasMadeWorktree || (await step('worktree', () => git('worktree', 'remove', '--force', path)));
   if (hasMadeBranch && isGone) {
+    await step('notes', () => forgetNotes(path));
     await step('branch', async () => {
       const ref = `refs/heads/${branch}`;
       const found = await git('for-each-ref', '--format=%(refname)', ref);
@@ -180,25 +181,17 @@ async function addWithNewBranch(
 
 async function addForBranch(folder: string, git: Git, made: Made, branch: string): Promise<void> {
   const lost = (await listWorktrees(folder)).find((listed) => listed.branch === branch);
-  const common = await commonFolderOf(gitFolderOf(folder) ?? folder);
-  // Also after a kill, and where git can make no worktree now.
-  const notes = join(common, 'vostrel-lost-worktrees', encodeURIComponent(branch));
-  if (lost && lossOfCheckout(lost.path, true)) {
-    const gitFolder = await findLostGitFolder(folder, lost.path);
-    if (gitFolder) await moveCarriedNotes(gitFolder, notes);
-    await forgetWorktree(folder, lost.path);
-  }
   made.branch = branch;
   made.path = uniqueWorktreePath(folder, branch);
+  if (lost && lossOfCheckout(lost.path, true)) {
+    await moveNotes(lost.path, made.path);
+    await forgetWorktree(folder, lost.path);
+  }
   try {
     await git('worktree', 'add', '--no-checkout', made.path, branch);
   } finally {
     made.hasMadeWorktree = existsSync(made.path);
   }
-  const gitFolder = existsSync(notes) && gitFolderOf(made.path);
-  if (!gitFolder) return;
-  await moveCarriedNotes(notes, gitFolder);
-  await rm(notes, { recursive: true, force: true });
 }
 
 interface Original {

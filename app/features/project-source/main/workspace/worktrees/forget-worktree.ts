@@ -4,13 +4,6 @@ import { resolve } from 'node:path';
 import { run } from '../run';
 import { listLinkedWorktrees } from './linked-worktrees';
 
-/** Git's own folder of a worktree that is lost; null where git has forgotten it. */
-export async function findLostGitFolder(folder: string, worktree: string): Promise<string | null> {
-  const common = resolve(folder, await run('git', ['rev-parse', '--git-common-dir'], folder));
-  const all = await listLinkedWorktrees(common);
-  return all.find(({ path }) => path === worktree)?.gitFolder ?? null;
-}
-
 /**
  * Lets git forget one worktree that is lost, so that its branch can have another folder. What lies in
  * the old one stays. Git's own clean-up would also forget those on a disk that is only away.
@@ -21,6 +14,7 @@ export async function forgetWorktree(folder: string, worktree: string): Promise<
     return;
   }
   // Git removes no worktree that has lost its link.
-  const gitFolder = await findLostGitFolder(folder, worktree);
-  if (gitFolder) await rm(gitFolder, { recursive: true, force: true });
+  const common = resolve(folder, await run('git', ['rev-parse', '--git-common-dir'], folder));
+  const lost = listLinkedWorktrees(common).find(({ path }) => path === worktree);
+  if (lost) await rm(lost.gitFolder, { recursive: true, force: true });
 }

@@ -1,8 +1,10 @@
+import { readFile } from 'node:fs/promises';
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { isMadeForConversation, splitList } from '../../../../../../base/node/git';
-import { statusAtOnce } from '../../../../../../base/node/status-of';
 import { pathIn } from '../checkpoints/checkpoint-git';
-import { readAgreed, readCarriedChanges } from './carried-changes';
+import { originIn, readCarriedChanges } from './carried-changes';
+import { isComparable } from './carried-texts';
+import { listOf } from './carry-changes';
 import { findCheckout } from './checkout';
 import {
   type FileVersions,
@@ -14,21 +16,26 @@ import {
   readOpenVersions,
   storeOpenVersions,
 } from './file-versions';
-import { listOtherWorktrees } from './linked-worktrees';
 import { putAside } from './put-aside';
 import { findReworkedFiles } from './reworked-files';
 import { isSubmodule, putSubmoduleBack } from './submodule-at-commit';
+import { findTakenOver } from './taken-over-files';
 
 const KEPT = 'Files that were left out of a chat’s work';
 
+const contentOf = (version: string): string => version.split(' ')[1] ?? '';
 const NOTHING: FileVersions = new Map();
 const isGone = (version = '') => /^0+ /.test(version);
 
-async function listUntouched(worktree: string, carried: FileVersions): Promise<FileVersions> {
+async function listUntouched(
+  worktree: string,
+  carried: FileVersions,
+  versions = readOpenVersions(worktree, [...carried.keys()]),
+): Promise<FileVersions> {
   const names = [...carried.keys()];
   const git = gitIn(worktree);
   const [open, staged, ignored] = await Promise.all([
-    readOpenVersions(worktree, names),
+    versions,
     git(['diff-index', '--cached', ...RAW_LIST, 'HEAD', '--']).then(parseRawList),
     // Git fails where it finds none.
     git(['check-ignore', '-z', '--stdin'], names).then(splitList, () => []),
@@ -63,47 +70,97 @@ function* ownFilesInPieces(
   untouched: FileVersions,
   reworked: ReadonlyMap<string, string>,
   versions: FileVersions,
-): Pieces<ReadonlyMap<string, OwnFile>> {
-  const originOf = (name: string) => `${name}\n${carried.get(name)}`;
+): Pieces<Map<string, OwnFile>> {
   const found = new Map<string, OwnFile>();
   for (const [name, version] of untouched) {
     yield;
-    found.set(name, { version, origin: originOf(name), isReworked: false });
+    found.set(name, { version, origin: originIn(carried, name), isReworked: false });
   }
   for (const [name, from] of reworked) {
     yield;
     const version = versions.get(name);
-    if (version) found.set(name, { version, origin: originOf(from), isReworked: true });
+    if (version) found.set(name, { version, origin: originIn(carried, from), isReworked: true });
   }
   return found;
 }
 
-/** What came along to the project's other chats alone, and lies here by now: an agent can take over their work. */
-async function readCarriedByOthers(worktree: string, carried: FileVersions): Promise<FileVersions> {
-  const found = new Map<string, string>();
-  for (const { path: other } of await listOtherWorktrees(worktree)) {
-    const theirs = await readCarriedChanges(other);
-    if (theirs.size === 0) continue;
-    const agreed = await readAgreed(other);
-    for (const [name, version] of theirs)
-      if (!carried.has(name) && !agreed.has(`${name}\n${version}`)) found.set(name, version);
-  }
-  return filterFiles(found, (name) => statusAtOnce(pathIn(worktree, name)) !== null);
+interface Open {
+  versions: FileVersions;
+  /** Those that the commit doesn't have. */
+  added: ReadonlySet<string>;
+}
+
+const STATUS = ['status', '--porcelain', '-z', '-uall', '--no-renames', '--ignore-submodules=all'];
+
+/** All that lies open, and whatever came along. */
+async function readOpen(worktree: string, carried: FileVersions): Promise<Open> {
+  const entries = await listOf(worktree, '--no-optional-locks', ...STATUS);
+  const names = entries.map((entry) => entry.slice(3)).filter((name) => !name.endsWith('/'));
+  const added = names.filter((_, place) => /^[?A]/.test(entries[place] ?? ''));
+  const versions = await readOpenVersions(worktree, [...new Set([...carried.keys(), ...names])]);
+  return { versions, added: new Set(added) };
+}
+
+async function findCarriedFiles(
+  worktree: string,
+  carried: FileVersions,
+  open: Promise<Open>,
+): Promise<Map<string, OwnFile>> {
+  if (carried.size === 0) return new Map();
+  const versions = open.then((found) => found.versions);
+  const [untouched, reworked] = await Promise.all([
+    listUntouched(worktree, carried, versions),
+    findReworkedFiles(worktree, carried),
+  ]);
+  const others = await filterFiles(reworked, (name) => !untouched.has(name));
+  return inPieces(ownFilesInPieces(carried, untouched, others, await versions));
+}
+
+/** Those that an agent has taken over from the project's other chats. */
+async function findTakenFiles(
+  worktree: string,
+  carried: FileVersions,
+  open: Promise<Open>,
+): Promise<[name: string, file: OwnFile][]> {
+  const taken = await findTakenOver({
+    worktree,
+    async readFiles() {
+      const { versions, added } = await open;
+      const others = await filterFiles(versions, (name) => !carried.has(name));
+      return [...others].map(([name, version]) => ({
+        name,
+        content: contentOf(version),
+        isNew: added.has(name),
+      }));
+    },
+    async *readTexts(files) {
+      for (const file of files) {
+        // An agent may remove it just now.
+        const read = () => readFile(pathIn(worktree, file.name), 'latin1').catch(() => '');
+        if (isComparable(worktree, file.name)) yield [file, await read()];
+      }
+    },
+    readBases: async () => ['HEAD'],
+  });
+  if (taken.size === 0) return [];
+  return [...(await open).versions].flatMap(([name, version]) => {
+    const origin = taken.get(contentOf(version));
+    const isReworked = origin !== `${name}\n${version}`;
+    return origin ? [[name, { version, origin, isReworked }]] : [];
+  });
 }
 
 /** All that would go to others with a commit of the worktree and is the user's own, by its names. */
 export async function findOwnFiles(worktree: string): Promise<ReadonlyMap<string, OwnFile>> {
   if (!isMadeForConversation(worktree)) return new Map();
-  const own = await readCarriedChanges(worktree);
-  const carried = new Map([...own, ...(await readCarriedByOthers(worktree, own))]);
-  if (carried.size === 0) return new Map();
-  const [untouched, reworked] = await Promise.all([
-    listUntouched(worktree, carried),
-    findReworkedFiles(worktree, own),
+  const carried = await readCarriedChanges(worktree);
+  const open = readOpen(worktree, carried);
+  const [own, taken] = await Promise.all([
+    findCarriedFiles(worktree, carried, open),
+    findTakenFiles(worktree, carried, open),
+    open,
   ]);
-  const others = await filterFiles(reworked, (name) => !untouched.has(name));
-  const versions = await readOpenVersions(worktree, [...others.keys()]);
-  return inPieces(ownFilesInPieces(carried, untouched, others, versions));
+  return new Map([...taken, ...own]);
 }
 
 /** Those of which the project's folder no longer has the same. */

@@ -67,18 +67,22 @@ function* withoutInPieces(names: readonly string[], others: readonly string[]): 
   return [...left];
 }
 
-/** Of what came along, the files that no commit has. */
+/** Of what came along, the files that no commit has: neither those with which the work began nor its last one. */
 export async function listNeverCommitted(
   worktree: string,
   carried: FileVersions,
+  begun?: readonly string[],
 ): Promise<string[]> {
   // Whoever asks has gone through as many just now.
   await letOthersGoOn();
   const isFile = (_name: string, version: string) => !/^0+ /.test(version) && !isSubmodule(version);
   const names = [...(await filterFiles(carried, isFile)).keys()];
   if (names.length === 0) return [];
-  const head = (await readBranchFile(worktree))?.commit ?? 'HEAD';
-  const commits = [...new Set([head, await readStart(worktree)])];
+  const readCommits = async () => [
+    (await readBranchFile(worktree))?.commit ?? 'HEAD',
+    await readStart(worktree),
+  ];
+  const commits = [...new Set(begun ?? (await readCommits()))];
   return inPieces(withoutInPieces(names, await listCommitted(worktree, commits, names)));
 }
 

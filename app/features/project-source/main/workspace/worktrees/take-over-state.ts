@@ -15,8 +15,9 @@ import {
 import { removeTree } from '../../../../../../base/node/remove-tree';
 import { branchNameOf, checkedOutBranch } from '../branch-names';
 import { run } from '../run';
-import { forgetCarriedChanges, noteCarriedChanges, passOnCarriedChanges } from './carried-changes';
+import { noteCarriedChanges, passOnCarriedChanges } from './carried-changes';
 import { checkOutFiles, copyOpenFiles, listOpenFiles, type OpenFiles } from './carry-changes';
+import { forgetNotes } from './chat-notes';
 
 const MOST_BEGINNINGS = 20;
 const PATIENCE_MS = 60_000;
@@ -66,7 +67,6 @@ export async function waitForGit(folder: string): Promise<void> {
 
 /** Back to a worktree without a file. */
 async function clear(worktree: string): Promise<void> {
-  await forgetCarriedChanges(worktree);
   const names = (await readdir(worktree)).filter((name) => name !== '.git');
   for (const name of names) await removeTree(join(worktree, name));
   await run('git', ['read-tree', '--empty'], worktree);
@@ -140,6 +140,8 @@ export async function takeOverState(
 ): Promise<CheckoutHead> {
   for (let count = 1; count <= MOST_BEGINNINGS; count += 1) {
     if (count > 1) await clear(worktree);
+    // Another chat's folder can have had the same name.
+    await forgetNotes(worktree);
     const beginning = await (count > 1 ? beginTakeOver(source) : begun);
     const { version, head } = beginning;
     const failure = await copyState(source, worktree, beginning);

@@ -1,0 +1,142 @@
+import { execFile } from 'node:child_process';
+import { mkdir, readdir, rm, utimes, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { noteBranchBase } from '../branch-base';
+import { findOwnCommits } from '../own-commits';
+import { noteAgreed, readCarriedChanges } from './carried-changes';
+import { findOwnFiles } from './own-files';
+import { takeOverState } from './take-over-state';
+
+const OWN = ['long.md', 'notes.md', 'same.md'];
+const LINES = Array.from({ length: 30 }, (_, n) => `My own thought ${n * 7} of the shop\n`);
+/** In the second of the other chat's commits they would have the same author. */
+const COMMIT = 'git add -A; git commit -q --allow-empty --date 2040-01-01T00:00Z -m Work';
+
+let project: string;
+const inProject = (...args: string[]) => runGit(args, project);
+const pathOf = (name: string) => join(`${project}-vostrel-worktrees`, name);
+const inChat = (name: string, script: string) =>
+  promisify(execFile)('sh', ['-ec', script], { cwd: pathOf(name) });
+
+async function begin(name: string): Promise<void> {
+  const branch = `vostrel/${name}`;
+  await inProject('worktree', 'add', '-q', '--no-checkout', '-b', branch, pathOf(name));
+  await noteBranchBase(project, branch, 'main');
+  await takeOverState(project, pathOf(name));
+}
+
+const listOpen = async (name: string) => [...(await findOwnFiles(pathOf(name))).keys()].sort();
+async function listCommitted(name: string) {
+  const { commits } = await findOwnCommits(pathOf(name));
+  const files = commits.flatMap((commit) => commit.files ?? []);
+  return [...new Set(files.map((file) => file.name))].sort();
+}
+
+/** The files of a user who has them no more have come along to a chat, whose agent has committed them in other words. */
+beforeEach(async () => {
+  const folder = await makeFolder(onTestFinished);
+  project = join(folder, 'shop');
+  await mkdir(project);
+  await makeRepository(project);
+  await setGitIdentity(project);
+  await runGit(['clone', '-q', '--bare', project, 'origin.git'], folder);
+  await inProject('remote', 'add', 'origin', join(folder, 'origin.git'));
+  await inProject('fetch', '-q');
+  for (const name of OWN) await writeFile(join(project, name), `Private ${name}`);
+  await writeFile(join(project, 'long.md'), LINES.join(''));
+  await begin('first');
+  await inChat('first', `echo "Other words" > notes.md; echo "By the agent" > page.ts; ${COMMIT}`);
+  await inChat('first', `echo "And others" > notes.md; echo "More" >> long.md; ${COMMIT}`);
+});
+
+const removeOwn = async () => {
+  for (const name of OWN) await rm(join(project, name));
+};
+
+it.each([
+  ['merged', 'git merge -q --no-ff --no-edit vostrel/first', 'true'],
+  ['picked', 'git cherry-pick main..vostrel/first', 'rm -r ../first'],
+  [
+    'squashed',
+    'git merge -q --squash vostrel/first',
+    'git worktree remove ../first; git branch -qD vostrel/first',
+  ],
+  [
+    'checked out',
+    'git checkout -q vostrel/first -- .',
+    'rm -r ../first; git worktree prune; git gc -q --prune=now',
+  ],
+  ['applied', 'git diff main vostrel/first | git apply', 'git worktree remove ../first'],
+  ['copied', 'cp ../first/*.md .', 'true'],
+])('are the user’s where an agent has %s another chat’s work', async (_road, take, end) => {
+  await removeOwn();
+  await begin('next');
+  await inChat('next', `echo own > own.ts; ${COMMIT}`);
+  await inChat('next', take);
+  await inChat('next', end);
+  const isCommitted = /no-ff|pick/.test(take);
+  expect(await listOpen('next')).toEqual(isCommitted ? [] : OWN);
+  await inChat('next', COMMIT);
+  expect(await listCommitted('next')).toEqual(OWN);
+  const { commits } = await findOwnCommits(pathOf('next'));
+  const origins = commits.flatMap(({ files = [] }) => files.map(({ origin }) => origin));
+  await noteAgreed(pathOf('first'), origins);
+  expect(await listCommitted('next')).toEqual([]);
+});
+
+it('are also those that the agent has moved, or changed once more', async () => {
+  await removeOwn();
+  await begin('next');
+  await inChat('first', 'echo "Open words" > open.md; mv open.md same.md');
+  await inChat('next', 'cp ../first/same.md .; git show vostrel/first:notes.md > moved.md');
+  await inChat('next', 'git show vostrel/first:long.md | sed "s/^/- /" > long.md; echo > new.md');
+  const found = ['long.md', 'moved.md', 'same.md'];
+  expect(await listOpen('next')).toEqual(found);
+  await inChat('next', COMMIT);
+  expect(await listCommitted('next')).toEqual(found);
+});
+
+it('are none that the project has by now, nor what an agent writes itself', async () => {
+  await removeOwn();
+  await inProject('merge', '-q', '--squash', 'vostrel/first');
+  await inProject('commit', '-qm', 'Mine');
+  await inProject('push', '-q', 'origin', 'main');
+  await begin('next');
+  await inChat(
+    'next',
+    'mkdir docs; git mv notes.md docs; cp long.md copy.md; echo "Page" > page.md',
+  );
+  expect(await listOpen('next')).toEqual([]);
+  await inChat('next', COMMIT);
+  expect(await listCommitted('next')).toEqual([]);
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  await begin('third');
+  await inChat('third', 'echo "Notes of the agent" > notes.md; echo "By the agent" > page.ts');
+  expect(await listOpen('third')).toEqual([]);
+});
+
+it('are known by notes that lay in git’s folder of a worktree before, and outlast it for a while', async () => {
+  const carried = await readCarriedChanges(pathOf('first'));
+  const clone = join(project, '../clone');
+  await runGit(['clone', '-q', project, clone], project);
+  const former = join(`${clone}-vostrel-worktrees`, 'former');
+  await runGit(['worktree', 'add', '-q', former], clone);
+  const note = join(clone, '.git/worktrees/former/carried-changes');
+  await writeFile(note, JSON.stringify([...carried]));
+  expect([carried.size, await readCarriedChanges(former)]).toEqual([3, carried]);
+  await runGit(['worktree', 'remove', former], clone);
+  expect(await readCarriedChanges(former)).toEqual(carried);
+
+  await removeOwn();
+  await begin('next');
+  await inChat('next', 'git merge -q --squash vostrel/first; git worktree remove ../first');
+  expect(await listOpen('next')).toEqual(OWN);
+  const longAgo = new Date(Date.now() - 100 * 24 * 60 * 60 * 1000);
+  await utimes(join(project, '.git/vostrel-chats/first'), longAgo, longAgo);
+  expect(await listOpen('next')).toEqual([]);
+  expect(await readdir(join(project, '.git/vostrel-chats'))).not.toContain('first');
+});

@@ -1,0 +1,204 @@
+import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
+import { lossOfCheckout } from '../../../../../../base/node/git';
+import { statusAtOnce } from '../../../../../../base/node/status-of';
+import { pathIn } from '../checkpoints/checkpoint-git';
+import { originIn, readAgreed, readCarriedChanges } from './carried-changes';
+import {
+  type CarryingChat,
+  type CommittedFile,
+  findCarried,
+  hasText,
+  readTexts,
+} from './carried-in-commits';
+import { listOf } from './carry-changes';
+import { listOtherChats, readChatLog } from './chat-notes';
+import { type Change, listChanges } from './commit-changes';
+import { filterFiles, readOpenVersions } from './file-versions';
+import { compareWithOwn, findReworkedFiles, listNeverCommitted, MOST_NEW } from './reworked-files';
+import { compareWith, type Original } from './similar-texts';
+
+/** Git compares each with all that a commit changes. */
+const MOST_NAMES = 200;
+const MOST_COMPARED = 1000;
+
+interface OtherChat extends CarryingChat {
+  /** Those that were made there. */
+  commits: readonly string[];
+}
+
+/** Those from which an agent can have taken over what is the user's, without what he has agreed there to send. */
+async function readOtherChats(worktree: string): Promise<OtherChat[]> {
+  const chats: OtherChat[] = [];
+  for (const path of await listOtherChats(worktree)) {
+    const all = await readCarriedChanges(path);
+    if (all.size === 0) continue;
+    const agreed = await readAgreed(path);
+    const carried = await filterFiles(all, (name) => !agreed.has(originIn(all, name)));
+    if (carried.size === 0) continue;
+    const log = await readChatLog(path);
+    const idsOf = (steps: RegExp) => [...log.matchAll(steps)].map(([, id = '']) => id);
+    const [begun, commits] = [idsOf(/^0+ (\w+)/gm).slice(0, 1), idsOf(/^\w+ (\w+) .*\tcommit/gm)];
+    chats.push({ path, carried, begun, commits });
+  }
+  return chats;
+}
+
+/** What a chat's work makes of a file. */
+export type Version = Pick<Change, 'name' | 'content' | 'isNew'>;
+
+type Own = CommittedFile;
+
+/** Of what another chat has committed; also what it has made of a new file later. */
+async function findInCommits(
+  worktree: string,
+  chat: OtherChat,
+  names: readonly string[],
+): Promise<Own[]> {
+  if (names.length === 0) return [];
+  const changes = await listChanges(worktree, chat.commits, { names });
+  const own = [...(await findCarried(worktree, changes, chat)).values()].flat();
+  const added = new Set(changes.filter(({ isNew }) => isNew).map(({ name }) => name));
+  const origins = new Map(own.map(({ name, origin }) => [name, origin]));
+  const later = changes.flatMap(({ name, content }) => {
+    const origin = added.has(name) && hasText(content) && origins.get(name);
+    return origin ? [{ name, content, origin }] : [];
+  });
+  return [...own, ...later];
+}
+
+/** Of what lies open in another chat's folder. */
+async function findInFolder(
+  { path, carried }: OtherChat,
+  files: readonly Version[],
+): Promise<Own[]> {
+  const isThere = ({ name, isNew }: Version) => isNew && statusAtOnce(pathIn(path, name))?.isFile();
+  const names = files.filter(isThere).map(({ name }) => name);
+  if (names.length === 0 || lossOfCheckout(path, true)) return [];
+  const open = await readOpenVersions(path, names);
+  const same = files.filter(({ name, content }) => open.get(name)?.endsWith(` ${content}`));
+  if (same.length === 0) return [];
+  const reworked = await findReworkedFiles(path, carried);
+  return same.flatMap(({ name, content }) => {
+    const from = carried.has(name) ? name : reworked.get(name);
+    return from === undefined ? [] : [{ name, content, origin: originIn(carried, from) }];
+  });
+}
+
+/** All that is the user's in other chats, and has a content or a name of these files. */
+async function findInChats(
+  worktree: string,
+  chats: readonly OtherChat[],
+  files: readonly Version[],
+): Promise<Own[]> {
+  const contents = [...new Set(files.map(({ content }) => content))].slice(0, MOST_NEW);
+  const names = files.filter(({ isNew }) => isNew).map(({ name }) => name);
+  const commits = [...new Set(chats.flatMap((chat) => chat.commits))];
+  const lists = await Promise.all([
+    listChanges(worktree, commits, { contents }),
+    names.length > 0 ? listChanges(worktree, commits, { names: names.slice(0, MOST_NAMES) }) : [],
+  ]);
+  const own: Own[] = [];
+  for (const chat of chats) {
+    const { carried } = chat;
+    const isSame = ({ name, content }: Version) => carried.get(name)?.endsWith(` ${content}`);
+    const [same, others] = [files.filter(isSame), files.filter((file) => !isSame(file))];
+    own.push(...same.map((file) => ({ ...file, origin: originIn(carried, file.name) })));
+    own.push(...(await findInFolder(chat, others)));
+    const isMade = new Set(chat.commits);
+    const shared = lists.flat().filter(({ commit }) => isMade.has(commit));
+    const sharedNames = [...new Set(shared.map(({ name }) => name))];
+    own.push(...(await findInCommits(worktree, chat, sharedNames)));
+  }
+  return own;
+}
+
+type FindOrigin = (text: string) => Promise<string | undefined>;
+
+/** Tells of a text whether it was made of one that came along to other chats alone, and that no commit has. */
+async function compareWithTheirs(
+  { worktree, readBases }: Work,
+  chats: readonly OtherChat[],
+): Promise<FindOrigin[]> {
+  const seen = new Set((await readCarriedChanges(worktree)).values());
+  const compared: FindOrigin[] = [];
+  let left = MOST_COMPARED;
+  for (const { path, carried } of chats) {
+    const isFirst = (_name: string, version: string) => !seen.has(version) && !!seen.add(version);
+    const theirs = await filterFiles(carried, isFirst);
+    const names =
+      theirs.size > 0 ? await listNeverCommitted(worktree, theirs, await readBases()) : [];
+    const some = names.slice(0, left);
+    left -= some.length;
+    if (some.length === 0) continue;
+    const findName = await compareWithOwn(path, carried, some, () => true);
+    compared.push(async (text) => {
+      const name = await findName(text);
+      return name === undefined ? undefined : originIn(carried, name);
+    });
+  }
+  return compared;
+}
+
+interface Work {
+  worktree: string;
+  readFiles: () => Promise<readonly Version[]>;
+  readTexts: (files: readonly Version[]) => AsyncIterable<[Version, string]>;
+  /** The commits on which the work was done. */
+  readBases: () => Promise<readonly string[]>;
+}
+
+/** New files that an agent has changed once more after it has taken them over. */
+async function findChanged(
+  work: Work,
+  chats: readonly OtherChat[],
+  own: readonly Own[],
+  files: readonly Version[],
+): Promise<[content: string, origin: string][]> {
+  if (files.length === 0) return [];
+  const names = new Set(files.map(({ name }) => name));
+  const originals: Original[] = [];
+  const committed = own.filter(({ name }) => names.has(name));
+  for await (const [{ origin }, text] of readTexts(work.worktree, committed))
+    originals.push({ name: origin, text, isThere: false });
+  const compared = await compareWithTheirs(work, chats);
+  if (originals.length > 0) compared.push(await compareWith(originals));
+  if (compared.length === 0) return [];
+  const found: [string, string][] = [];
+  for await (const [{ content }, text] of work.readTexts(files)) {
+    for (const findOrigin of compared) {
+      const origin = await findOrigin(text);
+      if (origin) found.push([content, origin]);
+    }
+  }
+  return found;
+}
+
+function* withoutListed(found: Map<string, string>, list: readonly string[]): Pieces<void> {
+  for (const entry of list) {
+    yield;
+    found.delete(entry.split(/[ \t]/, 3)[2] ?? '');
+  }
+}
+
+/**
+ * What the project's other chats tell of a chat's work, by the contents of the files: whatever is the user's own
+ * there is so here, by whatever road an agent has taken it over, but for what he has agreed there to send, or has
+ * committed before.
+ */
+export async function findTakenOver(work: Work): Promise<ReadonlyMap<string, string>> {
+  const { worktree, readFiles, readBases } = work;
+  const chats = await readOtherChats(worktree);
+  const files =
+    chats.length > 0 ? (await readFiles()).filter(({ content }) => hasText(content)) : [];
+  if (files.length === 0) return new Map();
+  const own = await findInChats(worktree, chats, files);
+  const found = new Map(own.map(({ content, origin }) => [content, origin]));
+  const others = files.filter(({ content, isNew }) => isNew && !found.has(content));
+  for (const [content, origin] of await findChanged(work, chats, own, others.slice(0, MOST_NEW)))
+    found.set(content, origin);
+  for (const base of found.size > 0 ? await readBases() : []) {
+    const list = await listOf(worktree, 'ls-tree', '-r', '-z', '--full-tree', base);
+    await inPieces(withoutListed(found, list));
+  }
+  return found;
+}
