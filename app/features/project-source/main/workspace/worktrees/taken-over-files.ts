@@ -161,7 +161,8 @@ async function findChanged(
   for await (const [{ origin }, text] of readTexts(work.worktree, committed))
     originals.push({ name: origin, text, isThere: false });
   const compared = await compareWithTheirs(work, chats);
-  if (originals.length > 0) compared.push(await compareWith(originals));
+  // With the name of one of his, nothing in it is only how the project writes such files.
+  if (originals.length > 0) compared.push(await compareWith(originals, async () => ''));
   if (compared.length === 0) return [];
   const found: [string, string][] = [];
   for await (const [{ content }, text] of work.readTexts(files)) {
