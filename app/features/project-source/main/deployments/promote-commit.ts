@@ -126,7 +126,7 @@ async function assertNothingIsWithheld(merging: Merging, promotion: Promotion, o
   }
   const list = await merging.ask('rev-list', '--no-merges', own, '--not', there, commit);
   const ids = list.split('\n').filter(Boolean);
-  const sent = await findWithKnownLines(root, ids, commit).catch(ifNothing(new Set<string>()));
+  const sent = await findWithKnownLines(root, ids, [commit]).catch(ifNothing(new Set<string>()));
   if (sent.size < ids.length) {
     throw new WorktreePromotionError(
       'DEPLOYMENT_BRANCH_AHEAD',

@@ -82,17 +82,17 @@ interface Held {
 export type HeldLines = ReadonlyMap<string, Held>;
 
 /**
- * Commits that look new to git beside what others have changed, or squashed into one, though another branch
- * has each of their lines. What was taken out on the way, such as a key, is in none of its commits. The newest
+ * Commits that look new to git beside what others have changed, or squashed into one, though other branches
+ * have each of their lines. What was taken out on the way, such as a key, is in none of its commits. The newest
  * of the ids come first. Of those that are held elsewhere only the lines count that are.
  */
 export async function findWithKnownLines(
   checkout: string,
   ids: readonly string[],
-  branch: string,
+  branches: readonly string[],
   held: HeldLines = new Map(),
 ): Promise<ReadonlySet<string>> {
-  const range = ['rev-list', '--no-merges', `${ids.at(-1)}..${branch}`];
+  const range = ['rev-list', '--no-merges', ...branches, `^${ids.at(-1)}`];
   if (ids.length === 0 || !(await runGit([...range, '--max-count=1', '--'], checkout)))
     return new Set();
   const paths = await listPaths(checkout, ids);

@@ -166,6 +166,15 @@ it('are none of the project whose fork the user has, where one host has both', a
   expect(await find()).toEqual(['lines', 'mine.txt']);
 });
 
+it('are none that the host has in one, on whatever branch', async () => {
+  await inProject('switch', '-q', '-c', 'next', 'origin/main');
+  await inProject('merge', '-q', '--squash', 'main');
+  await inProject('commit', '-qm', 'All in one');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+  await inProject('push', '-q', 'origin', 'next');
+  expect(await find()).toEqual([]);
+});
+
 it('are those that the remote lacks to which the branch goes, whatever it is called', async () => {
   const push = async () => (await findOwnCommits(chat, true)).commits.map(({ subject }) => subject);
   const other = join(project, '../other.git');

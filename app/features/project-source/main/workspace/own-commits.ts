@@ -17,6 +17,7 @@ import { checkedOutBranch } from './branch-names';
 import { findWithKnownLines, type HeldLines } from './known-lines';
 import { findInWork, findTried, findWithOpenFiles } from './remade-commits';
 import { run } from './run';
+import { type Authors, UnsentCommits } from './unsent-commits';
 import {
   type CommittedFile,
   findCommittedOwnFiles,
@@ -58,7 +59,10 @@ const MOST_COMMITS = 1000;
 const ANSWER_MS = 4000;
 const PROPOSED = ['refs/pull/*/head', 'refs/merge-requests/*/head'];
 const TRUNKS = ['main', 'master', 'develop', 'trunk'];
-const REMOTE_ADDRESSES = '^remote\\..*\\.url$';
+/** The addresses of all remotes, and on which branches work began. */
+const SETTINGS = `^remote\\..*\\.url$|${BASE_SETTINGS}`;
+/** Into whichever of the host's newest branches others were squashed. */
+const MOST_BRANCHES = 20;
 
 const linesOf = (text: string): string[] => text.split('\n').filter(Boolean);
 
@@ -86,12 +90,16 @@ interface Beginning {
   laterStates: string[];
   /** What was done on the chat's branch, and in its folder; the last step comes first. */
   logs: readonly (readonly Step[])[];
-  /** His that the chat has made anew, with the same change, and what they were made of. */
-  copies: ReadonlySet<string>;
+  /** The commit at which the chat's branch was created; empty where nobody knows. */
+  begun: string;
+  /** The same, or where that is gone the one at which its folder was. */
+  start: string;
 }
 
-/** The authors of commits by their ids, the newest first. */
-type Authors = ReadonlyMap<string, string>;
+const stepsOf = (logs: Beginning['logs']): string[] =>
+  [...new Set(logs.flat().map(({ id }) => id))].slice(0, MOST_COMMITS);
+
+const asOwn = (id: string): OwnCommit => ({ id, subject: '', isTakenBack: false });
 
 /** What git notes of a new commit, and not of one that a conflict has stopped on its way to another place. */
 const IS_NEW = /^commit(?! \((?:rebase|cherry-pick)\))/;
@@ -118,6 +126,13 @@ function sortCommits(logs: Beginning['logs'], his: Authors) {
   return { made, authors, amended };
 }
 
+interface Remote {
+  name: string;
+  /** Null for a folder of this computer. */
+  address: URL | null;
+  isOnGitHub: boolean;
+}
+
 /** The commits of one checkout, as far as they tell whose they are. */
 class CommitHistory {
   /** By their ids: what the user's commits were before the chat has changed them. */
@@ -125,11 +140,13 @@ class CommitHistory {
   /** What the chat's own work has of commits that are gone there. */
   private held: HeldLines = new Map();
   private readonly remade = new Set<string>();
+  private readonly logs = new Map<string, Step[]>();
 
   private constructor(
     private readonly checkout: string,
     /** The remotes whose commits the host has; the branch goes to the first. */
     readonly remotes: readonly string[],
+    private readonly bases: ReturnType<typeof readBranchBases>,
   ) {}
 
   /**
@@ -137,24 +154,29 @@ class CommitHistory {
    * from the repository whose fork it is, and one host has both.
    */
   static async open(checkout: string, pushed?: string): Promise<CommitHistory> {
-    const list = ['config', '--null', '--get-regexp', REMOTE_ADDRESSES];
-    const settings = parseGitSettings(await run('git', list, checkout).catch(ifNothing('')));
-    const remotes = settings.map(({ key, value }) => ({
-      name: key.slice('remote.'.length, -'.url'.length),
-      isOnGitHub: parseGitHubRepositoryFullName(value) !== null,
-      host: parseRepositoryAddress(value)?.hostname,
-    }));
+    const list = ['config', '--null', '--get-regexp', SETTINGS];
     const place = ['for-each-ref', '--format=%(if)%(upstream)%(then)%(push:remotename)%(end)'];
-    const followed = pushed && (await run('git', [...place, `refs/heads/${pushed}`], checkout));
+    const [settings, followed] = await Promise.all([
+      run('git', list, checkout).catch(ifNothing('')),
+      pushed && run('git', [...place, `refs/heads/${pushed}`], checkout),
+    ]);
+    const remotes = parseGitSettings(settings).flatMap(({ key, value }): Remote[] => {
+      const [, name] = /^remote\.(.*)\.url$/s.exec(key) ?? [];
+      if (name === undefined) return [];
+      const isOnGitHub = parseGitHubRepositoryFullName(value) !== null;
+      return [{ name, isOnGitHub, address: parseRepositoryAddress(value) }];
+    });
     const origin = remotes.find(({ name }) => name === 'origin');
     // Whatever is no push may go to a repository that is yet to be made.
     const only = pushed && remotes.length === 1 ? remotes[0] : undefined;
     const target = remotes.find(({ name }) => name === followed) ?? origin ?? only;
-    const others = remotes.filter(({ name, isOnGitHub, host }) =>
-      origin ? /^(origin|upstream)$/.test(name) && host && host === target?.host : isOnGitHub,
-    );
-    const names = [target, ...others].flatMap((remote) => remote?.name ?? []);
-    return new CommitHistory(checkout, [...new Set(names)]);
+    const host = target?.address?.hostname;
+    const besides = remotes.filter(({ address }) => host && address?.hostname === host);
+    const others = origin
+      ? besides.filter(({ name }) => /^(origin|upstream)$/.test(name))
+      : remotes.filter(({ isOnGitHub }) => isOnGitHub);
+    const names = new Set([target, ...others].flatMap((remote) => remote?.name ?? []));
+    return new CommitHistory(checkout, [...names], readBranchBases(settings));
   }
 
   private get hostAlone(): string[] {
@@ -164,13 +186,18 @@ class CommitHistory {
   git = (...args: string[]) => run('git', args, this.checkout);
   ask = (...args: string[]) => this.git(...args).catch(ifNothing(''));
 
-  /** The last step comes first. */
-  private async readLog(ref: string): Promise<Step[]> {
-    const log = await this.ask('log', '--walk-reflogs', '--format=%H%x09%at %ae%x09%gs', ref, '--');
-    return linesOf(log).map((line) => {
-      const [id = '', author = '', words = ''] = line.split('\t');
-      return { id, author, words };
-    });
+  /** Of each the last step comes first; git is asked once for all that aren't known yet. */
+  private async readLogs(...refs: string[]): Promise<Step[][]> {
+    const open = refs.filter((ref) => !this.logs.has(ref));
+    for (const ref of open) this.logs.set(ref, []);
+    const list = ['log', '--walk-reflogs', '--ignore-missing'];
+    const format = '--format=%gD%x09%H%x09%at %ae%x09%gs';
+    const log = open.length > 0 ? await this.ask(...list, format, ...open, '--') : '';
+    for (const line of linesOf(log)) {
+      const [place = '', id = '', author = '', words = ''] = line.split('\t');
+      this.logs.get(place.slice(0, place.lastIndexOf('@{')))?.push({ id, author, words });
+    }
+    return refs.map((ref) => this.logs.get(ref) ?? []);
   }
 
   /**
@@ -178,16 +205,15 @@ class CommitHistory {
    * moved: git's log of both knows how they were.
    */
   async findBeginning(current: string): Promise<Beginning> {
-    const bases = readBranchBases(
-      await this.ask('config', '--null', '--get-regexp', BASE_SETTINGS),
-    );
-    const steps = await this.readLog('HEAD');
+    const { bases } = this;
+    const usual = [current, bases.of(current) ?? ''].filter(Boolean);
+    const [steps = []] = await this.readLogs('HEAD', ...usual.map((name) => `refs/heads/${name}`));
     const former = steps.flatMap(
       ({ words }) => /^checkout: moving from (\S+)/.exec(words)?.[1] ?? [],
     );
     const first = [current, ...former].find((name) => bases.of(name)) ?? current;
     const noted = bases.of(first) ?? '';
-    const ofChat = await this.readLog(`refs/heads/${first}`);
+    const [ofChat = []] = await this.readLogs(`refs/heads/${first}`);
     const created = ofChat.at(-1);
     const begun = created?.words.startsWith('branch: Created from') ? created.id : '';
     // An agent can delete the branch, and with it what git has noted. The folder's own log stays.
@@ -197,16 +223,19 @@ class CommitHistory {
     return {
       branch,
       states: [...new Set([begun, start, ...his].filter(Boolean))].slice(0, MOST_COMMITS),
-      laterStates: later.length > 0 ? [...new Set(later), `^${start}`] : [],
+      laterStates: [...new Set(later)],
       logs: [ofChat, steps],
-      copies: new Set(begun ? await this.listCopies(begun) : []),
+      start,
+      begun,
     };
   }
 
   /** With all its states. He may have renamed it since: then it is what his folder is on, if that was there. */
   private async findUsersBranch(noted: string, start: string) {
-    const read = async (name: string) =>
-      name ? (await this.readLog(`refs/heads/${name}`)).map(({ id }) => id) : [];
+    const read = async (name: string) => {
+      const [log = []] = name ? await this.readLogs(`refs/heads/${name}`) : [];
+      return log.map(({ id }) => id);
+    };
     const his = await read(noted);
     if (his.length > 0) return { branch: noted, his };
     const current = (await checkedOutBranch(projectBeside(this.checkout))) ?? '';
@@ -214,7 +243,10 @@ class CommitHistory {
     return others.includes(start) ? { branch: current, his: others } : { branch: noted, his };
   }
 
-  /** A rebase makes commits anew. Whoever commits the same change himself is another author. */
+  /**
+   * The user's that the chat has made anew, with the same change, and what they were made of, as a rebase does.
+   * Whoever commits the same change himself is another author.
+   */
   private async listCopies(begun: string): Promise<string[]> {
     const range = ['--cherry-mark', '--no-merges', `${begun}...HEAD`, ...this.hostAlone];
     const listing = linesOf(await this.git('log', '--format=%m%H %at %ae', ...range));
@@ -224,12 +256,12 @@ class CommitHistory {
     return [...byAuthor.values()].filter((ids) => ids.length > 1).flat();
   }
 
-  /** Those that the host lacks, the newest first. */
-  async listUnsent(...tips: string[]): Promise<OwnCommit[]> {
-    return this.describe('--no-merges', '--topo-order', ...tips, ...this.hostAlone);
+  /** What the host lacks of all that was ever in the chat or in the user's branch. */
+  readUnsent(here: readonly string[], beginning?: Beginning) {
+    const { states = [], laterStates = [], logs = [] } = beginning ?? {};
+    const tips = new Set([...here, ...stepsOf(logs), ...states, ...laterStates]);
+    return UnsentCommits.read(this.checkout, [...tips], this.hostAlone);
   }
-
-  listUnsentMerges = () => this.describe('--merges', 'HEAD', ...this.hostAlone);
 
   /** What the host has got since a commit, but for other chats' work: his yes there was for that alone. */
   private async listSentSince(commit = ''): Promise<string[]> {
@@ -252,39 +284,33 @@ class CommitHistory {
     }
   }
 
-  private async describe(...range: string[]): Promise<OwnCommit[]> {
-    const list = ['log', '--format=%H %s', '-z', `--max-count=${MOST_COMMITS}`];
-    return splitList(await this.git(...list, ...range)).map((line) => {
-      const [id, subject] = cut(line);
-      return { id, subject, isTakenBack: false };
-    });
-  }
-
-  /** Of the commits that the host lacks, those that were in any of these states. */
-  private async listFrom(states: readonly string[]): Promise<Authors> {
-    if (states.length === 0) return new Map();
-    const range = ['--no-merges', '--ignore-missing', ...states, ...this.hostAlone];
-    return new Map(linesOf(await this.git('log', '--format=%H %at %ae', ...range)).map(cut));
+  /** With what they are called. */
+  async describe(commits: readonly OwnCommit[]): Promise<OwnCommit[]> {
+    const list = ['log', '--format=%H %s', '-z', '--no-walk'];
+    const subjects = splitList(await this.git(...list, ...commits.map(({ id }) => id), '--'));
+    const byId = new Map(subjects.map(cut));
+    return commits.map((commit) => ({ ...commit, subject: byId.get(commit.id) ?? '' }));
   }
 
   /** Of a chat's commits those that are the user's, also where the chat has changed them. */
   async pickOwn(
     commits: readonly OwnCommit[],
-    { states, laterStates, logs, copies }: Beginning,
-    trunk = '',
+    unsent: UnsentCommits,
+    { states, laterStates, logs, start, begun }: Beginning,
+    here: readonly string[],
   ): Promise<OwnCommit[]> {
-    const his = await this.listFrom([...states, trunk].filter(Boolean));
+    const [head = '', ...trunk] = here;
+    const his = await unsent.listFrom([...states, ...trunk]);
     if (his.size === 0) return [];
     const sorted = sortCommits(logs, his);
     const { made, amended } = sorted;
-    const steps = [...new Set(logs.flat().map(({ id }) => id))].slice(0, MOST_COMMITS);
-    const here = ['^HEAD', ...(trunk ? [`^${trunk}`] : [])];
-    const [had, left, since] = await Promise.all([
-      this.listFrom(['HEAD', ...steps]),
-      this.listFrom([...steps, ...here]),
-      // An agent can also fetch what he has committed since.
-      this.listFrom(laterStates),
-    ]);
+    const steps = stepsOf(logs);
+    const had = await unsent.listFrom([head, ...steps]);
+    const left = await unsent.listFrom(steps, here);
+    // An agent can also fetch what he has committed since.
+    const since = await unsent.listFrom(laterStates, [start]);
+    const isRebased = (await unsent.listFrom([begun], [head])).size > 0;
+    const copies = new Set(isRebased ? await this.listCopies(begun) : []);
     const ofChat = [...had.keys()]
       .filter((id) => made.has(id) || !his.has(id))
       .slice(0, MOST_COMMITS);
@@ -325,7 +351,7 @@ class CommitHistory {
       if (!isOfBoth && !tried.has(id)) this.remade.add(id);
     }
     if (this.remade.size === 0) return own;
-    return [...own, ...(await this.describe('--no-walk=unsorted', ...this.remade, '--'))];
+    return [...own, ...[...this.remade].map(asOwn)];
   }
 
   /** A rebase can change a commit as well, as by a fixup or a conflict: its author tells which one it was. */
@@ -351,23 +377,38 @@ class CommitHistory {
     }
   }
 
-  /** Those of the commits whose change is not there, by whatever id. */
-  async withoutSame(commits: readonly OwnCommit[], there: string): Promise<OwnCommit[]> {
-    const range = ['--cherry-pick', '--right-only', '--no-merges', `${there}...HEAD`];
-    const missing = new Set(linesOf(await this.git('rev-list', ...range)));
+  /**
+   * Those of the commits whose change is in none of these branches, by whatever id, nor squashed there or in
+   * others.
+   */
+  async withoutSame(
+    commits: readonly OwnCommit[],
+    there: readonly string[],
+    others: readonly string[] = [],
+  ): Promise<OwnCommit[]> {
+    if (commits.length === 0 || there.length + others.length === 0) return [...commits];
+    const listMissing = async (tip: string) => {
+      const range = ['--cherry-pick', '--right-only', '--no-merges', `${tip}...HEAD`];
+      return new Set(linesOf(await this.git('rev-list', ...range)));
+    };
+    const missing = await Promise.all(there.map(listMissing));
     const isGone = ({ id }: OwnCommit) => this.changed.has(id) || this.remade.has(id);
     const former = commits.filter(isGone).map(this.formerId);
     const unreached = new Set(
-      former.length > 0 ? linesOf(await this.git('rev-list', ...former, '--not', there, '--')) : [],
+      former.length > 0
+        ? linesOf(await this.git('rev-list', ...former, '--not', ...there, '--'))
+        : [],
     );
     const open = commits.filter((commit) =>
-      isGone(commit) ? unreached.has(this.formerId(commit)) : missing.has(commit.id),
+      isGone(commit)
+        ? unreached.has(this.formerId(commit))
+        : missing.every((ids) => ids.has(commit.id)),
     );
     // Whatever can't be compared is asked about.
     const known = await findWithKnownLines(
       this.checkout,
       open.map(this.formerId),
-      there,
+      [...there, ...others],
       this.held,
     ).catch(() => new Set());
     return open.filter((commit) => !known.has(this.formerId(commit)));
@@ -442,32 +483,35 @@ export const findSentFiles = async (checkout: string): ReturnType<typeof findFil
  * began.
  */
 export async function findOwnCommits(checkout: string, isPush = false): Promise<OwnCommits> {
-  const current = (await checkedOutBranch(checkout)) ?? '';
+  const { branch: checkedOut, commit: head } = await readHead(checkout);
+  const current = checkedOut ?? '';
+  if (!head) return { branch: current, commits: [] };
   const history = await CommitHistory.open(checkout, isPush ? current : undefined);
   const isOfChat = isMadeForConversation(checkout);
-  if (!(await history.ask('rev-parse', '--verify', '--quiet', 'HEAD'))) {
-    return { branch: current, commits: [] };
-  }
   const onHost = (name = '') => history.remotes.map((remote) => `refs/remotes/${remote}/${name}`);
-  const isKnown = (await history.listTips(...onHost())).length > 0;
+  const [known, beginning] = await Promise.all([
+    history.listTips(...onHost()),
+    isOfChat ? history.findBeginning(current) : undefined,
+  ]);
+  const isKnown = known.length > 0;
   // An empty repository gets the trunk first.
   const [trunk] = isKnown ? [] : await history.listTips('refs/heads/main', 'refs/heads/master');
-  let commits = await history.listUnsent('HEAD', ...(trunk ? [trunk] : []));
+  const here = [head, ...(trunk ? [trunk] : [])];
+  const unsent = await history.readUnsent(here, beginning);
+  const listed = [...(await unsent.listFrom(here)).keys()].slice(0, MOST_COMMITS);
+  let commits = listed.map(asOwn);
   let merges: OwnCommit[] = [];
   let branch = current;
   let begun: string | undefined;
-  if (isOfChat) {
-    const [beginning, unsentMerges] = await Promise.all([
-      history.findBeginning(current),
-      history.listUnsentMerges(),
-    ]);
+  if (beginning) {
     branch = beginning.branch;
     [begun] = beginning.states;
-    const own = await history.pickOwn(commits, beginning, trunk);
+    const own = await history.pickOwn(commits, unsent, beginning, here);
     const isOwn = new Set(own.map(({ id }) => id));
     const others = commits.filter(({ id }) => !isOwn.has(id));
+    const isMerge = await unsent.listMerges(head);
+    const unsentMerges = [...isMerge.keys()].slice(0, MOST_COMMITS).map(asOwn);
     const withFiles = await pickWithFiles(checkout, [...others, ...unsentMerges]);
-    const isMerge = new Set(unsentMerges.map(({ id }) => id));
     commits = [...own, ...withFiles.filter(({ id }) => !isMerge.has(id))];
     merges = withFiles.filter(({ id }) => isMerge.has(id));
   }
@@ -479,8 +523,13 @@ export async function findOwnCommits(checkout: string, isPush = false): Promise<
   if (commits.length + merges.length === 0) return nothing;
 
   const names = ['HEAD', ...new Set([branch, current, ...TRUNKS].filter(Boolean))];
-  for (const tip of isKnown ? await history.listTips(...names.flatMap(onHost)) : []) {
-    if (commits.length > 0) commits = await history.withoutSame(commits, tip);
+  if (isKnown && commits.length > 0) {
+    const newest = ['--sort=-committerdate', `--count=${MOST_BRANCHES}`, ...onHost()];
+    const [there, others] = await Promise.all([
+      history.listTips(...names.flatMap(onHost)),
+      history.listTips(...newest),
+    ]);
+    commits = await history.withoutSame(commits, there, others);
   }
   if (isKnown && commits.length > 0) commits = await history.withoutProposed(commits);
   commits.push(...merges);
@@ -490,17 +539,18 @@ export async function findOwnCommits(checkout: string, isPush = false): Promise<
   if (commits.length === 0) return nothing;
   const [own] = isOfChat && branch ? await history.listTips(`refs/heads/${branch}`) : [];
   const his = commits.filter(({ files }) => !files);
-  const missing = own && his.length > 0 ? await history.withoutSame(his, own) : [];
+  const missing = own && his.length > 0 ? await history.withoutSame(his, [own]) : [];
   // He may have moved them to another branch, or work on none: what lies in his folder isn't taken back.
   const inFolder = missing.length > 0 ? await readHead(projectBeside(checkout)) : null;
   const takenBack = inFolder?.commit
-    ? await history.withoutSame(missing, inFolder.commit)
+    ? await history.withoutSame(missing, [inFolder.commit])
     : missing;
   const lost = new Set(takenBack.map(({ id }) => id));
   if (lost.size < missing.length && lost.size === 0) branch = inFolder?.branch ?? '';
+  const named = await history.describe(commits);
   return {
     branch,
-    commits: commits.map((one) => history.withFormer({ ...one, isTakenBack: lost.has(one.id) })),
+    commits: named.map((one) => history.withFormer({ ...one, isTakenBack: lost.has(one.id) })),
     isHostEmpty: !isKnown,
     otherRemote: history.remotes[0] === 'origin' ? undefined : history.remotes[0],
   };
