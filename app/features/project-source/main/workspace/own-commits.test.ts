@@ -1,5 +1,8 @@
 import { execFile } from 'node:child_process';
+import { once } from 'node:events';
 import { appendFile, mkdir, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
@@ -163,6 +166,29 @@ it('are none of the project whose fork the user has, where one host has both', a
   await inProject('remote', 'set-url', 'origin', 'ssh://git@git.example:2222/ada/shop.git');
   expect(await find()).toEqual(['lines', 'mine.txt', 'new.txt']);
   await inProject('remote', 'set-url', 'upstream', 'https://git.example/team/shop.git');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+});
+
+it('are none that everybody can read on the same host, whatever the remote is called', async () => {
+  // Whoever isn't signed in is led elsewhere by some hosts.
+  const host = createServer(({ url = '' }, response) => {
+    const isPublic = url === '/team/shop.git/info/refs?service=git-upload-pack';
+    const type = isPublic ? 'application/x-git-upload-pack-advertisement' : 'text/html';
+    response.writeHead(url.startsWith('/ada/backup') ? 401 : 200, { 'Content-Type': type }).end();
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void host.close());
+  await once(host, 'listening');
+  const address = `http://127.0.0.1:${(host.address() as AddressInfo).port}`;
+  await commitFile(colleague, 'new.txt', 'new');
+  await inProject('remote', 'add', 'parent', colleague);
+  await inProject('pull', '-q', '--rebase', 'parent', 'main');
+  await inChat('rebase', '-q', '--onto', 'main', 'HEAD^');
+  await inProject('remote', 'set-url', 'origin', `${address}/ada/shop.git`);
+  for (const secret of ['ada/backup', 'team/internal']) {
+    await inProject('remote', 'set-url', 'parent', `${address}/${secret}.git`);
+    expect(await find()).toEqual(['lines', 'mine.txt', 'new.txt']);
+  }
+  await inProject('remote', 'set-url', 'parent', `${address}/team/shop.git`);
   expect(await find()).toEqual(['lines', 'mine.txt']);
 });
 

@@ -15,6 +15,7 @@ import { findStarterCommit } from '../starters/starter-baseline';
 import { BASE_SETTINGS, readBranchBases } from './branch-base';
 import { checkedOutBranch } from './branch-names';
 import { findWithKnownLines, type HeldLines } from './known-lines';
+import { isPublicRemote } from './public-remote';
 import { findInWork, findTried, findWithOpenFiles } from './remade-commits';
 import { run } from './run';
 import { type Authors, UnsentCommits } from './unsent-commits';
@@ -146,6 +147,8 @@ class CommitHistory {
     private readonly checkout: string,
     /** The remotes whose commits the host has; the branch goes to the first. */
     readonly remotes: readonly string[],
+    /** Others on the same host, which can be secret. */
+    private readonly neighbours: readonly Remote[],
     private readonly bases: ReturnType<typeof readBranchBases>,
   ) {}
 
@@ -176,7 +179,8 @@ class CommitHistory {
       ? besides.filter(({ name }) => /^(origin|upstream)$/.test(name))
       : remotes.filter(({ isOnGitHub }) => isOnGitHub);
     const names = new Set([target, ...others].flatMap((remote) => remote?.name ?? []));
-    return new CommitHistory(checkout, [...names], readBranchBases(settings));
+    const neighbours = besides.filter(({ name }) => !names.has(name));
+    return new CommitHistory(checkout, [...names], neighbours, readBranchBases(settings));
   }
 
   private get hostAlone(): string[] {
@@ -429,6 +433,20 @@ class CommitHistory {
     return commits.filter((commit) => !sent.has(this.formerId(commit)));
   }
 
+  /** What everybody can read on the same host is no secret there, such as the work of a fork's original. */
+  async withoutPublic(commits: readonly OwnCommit[]): Promise<OwnCommit[]> {
+    let rest = [...commits];
+    for (const { name, address } of this.neighbours) {
+      if (rest.length === 0) break;
+      const there = [`--remotes=${name}`, ...this.remotes.map((remote) => `--remotes=${remote}`)];
+      const list = ['rev-list', ...rest.map(this.formerId), '--not', ...there, '--'];
+      const missing = new Set(linesOf(await this.git(...list)));
+      const others = rest.filter((commit) => missing.has(this.formerId(commit)));
+      if (others.length < rest.length && address && (await isPublicRemote(address))) rest = others;
+    }
+    return rest;
+  }
+
   private formerId = ({ id }: OwnCommit) => this.changed.get(id)?.before ?? id;
 
   /** Tells which of the commits the chat has changed. */
@@ -531,6 +549,7 @@ export async function findOwnCommits(checkout: string, isPush = false): Promise<
     ]);
     commits = await history.withoutSame(commits, there, others);
   }
+  commits = await history.withoutPublic(commits);
   if (isKnown && commits.length > 0) commits = await history.withoutProposed(commits);
   commits.push(...merges);
   if (isKnown) {
