@@ -71,13 +71,15 @@ async function listPaths(checkout: string, ids: readonly string[]): Promise<stri
 }
 
 /** What of a commit lies in others as well. */
-interface Held {
+export interface Held {
   /** Absent where it has none that could be compared. */
   lines?: readonly string[];
   /** So much that it is no accident. */
   isMost: boolean;
   /** Nothing else was added. */
   isAll?: boolean;
+  /** Of less than that, what nobody writes again by accident: keys and long sentences. */
+  unusual?: readonly string[];
 }
 export type HeldLines = ReadonlyMap<string, Held>;
 
@@ -134,6 +136,16 @@ const findKeys = (line: string): string[] =>
       )
     : [];
 
+/** So many letters, and no code: two people who need the same write that alike. */
+const LONG_SENTENCE = 32;
+const IS_CODE = /[;{}=<>]|^\+\s*import\b/;
+
+function findUnusual(line: string): string[] {
+  const letters = line.replace(/[^0-9A-Za-z\x80-\xff]+/g, '').length;
+  const isSentence = line.startsWith('+') && letters >= LONG_SENTENCE && !IS_CODE.test(line);
+  return isSentence ? [line.slice(1).trim()] : findKeys(line);
+}
+
 function* heldInPieces(
   changes: Changes,
   ids: readonly string[],
@@ -176,7 +188,13 @@ function* heldInPieces(
     if (count === 0) held.set(id, { isMost: false });
     else if (lines.length > 0) {
       const isAll = lines.length === count;
-      held.set(id, { lines, isMost: isMost || lines.length * 2 >= count, isAll });
+      if (lines.length * 2 >= count) isMost = true;
+      const unusual: string[] = [];
+      for (const line of seesKeys && !isMost ? lines : []) {
+        yield;
+        unusual.push(...findUnusual(line));
+      }
+      held.set(id, { lines, isMost, isAll, unusual });
     }
   }
   return held;

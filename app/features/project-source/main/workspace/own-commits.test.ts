@@ -327,6 +327,20 @@ it('stay here where the agent has reworded the line of a key that he has taken o
   expect(await find()).not.toContain('config.txt x');
 });
 
+it('stay his where the agent commits no more than a sentence of one anew', async () => {
+  const licence = 'Whoever uses this program may change it and pass it on to others.\n';
+  const secret = 'Nobody but Ada may hear of the offer before the end of March.\n';
+  await commitFile(project, 'licence.txt', licence);
+  await inProject('push', '-q', 'origin', 'main');
+  await commitFile(project, 'notes.txt', [licence, secret, ...LINES].join('My '));
+  await inChat('reset', '-q', '--hard', 'main');
+  await inChat('reset', '-q', '--hard', 'origin/main');
+  await commitFile(chat, 'work.txt', `${licence}Line 1\n`);
+  expect(await find()).toEqual([]);
+  await commitFile(chat, 'work.txt', `# My ${secret}`);
+  expect(await find()).toEqual(['notes.txt']);
+});
+
 it('are also those that he has committed since, once the agent has fetched their work', async () => {
   await inProject('push', '-q', 'origin', 'main');
   await inProject('branch', '-q', '-m', 'trunk');

@@ -1,5 +1,5 @@
-import { listWithGit } from '../../../../../base/node/git';
-import { findHeldLines, type HeldLines } from './known-lines';
+import { ifNothing, listWithGit } from '../../../../../base/node/git';
+import { findHeldLines, type Held, type HeldLines } from './known-lines';
 import { run } from './run';
 import { readCarriedChanges } from './worktrees/carried-changes';
 import { listOf } from './worktrees/carry-changes';
@@ -25,6 +25,19 @@ async function readOpenWork(checkout: string, ids: readonly string[]): Promise<s
   return [`${await run('git', ['rev-parse', 'HEAD^{tree}'], checkout)} ${tree}`];
 }
 
+const MOST_TEXTS = 50;
+const LONGEST_TEXT = 200;
+/** Whatever else its user wants to see of each. */
+const TEXT_ALONE = ['-h', '--no-line-number', '--no-column', '--no-color'];
+
+/** Of texts those that the project had before a commit, such as a licence with which all files begin. */
+async function findFormer(checkout: string, id: string, texts: readonly string[]) {
+  const patterns = texts.slice(0, MOST_TEXTS).flatMap((text) => ['-e', text]);
+  const search = ['grep', '--fixed-strings', '--only-matching', ...TEXT_ALONE, ...patterns];
+  const found = await run('git', [...search, `${id}^`, '--'], checkout).catch(ifNothing(''));
+  return new Set(found.split('\n'));
+}
+
 /**
  * What a chat's own work has of commits that it no longer has. Whoever takes a branch back can commit anew what
  * was there, as his own and in one with other work: git doesn't tell.
@@ -35,7 +48,19 @@ export async function findInWork(
   work: readonly string[],
 ): Promise<HeldLines> {
   if (gone.length === 0) return new Map();
-  return findHeldLines(checkout, gone, [...work, ...(await readOpenWork(checkout, gone))], true);
+  const all = [...work, ...(await readOpenWork(checkout, gone))];
+  const held = new Map(await findHeldLines(checkout, gone, all, true));
+  const textsOf = ({ unusual = [] }: Held) =>
+    unusual.map((text) => Buffer.from(text, 'latin1').toString().slice(0, LONGEST_TEXT));
+  const open = [...held].filter(([, { unusual }]) => unusual?.length);
+  const [oldest] = open.at(-1) ?? [];
+  if (!oldest) return held;
+  const texts = new Set(open.flatMap(([, found]) => textsOf(found)));
+  const former = await findFormer(checkout, oldest, [...texts]);
+  for (const [id, found] of open) {
+    if (textsOf(found).some((text) => !former.has(text))) held.set(id, { ...found, isMost: true });
+  }
+  return held;
 }
 
 /** Those of the user's commits that have begun, as the chat has, with files that lay open in his folder. */
