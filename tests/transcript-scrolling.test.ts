@@ -242,6 +242,24 @@ describe('for the reader', () => {
     expect(await evaluated(page, 'document.activeElement.textContent')).toMatch(/^Details of/);
   });
 
+  it('keeps in place the field in which an earlier prompt is edited, also from the end', async () => {
+    const strayed = await evaluated(
+      page,
+      `(() => {
+        const rows = [...document.querySelectorAll('article')];
+        const row = rows.find((one) => one.getBoundingClientRect().top > 20);
+        const edit = () => {
+          const field = document.createElement('textarea');
+          field.style.height = '200px';
+          row.append(field);
+          field.focus();
+        };
+        return straying(() => row.getBoundingClientRect().top, (step) => step === 0 && edit());
+      })()`,
+    );
+    expect(strayed).toBeLessThanOrEqual(1);
+  });
+
   it('is led to the beginning and to the end by their keys', async () => {
     await page.locator('.chat-thread-scroll').focus();
     await page.keyboard.press('Home');

@@ -132,7 +132,8 @@ export function followScrollIntent(
     'focusin',
     ({ target }) => {
       // Else the end would carry it away.
-      if (isTabbing && target !== scroller) act('stay');
+      const isField = (target as Element).matches(EDITABLE);
+      if (isField || (isTabbing && target !== scroller)) act('stay');
     },
     { signal: listeners.signal },
   );
