@@ -56,6 +56,20 @@ it('runs from the right where its letters do, with code as it is written', async
   await page.context().close();
 });
 
+it('keeps the icon of a link beside its words where a note stands in the same line', async () => {
+  const page = await openAnswer('An answer');
+  const [before, after] = await page.evaluate<number[]>(`(() => {
+    const icon = document.querySelector('.markdown-link__inline-icon');
+    const topOf = (element) => element.getBoundingClientRect().top;
+    const distance = () => Math.round(topOf(icon) - topOf(icon.parentElement));
+    const alone = distance();
+    icon.parentElement.insertAdjacentHTML('afterend', '<sup>1</sup>');
+    return [alone, distance()];
+  })()`);
+  expect(after).toBe(before);
+  await page.context().close();
+});
+
 it('leaves room for the text beside a long name in a table', async () => {
   const page = await openAnswer('A wide table');
   const box = await page.getByRole('cell').first().boundingBox();
