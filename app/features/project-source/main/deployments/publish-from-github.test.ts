@@ -15,7 +15,7 @@ import { createGitHubCommands } from '../custody/github/github-commands';
 import { registerGithubSyncRepository } from '../github-sync/register-synced-repository';
 import { commitFile, makeRepository, setGitIdentity } from '../project-fixture';
 import { openGitHubHome } from '../publishing/github-home-fixture';
-import { publishCurrentWorkspace } from './publish-current-workspace';
+import { outlookOfPublish, publishCurrentWorkspace } from './publish-current-workspace';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
 const it = test.runIf(hasGh);
@@ -79,8 +79,10 @@ it("publishes a chat's branch by way of the repository's trunk", async () => {
       throw new Error('This project is on GitHub.');
     },
   };
-  const publish = (projectPath = chat) =>
-    publishCurrentWorkspace({ projectId: id, projectPath }, options);
+  const publish = async (projectPath = chat) => {
+    await outlookOfPublish(projectPath, 'main', { ...options, isSent: async () => true });
+    return publishCurrentWorkspace({ projectId: id, projectPath }, options);
+  };
   const untilLive = async () => {
     for (;;) {
       const { runs } = await owner.json<{ runs: { status: string; cloud_run_uri: string }[] }>(

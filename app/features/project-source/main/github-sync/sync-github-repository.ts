@@ -145,8 +145,8 @@ async function settleOwnWork(
   const read = { gitPath, withoutSubmoduleFiles: true };
   const { changedFiles } = await readStateForCommit(root, read);
   const named = new Set(answer?.names);
-  const { branch, commits } = await findUnaskedCommits(root, isSent);
-  const isAsked = sendsOwnCommits || commits.length === 0;
+  const { branch, commits, wasTold } = await findUnaskedCommits(root, isSent);
+  const isAsked = (sendsOwnCommits && wasTold) || commits.length === 0;
   if (!isAsked || !changedFiles.every((name) => named.has(name))) {
     const subjects = commits.map(({ subject }) => subject);
     throw new UnaskedFiles({

@@ -10,7 +10,11 @@ import type { TestCaller, TestService } from '../../../../../local/cloud/test-se
 import { type GitHub, hasGh } from '../../../../../tests/github/github';
 import type { GitOperation, OwnFilesAnswer } from '../../contract/git-actions';
 import { createGitHubCommands } from '../custody/github/github-commands';
-import { publishCurrentWorkspace } from '../deployments/publish-current-workspace';
+import {
+  outlookOfPublish,
+  publishCurrentWorkspace,
+} from '../deployments/publish-current-workspace';
+import type { DeploymentPublisherOptions } from '../deployments/publisher-options';
 import { syncGithubRepository, UnaskedFiles } from '../github-sync/sync-github-repository';
 import { commitFile, makeRepository } from '../project-fixture';
 import { createGitHubPullRequests } from '../pull-requests/github/github-pull-requests';
@@ -138,23 +142,23 @@ const ROADS: Record<string, Road> = {
         checkout_kind: 'primary',
       },
     });
-    const result = await publishCurrentWorkspace(
-      { projectId: id, projectPath: folder },
-      {
-        apiBaseUrl: service.address,
-        isProjectRootRegistered: () => true,
-        getAccessToken: async () => owner.token,
-        getDeviceId: () => 'desk',
-        getSourceStorageProvider: async () => 'github',
-        openExternal: async () => {},
-        registerRepository: async () => {},
-        commands,
-        pullRequests: { findMerged: async () => null },
-        getManagedGitConnection: async () => {
-          throw new Error('This project is on GitHub.');
-        },
+    const options: DeploymentPublisherOptions = {
+      apiBaseUrl: service.address,
+      isProjectRootRegistered: () => true,
+      getAccessToken: async () => owner.token,
+      getDeviceId: () => 'desk',
+      getSourceStorageProvider: async () => 'github',
+      openExternal: async () => {},
+      registerRepository: async () => {},
+      commands,
+      pullRequests: { findMerged: async () => null },
+      getManagedGitConnection: async () => {
+        throw new Error('This project is on GitHub.');
       },
-    );
+    };
+    await outlookOfPublish(folder, 'main', { ...options, isSent: async () => true });
+    const request = { projectId: id, projectPath: folder };
+    const result = await publishCurrentWorkspace(request, options);
     return { isDone: result.success, said: result.success ? (result.notice ?? '') : result.error };
   },
   async 'the agent'({ folder }) {

@@ -35,7 +35,7 @@ beforeEach(async () => {
   await takeOverState(project, chat);
 });
 
-function act(operation: GitOperation, ownFiles?: OwnFilesAnswer) {
+function act(operation: GitOperation, ownFiles?: OwnFilesAnswer, sendsOwnCommits = false) {
   const isProjectRootRegistered = () => true;
   return runGitActionForProject(
     {
@@ -44,6 +44,7 @@ function act(operation: GitOperation, ownFiles?: OwnFilesAnswer) {
       expectedBranch: basename(chat),
       commitMessage: 'Work',
       ownFiles,
+      sendsOwnCommits,
       isSent: hasOtherHost,
       conversationId: null,
       conversationTitle: null,
@@ -89,7 +90,11 @@ it.each([
   ],
   [
     'sends what the agent has committed',
-    () => settleOwnCommits(chat, { isSent: hasOtherHost, sendsOwnCommits: true }),
+    async () => {
+      const settling = { isSent: hasOtherHost, sendsOwnCommits: true };
+      expect(await settleOwnCommits(chat, settling)).toMatchObject({ code: 'OWN_COMMITS' });
+      expect(await settleOwnCommits(chat, settling)).toBeNull();
+    },
   ],
 ])('asks nobody again who %s, also after a restart and an amend', async (_road, agree) => {
   const ask = async () => {
@@ -105,6 +110,19 @@ it.each([
   await writeFile(join(chat, 'logo.png'), 'finished');
   await inChat('commit', '-qa', '--amend', '-m', 'Anew');
   expect(await ask()).toBeNull();
+});
+
+it('sends no commit that came while the user was asked about others', async () => {
+  await inChat('add', 'notes-mine.md');
+  await inChat('commit', '-qm', 'One');
+  const refused = (subject: string) => ({
+    error: expect.stringContaining(`“${subject} (with your`),
+  });
+  expect(await act('push')).toMatchObject(refused('One'));
+  await inChat('add', 'logo.png');
+  await inChat('commit', '-qm', 'Two');
+  expect(await act('push', leaveOut, true)).toMatchObject(refused('Two'));
+  expect(await inProject('ls-remote', 'origin', 'chat')).toBe('');
 });
 
 it('leaves them out of the commit, and succeeds also without another change', async () => {

@@ -138,6 +138,9 @@ export const agreeToSend = (...commits: string[]) => {
   for (const commit of commits) agreedCommits.add(commit);
 };
 
+/** What he was told of. A chat can commit more while he thinks. */
+const toldCommits = new Set<string>();
+
 const MOST_SUBJECTS = 3;
 
 /** Of a chat's own commit also says what of the user's is in it. */
@@ -162,8 +165,10 @@ export async function findUnaskedCommits(checkout: string, isSent: IsSent, isPus
   const unasked = commits
     .filter((commit) => commit.isTakenBack || !isAgreed(commit))
     .map((commit) => ({ ...commit, subject: describeCommit(commit) }));
-  const isAsked = unasked.length > 0 && (await isSent(checkout));
-  return { branch, commits: isAsked ? unasked : [], ...host };
+  const asked = unasked.length > 0 && (await isSent(checkout)) ? unasked : [];
+  const wasTold = asked.every(({ id }) => toldCommits.has(id));
+  for (const { id } of asked) toldCommits.add(id);
+  return { branch, commits: asked, wasTold, ...host };
 }
 
 /** How the chat goes on without the commits, the newest first; what its agent has put into them stays. */
@@ -222,7 +227,8 @@ export async function settleOwnCommits(
   const { branch, commits, isHostEmpty, otherRemote } = found;
   const refusal = refuseTakenBack(branch, commits);
   if (refusal) return refusal;
-  if (sendsOwnCommits) {
+  const isAgreed = sendsOwnCommits && found.wasTold;
+  if (isAgreed) {
     agreeToSend(...commits.map(({ id }) => id));
     const files = commits.flatMap((commit) => commit.files ?? []);
     await noteAgreed(
@@ -230,7 +236,7 @@ export async function settleOwnCommits(
       files.map(({ origin }) => origin),
     );
   }
-  if (sendsOwnCommits || commits.length === 0) return null;
+  if (isAgreed || commits.length === 0) return null;
   const { repository } = await readGitHubOrigin(checkout);
   const origin = repository || !(await hasOtherHost(checkout)) ? 'GitHub' : 'origin';
   const host = otherRemote ?? origin;
