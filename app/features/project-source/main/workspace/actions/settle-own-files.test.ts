@@ -136,6 +136,16 @@ it('leaves them out of the commit, and succeeds also without another change', as
   expect(await inProject('status', '--porcelain')).toBe(before);
 });
 
+it('names only the first of many that the chat alone has as they were left out', async () => {
+  for (const name of ['a.md', 'b.md', 'c.md', 'd.md'])
+    await writeFile(join(chat, name), 'half done');
+  const asked = await act('commit');
+  const names = (!asked.success && asked.ownFiles) || [];
+  expect(await act('commit', { names, takesAlong: false })).toMatchObject({
+    message: expect.stringMatching(/a\.md, b\.md, c\.md and 1 more\. .*: git show \w+:a\.md$/),
+  });
+});
+
 it('asks nothing about what an agent writes after the pattern of a file that was left out', async () => {
   const shelf = (fruit: string) =>
     Array.from({ length: 9 }, (_, n) => `Count shelf ${n} of the shop, then its ${fruit}.\n`).join(

@@ -112,8 +112,8 @@ export async function settleOwnFiles(
     inPlace.map(({ origin }) => origin),
   );
   if (!kept) return { ...settled, hasLeftOut: true };
-  const [first = '', ...others] = kept.names.map(readablePath);
-  const note = `Your project folder doesn't have the same ${[first, ...others].join(', ')}. What was left out is kept: git show ${kept.commit.slice(0, 10)}:${first}`;
+  const [first = ''] = kept.names.map(readablePath);
+  const note = `Your project folder doesn't have the same ${nameFiles(kept.names)}. What was left out is kept: git show ${kept.commit.slice(0, 10)}:${first}`;
   return { ...settled, hasLeftOut: true, note };
 }
 
@@ -141,19 +141,21 @@ export const agreeToSend = (...commits: string[]) => {
 /** What he was told of. A chat can commit more while he thinks. */
 const toldCommits = new Set<string>();
 
-const MOST_SUBJECTS = 3;
+const MOST_NAMED = 3;
 
-/** Of a chat's own commit also says what of the user's is in it. */
-function describeCommit({ subject, files }: OwnCommit): string {
-  if (!files) return subject;
-  const others = files.length - MOST_SUBJECTS;
-  const named = files.slice(0, MOST_SUBJECTS).map(({ name }) => readablePath(name));
-  return `${subject} (with your ${named.join(', ')}${others > 0 ? ` and ${others} more` : ''})`;
+function nameFiles(paths: readonly string[]): string {
+  const others = paths.length - MOST_NAMED;
+  const named = paths.slice(0, MOST_NAMED).map(readablePath).join(', ');
+  return others > 0 ? `${named} and ${others} more` : named;
 }
 
+/** Of a chat's own commit also says what of the user's is in it. */
+const describeCommit = ({ subject, files }: OwnCommit): string =>
+  files ? `${subject} (with your ${nameFiles(files.map(({ name }) => name))})` : subject;
+
 export function nameCommits(commits: readonly OwnCommit[]): string {
-  const named = commits.slice(0, MOST_SUBJECTS).map(({ subject }) => `“${subject}”`);
-  return `${named.join(', ')}${commits.length > MOST_SUBJECTS ? ' and more' : ''}`;
+  const named = commits.slice(0, MOST_NAMED).map(({ subject }) => `“${subject}”`);
+  return `${named.join(', ')}${commits.length > MOST_NAMED ? ' and more' : ''}`;
 }
 
 /** The user's own commits that leave this computer with the checkout's branch, and only with his yes. */
