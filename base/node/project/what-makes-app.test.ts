@@ -7,6 +7,10 @@ const using = (name: string) => ({ devDependencies: { [name]: '1' } });
 
 it.each([
   [start('ng serve'), [], ['dist/shop/browser/index.html'], { pages: 'dist/shop/browser' }],
+  // As Angular did before, and as Quasar does, whose own page is a template; as Ionic and VuePress do.
+  [start('ng serve'), ['index.html'], ['dist/shop/index.html'], { pages: 'dist/shop' }],
+  [start('ionic serve'), [], ['www/index.html'], { pages: 'www' }],
+  [{}, [], ['docs/.vuepress/dist/index.html'], { pages: 'docs/.vuepress/dist' }],
   [start('react-router-serve x'), [], ['build/client/index.html'], { pages: 'build/client' }],
   [start('docusaurus start'), [], ['build/index.html'], { pages: 'build' }],
   [start('nuxt preview'), [], ['.output/server/index.mjs'], '.output/server/index.mjs'],
@@ -59,6 +63,7 @@ it.each([
   ['vite preview --port $PORT', ['dist/index.html']],
   ['vite preview', []],
   ['react-router-serve x', ['build/client/index.html', 'build/server/index.js']],
+  ['astro preview', ['dist/client/index.html', 'dist/server/entry.mjs']],
 ])('runs %s, as its author wants, with %j by the build', async (script, written) => {
   const files = projectWith(start(script), 'dist/index.html');
   expect(await findApp(files, projectWith(start(script), ...written))).toEqual({ script });

@@ -21,8 +21,17 @@ const SERVERS = [
 ];
 /** Folders in which builds leave pages. */
 const PAGES = ['dist', 'dist/*/browser', 'build', 'build/client', 'out', '_site', '.output/public'];
-/** As it was committed, `public` has what goes along with pages, or with a server. */
-const BUILT = [...PAGES, 'public', 'docs/.vitepress/dist', '.vitepress/dist'];
+/** Of what was committed, these have what goes along with pages or with a server, or are mere samples. */
+const BUILT = [
+  ...PAGES,
+  'public',
+  'dist/*',
+  'www',
+  'docs/.vitepress/dist',
+  '.vitepress/dist',
+  'docs/.vuepress/dist',
+  'src/.vuepress/dist',
+];
 const COMMITTED = [...PAGES, ''];
 
 async function placesAt(files: ProjectFiles, place: string): Promise<string[]> {
@@ -48,9 +57,10 @@ export async function appAmong(
     // Eleventy makes the page of it, or a server shows it.
     const isPart = async () => packages.includes('@11ty/eleventy') || (await findServer(files));
     if (place === '' && (await isPart())) continue;
-    // With React Router the pages may be only a part of what its server answers.
-    if (place === 'build/client' && (await files.has('build/server/index.js'))) continue;
     for (const pages of await placesAt(files, place)) {
+      // They may be only a part of what the server beside them answers, as with React Router.
+      const server = pages.replace(/\/client$/, '/server');
+      if (server !== pages && (await files.names(server)).length > 0) continue;
       if (await files.has(join(pages, 'index.html'))) return { pages };
     }
   }
