@@ -28,6 +28,6 @@ it.each(['<p>plain</p>', '<!-- wireframe {} -->\n<p/>', '<!-- wireframe {"a": --
 
 it.each([
   ['Sign in / up', 'sign-in-up'],
-  ['Größe', 'gro-e'],
+  ['Käse und Öl', 'kase-und-ol'],
   ['設定', 'wireframe'],
 ])('names %j %s', (title, id) => expect(artifactIdFrom(title)).toBe(id));

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
+import { plainLabel } from '../../../base/common/plain-label';
 
 /** Wireframes are HTML files of the project; the first line of each says what it is. */
 export const WIREFRAME_FOLDER = 'wireframes';
@@ -49,13 +50,4 @@ export function writeWireframe(header: WireframeHeader, html: string): string {
   return `<!-- wireframe ${json} -->\n${html}`;
 }
 
-export function artifactIdFrom(title: string): string {
-  const words = title
-    .normalize('NFKD')
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-+|-+$/g, '')
-    .slice(0, 60)
-    .replace(/-+$/, '');
-  return words || 'wireframe';
-}
+export const artifactIdFrom = (title: string): string => plainLabel(title, 60) || 'wireframe';
