@@ -116,7 +116,8 @@ export async function findWithKnownLines(
 }
 
 /** What programs write is the same for everybody. */
-const IS_LOCK_FILE = /(?:[.-]lock\w*(?:\.\w+)?|\.sum|npm-shrinkwrap\.json)"?$/;
+export const IS_LOCK_FILE =
+  /(?:[.-]lock(?:b|file)?(?:\.(?:json|ya?ml|hcl|toml))?|\.sum|\.resolved|npm-shrinkwrap\.json)"?$/;
 /** So many lines of a file are no accident, whatever else its commit has changed. */
 const FEW_LINES = 3;
 

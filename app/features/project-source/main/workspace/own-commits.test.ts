@@ -327,6 +327,16 @@ it('stay here where the agent has reworded the line of a key that he has taken o
   expect(await find()).not.toContain('config.txt x');
 });
 
+it('stay his where a file is only named like one that programs write', async () => {
+  await commitFile(project, 'store-lock.ts', LINES.join('My '));
+  await commitFile(project, 'yarn.lock', LINES.join('Version '));
+  await inChat('reset', '-q', '--hard', 'main');
+  await inShell('git reset -q --soft origin/main; git commit -qm x');
+  const found = await find();
+  expect(found).toContain('store-lock.ts');
+  expect(found).not.toContain('yarn.lock');
+});
+
 it('stay his where the agent commits no more than a sentence of one anew', async () => {
   const licence = 'Whoever uses this program may change it and pass it on to others.\n';
   const secret = 'Nobody but Ada may hear of the offer before the end of March.\n';
