@@ -1,10 +1,14 @@
 import type { Stats } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import {
+  dataDirectory,
+  generatedDirectory,
+  generatedFile,
+} from '../../../../../base/node/project/generated-output';
 import { readStart } from '../../../../../base/node/read-start';
 import { refuse } from '../source/handoff-error';
 import type { HandoffWorkspace } from '../source/workspace';
-import { dataDirectory, generatedDirectory, generatedFile } from './generated-output';
 import { isOwn, MAX_PROJECT_SECRET_FILE_BYTES, readStable } from './owned-file';
 import {
   MAX_PROJECT_SECRET_TOTAL_BYTES,

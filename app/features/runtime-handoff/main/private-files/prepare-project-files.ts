@@ -1,10 +1,14 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import {
+  ambiguousFolder,
+  generatedDirectory,
+  generatedFile,
+} from '../../../../../base/node/project/generated-output';
 import { statusOf } from '../../../../../base/node/status-of';
 import { clearIndexVisibilityFlags } from '../source/checkout-checks';
 import type { HandoffWorkspace } from '../source/workspace';
-import { ambiguousFolder, generatedDirectory, generatedFile } from './generated-output';
 import { preservePrivatePaths } from './private-exclusions';
 import { leaveOutSensitivePaths } from './sensitive-paths';
 

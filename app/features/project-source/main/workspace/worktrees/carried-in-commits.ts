@@ -1,7 +1,7 @@
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { answerOf, runCheckpointGit } from '../checkpoints/checkpoint-git';
 import { originIn } from './carried-changes';
-import { isComparable, LARGEST_TEXT } from './carried-texts';
+import { isComparable, isWrittenAnew, LARGEST_TEXT } from './carried-texts';
 import type { Change } from './commit-changes';
 import type { FileVersions } from './file-versions';
 import { compareWithOwn, EMPTY_FILES, listNeverCommitted, MOST_NEW } from './reworked-files';
@@ -43,7 +43,7 @@ export function note(
   else own.set(commit, [file]);
 }
 
-function* findInPieces(changes: readonly Change[], carried: FileVersions): Pieces<Found> {
+function* findInPieces(changes: readonly Change[], { path, carried }: CarryingChat): Pieces<Found> {
   const byContent = new Map<string, string>();
   for (const [name, version] of carried) {
     yield;
@@ -55,7 +55,8 @@ function* findInPieces(changes: readonly Change[], carried: FileVersions): Piece
     yield;
     const { name, version, content, isNew } = change;
     const known = carried.get(name);
-    const from = known === version || (known && isNew) ? name : byContent.get(content);
+    const isHis = known === version || (known && isNew && !isWrittenAnew(path, name));
+    const from = isHis ? name : byContent.get(content);
     found.names.add(name);
     if (from !== undefined) {
       found.names.add(from);
@@ -129,10 +130,11 @@ export interface CarryingChat {
 export async function findCarried(
   worktree: string,
   changes: readonly Change[],
-  { path, carried, begun }: CarryingChat,
+  chat: CarryingChat,
 ): Promise<Map<string, CommittedFile[]>> {
+  const { path, carried, begun } = chat;
   if (carried.size === 0) return new Map();
-  const { own, names, others } = await inPieces(findInPieces(changes, carried));
+  const { own, names, others } = await inPieces(findInPieces(changes, chat));
   const [texts, originals] = await Promise.all([
     listTexts(worktree, others.slice(0, MOST_NEW)),
     others.length > 0 ? listNeverCommitted(worktree, carried, begun) : [],

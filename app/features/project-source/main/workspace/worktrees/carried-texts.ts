@@ -4,8 +4,13 @@ import { join } from 'node:path';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { projectBeside } from '../../../../../../base/node/git';
+import {
+  generatedDirectory,
+  generatedFile,
+} from '../../../../../../base/node/project/generated-output';
 import { statusAtOnce } from '../../../../../../base/node/status-of';
 import { pathIn } from '../checkpoints/checkpoint-git';
+import { IS_LOCK_FILE } from '../known-lines';
 import { notesOf } from './chat-notes';
 import { type FileVersions, filterFiles } from './file-versions';
 
@@ -22,6 +27,11 @@ export function isComparable(folder: string, name: string): boolean {
   const status = statusAtOnce(pathIn(folder, name));
   return status?.isFile() === true && status.size > 0 && status.size <= LARGEST_TEXT;
 }
+
+/** A lock file or a build that the user has no more: programs write both anew, and much alike. */
+export const isWrittenAnew = (worktree: string, name: string): boolean =>
+  (IS_LOCK_FILE.test(name) || generatedFile(name) || generatedDirectory(name, false)) &&
+  !statusAtOnce(pathIn(projectBeside(worktree), name));
 
 /**
  * Keeps the texts that came along and that no commit has: the user may change or remove them before the agent's

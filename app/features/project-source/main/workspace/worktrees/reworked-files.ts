@@ -6,7 +6,7 @@ import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { gitFolderOf, readBranchFile } from '../../../../../../base/node/git';
 import { answerOf, pathIn, readablePath, runCheckpointGit } from '../checkpoints/checkpoint-git';
 import { readLeftOut } from './carried-changes';
-import { isComparable, readCarriedText } from './carried-texts';
+import { isComparable, isWrittenAnew, readCarriedText } from './carried-texts';
 import { listNewFiles, listOf } from './carry-changes';
 import { type FileVersions, filterFiles, gitIn, readOpenVersions } from './file-versions';
 import { compareWith } from './similar-texts';
@@ -75,7 +75,8 @@ export async function listNeverCommitted(
 ): Promise<string[]> {
   // Whoever asks has gone through as many just now.
   await letOthersGoOn();
-  const isFile = (_name: string, version: string) => !/^0+ /.test(version) && !isSubmodule(version);
+  const isFile = (name: string, version: string) =>
+    !/^0+ /.test(version) && !isSubmodule(version) && !isWrittenAnew(worktree, name);
   const names = [...(await filterFiles(carried, isFile)).keys()];
   if (names.length === 0) return [];
   const readCommits = async () => [

@@ -119,6 +119,27 @@ it('are none that the project has by now, nor what an agent writes itself', asyn
   expect(await listOpen('third')).toEqual([]);
 });
 
+it('are none that programs write anew, once he has them no more', async () => {
+  await removeOwn();
+  const written = ['dist/page.js', 'yarn.lock'];
+  await mkdir(join(project, 'dist'));
+  for (const name of written) await writeFile(join(project, name), LINES.join('1.0.'));
+  await writeFile(join(project, 'my-lock.md'), LINES.join('Lock '));
+  await begin('next');
+  await inChat('next', 'sed -i "s/thought/idea/" dist/page.js yarn.lock');
+  expect(await listOpen('next')).toEqual(['dist/page.js', 'my-lock.md', 'yarn.lock']);
+  for (const name of [...written, 'my-lock.md']) await rm(join(project, name));
+  expect(await listOpen('next')).toEqual(['my-lock.md']);
+  await begin('third');
+  await inChat(
+    'third',
+    'cp -r ../next/dist ../next/yarn.lock .; sed -i "s/idea/thought/" yarn.lock',
+  );
+  expect(await listOpen('third')).toEqual([]);
+  for (const name of ['next', 'third']) await inChat(name, COMMIT);
+  expect([await listCommitted('next'), await listCommitted('third')]).toEqual([['my-lock.md'], []]);
+});
+
 it('are known by notes that lay in git’s folder of a worktree before, and outlast it for a while', async () => {
   const carried = await readCarriedChanges(pathOf('first'));
   const clone = join(project, '../clone');

@@ -10,6 +10,7 @@ import {
   hasText,
   readTexts,
 } from './carried-in-commits';
+import { isWrittenAnew } from './carried-texts';
 import { listOf } from './carry-changes';
 import { listOtherChats, readChatLog } from './chat-notes';
 import { type Change, listChanges } from './commit-changes';
@@ -33,7 +34,8 @@ async function readOtherChats(worktree: string): Promise<OtherChat[]> {
     const all = await readCarriedChanges(path);
     if (all.size === 0) continue;
     const agreed = await readAgreed(path);
-    const carried = await filterFiles(all, (name) => !agreed.has(originIn(all, name)));
+    const isHis = (name: string) => !agreed.has(originIn(all, name)) && !isWrittenAnew(path, name);
+    const carried = await filterFiles(all, isHis);
     if (carried.size === 0) continue;
     const log = await readChatLog(path);
     const idsOf = (steps: RegExp) => [...log.matchAll(steps)].map(([, id = '']) => id);
