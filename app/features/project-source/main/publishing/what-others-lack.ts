@@ -1,7 +1,15 @@
 import { join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
-import { GitUnanswered, hasGitEntry, ifNothing, runGit } from '../../../../../base/node/git';
+import {
+  GitUnanswered,
+  hasGitEntry,
+  ifNothing,
+  isMadeForConversation,
+  listWithGit,
+  projectBeside,
+  runGit,
+} from '../../../../../base/node/git';
 import { listSubmodules } from './inner-repository';
 
 /** A repository that somebody has committed by hand, or an agent with git itself. */
@@ -10,6 +18,21 @@ async function tellOfBarePointer(root: string): Promise<string> {
   const [, path] = /no submodule mapping found in \.gitmodules for path '(.+)'/.exec(words) ?? [];
   if (!path) return '';
   return `“${path}” is a Git repository of its own and was committed without its files, so nobody else has them. To mend it, run git rm --cached ${quoteForShell(path)}, move ${path}/.git elsewhere and commit again.`;
+}
+
+const MOST_NAMED = 3;
+
+/** What the user himself has committed in a submodule, and a chat has gone on from, as words of a sentence. */
+async function nameOwnCommits(root: string, path: string, commit: string): Promise<string> {
+  if (!isMadeForConversation(root)) return '';
+  const own = await runGit(['rev-parse', 'HEAD'], join(projectBeside(root), path));
+  const common = await runGit(['merge-base', commit, own], join(root, path));
+  const list = ['log', '-z', '--format=“%s”', common, '--not', '--remotes'];
+  const subjects = await listWithGit(list, join(root, path));
+  const more = subjects.length > MOST_NAMED ? ' and more' : '';
+  return subjects.length > 0
+    ? `, with your ${subjects.slice(0, MOST_NAMED).join(', ')}${more}`
+    : '';
 }
 
 /**
@@ -35,8 +58,9 @@ async function findWhatOthersLack(root: string): Promise<string> {
     if (!commit || !(await runGit(missing, folder).catch(ifNothing('')))) continue;
     const branch = await runGit(['symbolic-ref', '--short', 'HEAD'], root).catch(() => 'main');
     const push = `git -C ${quoteForShell(folder)} push origin ${commit}:refs/heads/${branch}`;
+    const own = await nameOwnCommits(root, path, commit).catch(ifNothing(''));
     notes.push(
-      `The submodule “${path}” is at a commit that only this computer has, so nobody else can fetch it. To push it, run ${push}`,
+      `The submodule “${path}” is at a commit that only this computer has, so nobody else can fetch it. To push it${own}, run ${push}`,
     );
   }
   return notes.filter(Boolean).join('\n');

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { tellWhatOthersLack } from '../../publishing/what-others-lack';
 import { findOwnFiles, removeOwnFiles } from './own-files';
 import { takeOverState } from './take-over-state';
 
@@ -87,4 +88,17 @@ it('is fetched where it is missing, or the user hears what to run', async () => 
   await rename(`${source}-away`, source);
   await remove();
   expect([await statusOf(chat), await filesOf()]).toEqual(['', ['newer.txt', 'readme.md']]);
+});
+
+it("is pushed by a command that names the user's own commits in it", async () => {
+  await commitFile(join(project, 'lib'), 'mine.txt', 'mine');
+  await begin();
+  const commit = async () => {
+    await commitFile(join(chat, 'lib'), 'work.txt', 'work');
+    await runGit(['commit', '-qam', 'Work'], chat);
+    return tellWhatOthersLack(chat);
+  };
+  expect(await commit()).toContain('To push it, with your “mine.txt”, run git -C ');
+  await runGit(['reset', '-q', '--hard', 'origin/main'], join(chat, 'lib'));
+  expect(await commit()).toContain('To push it, run git -C ');
 });
