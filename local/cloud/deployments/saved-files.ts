@@ -8,6 +8,8 @@ import { hostGitEnvironment, hostGitPath } from '../git-host/host-git';
 import { builtPart, CACHES, isAsBuilt, PACKAGE_FOLDERS, readBuildNote } from './built-files';
 
 const LEFT_OUT = [...PACKAGE_FOLDERS, ...CACHES];
+/** Names a process, which ends with its version. */
+const PROCESS_FILE = /\.pid$/;
 /** Beside a database, for as long as it is open or was not closed well. */
 const JOURNAL = /-(?:wal|shm|journal)$|\.wal$/;
 
@@ -27,6 +29,7 @@ async function ownFiles(version: string): Promise<string[]> {
     if (place && entries.some(({ name }) => name === 'pyvenv.cfg')) return;
     for (const entry of entries) {
       const path = join(place, entry.name);
+      if (PROCESS_FILE.test(entry.name)) continue;
       if (!entry.isDirectory()) found.push(path);
       else if (!LEFT_OUT.includes(entry.name)) await look(path);
     }

@@ -21,6 +21,7 @@ const guestBook = (version: string) => ({
   'index.js': `const fs = require('node:fs');
     fs.mkdirSync('uploads', { recursive: true });
     fs.mkdirSync('node_modules/.cache', { recursive: true });
+    fs.writeFileSync('server.pid', String(process.pid));
     if (!fs.existsSync('guests.db')) fs.writeFileSync('guests.db', '');
     require('node:http').createServer((request, answer) => {
       const name = request.url.slice(1);
