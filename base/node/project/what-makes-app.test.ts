@@ -55,7 +55,10 @@ it('takes the page at the top as its build has made it, wherever that lies', asy
   const found = (written: Record<string, string>) =>
     findApp(filesOf({ ...source, ...written }), filesOf(written));
   expect(await found(built)).toEqual({ pages: 'web/docs' });
-  expect(await found({ 'style.css': '', 'docs/index.html': page('Docs') })).toEqual({ pages: '' });
+  for (const docs of ['docs', 'dist/docs']) {
+    const written = { 'style.css': '', [`${docs}/index.html`]: page('Docs') };
+    expect(await found(written)).toEqual({ pages: '' });
+  }
 });
 
 it.each([

@@ -21,17 +21,18 @@ const SERVERS = [
 ];
 /** Folders in which builds leave pages. */
 const PAGES = ['dist', 'dist/*/browser', 'build', 'build/client', 'out', '_site', '.output/public'];
-/** Of what was committed, these have what goes along with pages or with a server, or are mere samples. */
+/** As it was committed, `public` has what goes along with pages, or with a server. */
 const BUILT = [
   ...PAGES,
   'public',
-  'dist/*',
   'www',
   'docs/.vitepress/dist',
   '.vitepress/dist',
   'docs/.vuepress/dist',
   'src/.vuepress/dist',
 ];
+/** Where the project has no page of its own that tells this one from others, such as its handbook. */
+const BUILT_ALONE = ['dist/*'];
 const COMMITTED = [...PAGES, ''];
 
 async function placesAt(files: ProjectFiles, place: string): Promise<string[]> {
@@ -99,7 +100,8 @@ export async function findApp(files: ProjectFiles, built: ProjectFiles): Promise
   if (own && !showsBuild(own.script, recordOf(scripts))) return own;
   const title = titleOf((await files.read('index.html')) ?? '');
   const made =
-    (await appAmong(built, BUILT)) ?? (title ? await finishedPage(files, built, title) : null);
+    (await appAmong(built, BUILT)) ??
+    (title ? await finishedPage(files, built, title) : await appAmong(built, BUILT_ALONE));
   return made ?? own ?? (await appAmong(files, COMMITTED)) ?? finishedPage(files, built);
 }
 
