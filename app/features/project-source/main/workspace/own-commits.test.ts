@@ -70,6 +70,30 @@ it('are asked about once: the host has them with the chat’s own branch', async
   expect(await find()).toEqual(['later.txt']);
 });
 
+it('are also those of another branch that an agent has merged or picked, but not its own there', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  await inChat('switch', '-qc', 'helper');
+  await commitFile(chat, 'help.txt', 'help');
+  await inChat('switch', '-q', 'vostrel/chat');
+  await inChat('merge', '-q', 'helper');
+  expect(await find()).toEqual([]);
+  await inProject('switch', '-qc', 'idea');
+  for (const name of ['one', 'two']) {
+    await writeFile(join(project, name), name);
+    await inProject('add', name);
+    await inProject('commit', '-qm', name, `--date=2026-01-0${name.length}T12:00Z`);
+  }
+  await inProject('switch', '-q', 'main');
+  await inChat('cherry-pick', 'idea');
+  expect(await find()).toEqual(['two']);
+  await inChat('reset', '-q', '--hard', 'helper');
+  await inChat('merge', '-q', '--no-edit', 'idea');
+  expect((await find()).sort()).toEqual(['one', 'two']);
+  expect(await settleOwnCommits(chat, { isSent: async () => true })).toMatchObject({
+    error: expect.stringContaining('has taken in work of yours, with 2 commits that origin lacks'),
+  });
+});
+
 it('stay here once he has taken them back, also where the agent has made them anew', async () => {
   await inProject('reset', '-q', '--hard', 'HEAD^');
   await writeFile(join(project, 'mine.txt'), 'mine, without the key');

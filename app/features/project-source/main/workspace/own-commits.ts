@@ -39,6 +39,8 @@ export interface OwnCommit {
   isRebased?: boolean;
   /** The chat no longer has it: its agent has committed the same work anew, or is about to. */
   isRemade?: boolean;
+  /** The chat has it from another branch of his. */
+  isElsewhere?: boolean;
   /** It is the chat's, but has these files of the user's own that came along open. */
   files?: readonly CommittedFile[];
 }
@@ -95,6 +97,8 @@ interface Beginning {
   begun: string;
   /** The same, or where that is gone the one at which its folder was. */
   start: string;
+  /** Where the other branches are that aren't a chat's. */
+  elsewhere: readonly string[];
 }
 
 const stepsOf = (logs: Beginning['logs']): string[] =>
@@ -231,7 +235,34 @@ class CommitHistory {
       logs: [ofChat, steps],
       start,
       begun,
+      elsewhere: await this.listOthers(current, first, branch, ...former),
     };
+  }
+
+  /** The tips of all branches but these and those of chats. */
+  private async listOthers(...names: readonly string[]): Promise<string[]> {
+    const without = [`${WORKTREE_BRANCH_PREFIX}*`, ...new Set(names.filter(Boolean))];
+    const excluded = without.map((name) => `--exclude=${name}`);
+    return linesOf(await this.git('rev-parse', ...excluded, '--branches'));
+  }
+
+  /** An agent can also merge or pick what the user has committed on another branch. */
+  async pickElsewhere(
+    commits: readonly OwnCommit[],
+    unsent: UnsentCommits,
+    { elsewhere, laterStates, logs, states }: Beginning,
+    head: string,
+  ): Promise<OwnCommit[]> {
+    const there = await unsent.listFrom(elsewhere, [...states, ...laterStates]);
+    if (there.size === 0) return [];
+    const { authors, made } = sortCommits(logs, new Map());
+    const stamps = new Set([...there.values()].filter((author) => !authors.has(author)));
+    const had = await unsent.listFrom([head]);
+    return commits.flatMap((one) =>
+      !made.has(one.id) && (there.has(one.id) || stamps.has(had.get(one.id) ?? ''))
+        ? [{ ...one, isElsewhere: true }]
+        : [],
+    );
   }
 
   /** With all its states. He may have renamed it since: then it is what his folder is on, if that was there. */
@@ -262,8 +293,8 @@ class CommitHistory {
 
   /** What the host lacks of all that was ever in the chat or in the user's branch. */
   readUnsent(here: readonly string[], beginning?: Beginning) {
-    const { states = [], laterStates = [], logs = [] } = beginning ?? {};
-    const tips = new Set([...here, ...stepsOf(logs), ...states, ...laterStates]);
+    const { states = [], laterStates = [], logs = [], elsewhere = [] } = beginning ?? {};
+    const tips = new Set([...here, ...stepsOf(logs), ...states, ...laterStates, ...elsewhere]);
     return UnsentCommits.read(this.checkout, [...tips], this.hostAlone);
   }
 
@@ -526,6 +557,11 @@ export async function findOwnCommits(checkout: string, isPush = false): Promise<
     [begun] = beginning.states;
     const own = await history.pickOwn(commits, unsent, beginning, here);
     const isOwn = new Set(own.map(({ id }) => id));
+    const rest = commits.filter(({ id }) => !isOwn.has(id));
+    for (const one of await history.pickElsewhere(rest, unsent, beginning, head)) {
+      own.push(one);
+      isOwn.add(one.id);
+    }
     const others = commits.filter(({ id }) => !isOwn.has(id));
     const isMerge = await unsent.listMerges(head);
     const unsentMerges = [...isMerge.keys()].slice(0, MOST_COMMITS).map(asOwn);
@@ -557,7 +593,7 @@ export async function findOwnCommits(checkout: string, isPush = false): Promise<
   }
   if (commits.length === 0) return nothing;
   const [own] = isOfChat && branch ? await history.listTips(`refs/heads/${branch}`) : [];
-  const his = commits.filter(({ files }) => !files);
+  const his = commits.filter(({ files, isElsewhere }) => !files && !isElsewhere);
   const missing = own && his.length > 0 ? await history.withoutSame(his, [own]) : [];
   // He may have moved them to another branch, or work on none: what lies in his folder isn't taken back.
   const inFolder = missing.length > 0 ? await readHead(projectBeside(checkout)) : null;

@@ -252,9 +252,11 @@ export async function settleOwnCommits(
   const count = commits.length === 1 ? 'a commit' : `${commits.length} commits`;
   const isOfChat = isMadeForConversation(checkout);
   const whose = branch ? `your ${branch}` : 'work of yours';
+  const isMerged = commits.some(({ isElsewhere }) => isElsewhere);
+  const from = isMerged ? 'has taken in work of yours, with' : `began on ${whose}, which has`;
   const began = isHostEmpty
     ? `${host} has nothing of this project yet, so ${whose} would go along, with ${count}`
-    : `This chat began on ${whose}, which has ${count} that ${host} lacks`;
+    : `This chat ${from} ${count} that ${host} lacks`;
   const told = isOfChat ? began : `Your ${branch} has ${count} that ${host} lacks`;
   return refuse(`${told}: ${named}`, 'OWN_COMMITS');
 }
