@@ -19,21 +19,40 @@ export function* piecesOf<Item>(items: readonly Item[]): Generator<readonly Item
   }
 }
 
+/** What a sign ends or separates, one after the other: a list of very many is long to make and to clear away. */
+export function* partsOf(text: string, end: string): Generator<string> {
+  for (let start = 0, next = 0; start < text.length; start = next + 1) {
+    next = text.indexOf(end, start);
+    if (next < 0) next = text.length;
+    yield text.slice(start, next);
+  }
+}
+
 /** All that is under way shares it: nobody else gets a turn between their stretches. */
 const STRETCH_MS = 8;
 let underWay = 0;
+/** When the others get their turn; 0 where they just had it. */
+let end = 0;
+const letOthersBegin = () => {
+  end = 0;
+};
 
-/** Lets the page answer between the pieces, however many there are. */
+/** Lets the page answer between the pieces, however many there are, and however many works follow each other. */
 export async function inPieces<Result>(work: Pieces<Result>, signal?: AbortSignal) {
   underWay += 1;
   try {
     for (;;) {
-      const end = performance.now() + STRETCH_MS / underWay;
-      let next = work.next();
-      while (!next.done && performance.now() < end) next = work.next();
-      if (next.done) return next.value;
+      if (end === 0) {
+        end = performance.now() + STRETCH_MS / underWay;
+        setTimeout(letOthersBegin);
+      }
+      while (performance.now() < end) {
+        const next = work.next();
+        if (next.done) return next.value;
+      }
       await new Promise((resolve) => setTimeout(resolve));
       signal?.throwIfAborted();
+      end = 0;
     }
   } finally {
     underWay -= 1;

@@ -1,4 +1,4 @@
-import { inPieces, type Pieces } from '../../../../../base/common/in-pieces';
+import { inPieces, type Pieces, partsOf } from '../../../../../base/common/in-pieces';
 import { listWithGit, runGit } from '../../../../../base/node/git';
 
 const MOST_COMMITS = 1000;
@@ -26,11 +26,8 @@ function* changesInPieces(patch: string): Pieces<Changes> {
   let files: FileChange[] = [];
   let file: FileChange = { name: '', isNew: false, lines: [] };
   let content = '';
-  for (let start = 0, end = 0; start < patch.length; start = end + 1) {
+  for (const line of partsOf(patch, '\n')) {
     yield;
-    end = patch.indexOf('\n', start);
-    if (end < 0) end = patch.length;
-    const line = patch.slice(start, end);
     if (/^[0-9a-f]{40}/.test(line)) {
       files = [];
       changes.set(line, files);

@@ -1,4 +1,4 @@
-import { inPieces, type Pieces } from '../../../../../base/common/in-pieces';
+import { inPieces, type Pieces, partsOf } from '../../../../../base/common/in-pieces';
 import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../base/node/git';
 
 interface UnsentCommit {
@@ -12,11 +12,9 @@ export type Authors = ReadonlyMap<string, string>;
 
 function* readInPieces(log: string): Pieces<ReadonlyMap<string, UnsentCommit>> {
   const commits = new Map<string, UnsentCommit>();
-  for (let start = 0, end = 0; start < log.length; start = end + 1) {
+  for (const line of partsOf(log, '\n')) {
     yield;
-    end = log.indexOf('\n', start);
-    if (end < 0) end = log.length;
-    const [id = '', parents = '', author = ''] = log.slice(start, end).split('\t');
+    const [id = '', parents = '', author = ''] = line.split('\t');
     commits.set(id, { parents: parents.split(' ').filter(Boolean), author });
   }
   return commits;

@@ -1,4 +1,3 @@
-import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { isMadeForConversation, listSecrets } from '../../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { type IpcFailure, refuse } from '../../../../../shared/ipc-failure';
@@ -7,57 +6,40 @@ import { hasOtherHost } from '../../publishing/other-host';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { findOwnCommits, findSentFiles, type OwnCommit } from '../own-commits';
 import { noteAgreed, noteLeftOut, readAgreed } from '../worktrees/carried-changes';
-import { findOwnFiles, removeOwnFiles } from '../worktrees/own-files';
+import { contentOf, filterFiles } from '../worktrees/file-versions';
+import { findOwnFiles, type OwnFile, removeOwnFiles } from '../worktrees/own-files';
 
 /** Whether what is committed in the checkout can get to another host than Vostrel Git. */
 export type IsSent = (checkout: string) => Promise<boolean>;
 
-interface UnaskedFile {
-  /** As the user knows it. */
-  name: string;
-  /** As git names it. */
-  path: string;
-  /** As it lies in the worktree. */
-  version: string;
-  /** Its name and version when it came along. */
-  origin: string;
-  /** He has never committed it, and the agent has changed or moved it. */
-  isReworked: boolean;
-}
-
-function* unaskedInPieces(
-  own: Awaited<ReturnType<typeof findOwnFiles>>,
-  agreed: ReadonlySet<string>,
-  secrets: ReadonlySet<string>,
-): Pieces<UnaskedFile[]> {
-  const found: UnaskedFile[] = [];
-  for (const [path, file] of own) {
-    yield;
-    const name = readablePath(path);
-    if (!agreed.has(file.origin) && !secrets.has(name)) found.push({ ...file, name, path });
-  }
-  return found;
-}
-
-const findUnasked = async (checkout: string, isSent: IsSent): Promise<UnaskedFile[]> => {
+/** By their names as git has them. */
+async function findUnasked(
+  checkout: string,
+  isSent: IsSent,
+): Promise<ReadonlyMap<string, OwnFile>> {
   const own = await findOwnFiles(checkout);
-  if (own.size === 0 || !(await isSent(checkout))) return [];
+  if (own.size === 0 || !(await isSent(checkout))) return new Map();
   const agreed = await readAgreed(checkout);
-  const unasked = await inPieces(unaskedInPieces(own, agreed, await listSecrets(checkout)));
-  if (unasked.length === 0) return [];
+  const secrets = await listSecrets(checkout);
+  const isUnasked = (path: string, { origin }: OwnFile) =>
+    !agreed.has(origin) && !secrets.has(readablePath(path));
+  const unasked = await filterFiles(own, isUnasked);
+  if (unasked.size === 0) return unasked;
   const isOnHost = await findSentFiles(checkout);
-  return unasked.filter(({ path, version, origin }) => {
-    const content = version.split(' ')[1] ?? '';
-    return !isOnHost({ name: path, content, origin });
-  });
-};
+  return filterFiles(
+    unasked,
+    (name, { version, origin }) => !isOnHost({ name, content: contentOf(version), origin }),
+  );
+}
 
 /** The user's own files that leave this computer with a commit of the worktree, and only with his yes. */
 export const listUnaskedFiles = async (
   checkout: string,
   isSent: IsSent,
-): Promise<ReadonlyMap<string, UnaskedFile>> =>
-  new Map((await findUnasked(checkout, isSent)).map((file) => [file.name, file]));
+): Promise<ReadonlyMap<string, OwnFile>> =>
+  new Map(
+    Array.from(await findUnasked(checkout, isSent), ([path, file]) => [readablePath(path), file]),
+  );
 
 interface Settled {
   /** What the user has to be asked first; null for nothing. */
@@ -84,9 +66,12 @@ export async function settleOwnFiles(
 ): Promise<Settled> {
   const settled: Settled = { question: null, hasLeftOut: false, note: '' };
   const committed = staged && new Set(staged);
-  const found = (await findUnasked(checkout, isSent)).filter(
-    ({ name }) => !committed || committed.has(name),
-  );
+  const unasked = await findUnasked(checkout, isSent);
+  const found = Array.from(unasked, ([path, file]) => ({
+    ...file,
+    path,
+    name: readablePath(path),
+  })).filter(({ name }) => !committed || committed.has(name));
   if (found.length === 0) return settled;
   const ownFiles = found.map(({ name }) => name);
   const named = new Set(answer?.names);

@@ -57,7 +57,8 @@ export const pathIn = (folder: string, name: string): Buffer =>
   Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')]);
 
 /** A path as the user knows it. */
-export const readablePath = (path: string): string => Buffer.from(path, 'latin1').toString();
+export const readablePath = (path: string): string =>
+  /[^\0-\x7f]/.test(path) ? Buffer.from(path, 'latin1').toString() : path;
 
 export function describeGitFailure(
   { stderr, spawnError }: CommandResult,

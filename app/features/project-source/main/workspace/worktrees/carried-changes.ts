@@ -1,6 +1,5 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setImmediate as letOthersGoOn } from 'node:timers/promises';
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { hasGitEntry } from '../../../../../../base/node/git';
@@ -78,35 +77,45 @@ const PIECE_LENGTH = 50_000;
  * There can be very many notes. Each ends with its version: in names a backslash stands before a quote, and
  * never a digit.
  */
-function* notesInPieces<Note>(text: string, endOfNote: RegExp): Pieces<Note[]> {
-  const notes: Note[] = [];
+function* notesInPieces<Note>(
+  text: string,
+  endOfNote: RegExp,
+  see: (note: Note) => void,
+): Pieces<void> {
   const end = new RegExp(endOfNote, 'g');
   for (let start = 1; start > 0; start = end.lastIndex) {
     end.lastIndex = start + PIECE_LENGTH;
     const piece = end.test(text) ? `${text.slice(start, end.lastIndex - 1)}]` : text.slice(start);
-    notes.push(...JSON.parse(`[${piece}`));
+    for (const note of JSON.parse(`[${piece}`)) see(note);
     yield;
   }
-  return notes;
 }
 
-async function readNotes<Note>(file: string, endOfNote: RegExp): Promise<Note[]> {
+async function readNotes<Note>(
+  file: string,
+  endOfNote: RegExp,
+  see: (note: Note) => void,
+): Promise<void> {
   const text = await readFile(file, 'utf8').catch(() => '[]');
-  const notes = await inPieces(notesInPieces<Note>(text, endOfNote));
-  // Whoever reads very many goes through them next.
-  await letOthersGoOn();
-  return notes;
+  await inPieces(notesInPieces(text, endOfNote, see));
 }
 
-export const readCarriedChanges = async (worktree: string): Promise<FileVersions> =>
-  new Map(await readNotes<[string, string]>(fileIn(worktree, CARRIED), /[\da-f]"\],/));
+export async function readCarriedChanges(worktree: string): Promise<FileVersions> {
+  const carried = new Map<string, string>();
+  const see = ([name, version]: [string, string]) => carried.set(name, version);
+  await readNotes(fileIn(worktree, CARRIED), /[\da-f]"\],/, see);
+  return carried;
+}
 
 /** Its name and version when it came along. */
 export const originIn = (carried: FileVersions, name: string): string =>
   `${name}\n${carried.get(name)}`;
 
-const readOrigins = async (worktree: string, name: string): Promise<ReadonlySet<string>> =>
-  new Set(await readNotes<string>(fileIn(worktree, name), /[\da-f]",/));
+async function readOrigins(worktree: string, name: string): Promise<ReadonlySet<string>> {
+  const origins = new Set<string>();
+  await readNotes(fileIn(worktree, name), /[\da-f]",/, (origin: string) => origins.add(origin));
+  return origins;
+}
 
 async function noteOrigins(worktree: string, name: string, more: readonly string[]): Promise<void> {
   if (more.length === 0) return;

@@ -244,16 +244,6 @@ const STATUS = [
   '--ignore-submodules=all',
 ];
 
-/** The files that the checkout's commit doesn't have, whether or not they are staged. */
-export async function listNewFiles(folder: string): Promise<string[]> {
-  const staged = ['diff', '--cached', '--diff-filter=A', '--no-renames', '--name-only', '-z'];
-  const lists = await Promise.all([
-    listOf(folder, 'ls-files', '--others', '--exclude-standard', '-z'),
-    listOf(folder, ...staged),
-  ]);
-  return lists.flat().filter((name) => !name.endsWith('/'));
-}
-
 function* openFilesInPieces(
   status: string,
   unfinished: ReadonlySet<string>,

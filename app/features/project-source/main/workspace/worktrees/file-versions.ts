@@ -1,13 +1,12 @@
-import { readdirSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, posix } from 'node:path';
+import { join, posix, sep } from 'node:path';
 import { setImmediate as letOthersGoOn } from 'node:timers/promises';
-import { inPieces, type Pieces, piecesOf } from '../../../../../../base/common/in-pieces';
+import { inPieces, type Pieces, partsOf, piecesOf } from '../../../../../../base/common/in-pieces';
 import {
   GIT_HOOK_TIMEOUT_MS,
   isolatedFromInheritedRepository,
-  splitList,
   withGitSettings,
 } from '../../../../../../base/node/git';
 import { statusAtOnce } from '../../../../../../base/node/status-of';
@@ -22,16 +21,21 @@ import {
 /** Mode and content of files, by name. That a file is gone is a version, too. */
 export type FileVersions = ReadonlyMap<string, string>;
 
+export const contentOf = (version = ''): string => version.slice(version.indexOf(' ') + 1);
+
 /** How git lists what differs between two states. */
 export const RAW_LIST = ['--raw', '--no-renames', '--no-abbrev', '-z'];
 
 function* rawListInPieces(output: string): Pieces<FileVersions> {
-  const fields = splitList(output);
   const versions = new Map<string, string>();
-  for (let place = 0; place + 1 < fields.length; place += 2) {
+  let details = '';
+  for (const field of partsOf(output, '\0')) {
     yield;
-    const [, mode, , content] = (fields[place] ?? '').split(' ');
-    versions.set(fields[place + 1] ?? '', `${mode} ${content}`);
+    if (details) {
+      const [, mode, , content] = details.split(' ');
+      versions.set(field, `${mode} ${content}`);
+    }
+    details = details ? '' : field;
   }
   return versions;
 }
@@ -40,22 +44,22 @@ export const parseRawList = (output: string): Promise<FileVersions> =>
   inPieces(rawListInPieces(output));
 
 /** Those of the files that the test lets through, which may be very many. */
-function* filesThat(
-  files: FileVersions,
-  isMeant: (name: string, version: string) => boolean,
-): Pieces<FileVersions> {
-  const found = new Map<string, string>();
-  for (const [name, version] of files) {
+function* filesThat<File>(
+  files: ReadonlyMap<string, File>,
+  isMeant: (name: string, file: File) => boolean,
+): Pieces<ReadonlyMap<string, File>> {
+  const found = new Map<string, File>();
+  for (const [name, file] of files) {
     yield;
-    if (isMeant(name, version)) found.set(name, version);
+    if (isMeant(name, file)) found.set(name, file);
   }
   return found;
 }
 
-export const filterFiles = (
-  files: FileVersions,
-  isMeant: (name: string, version: string) => boolean,
-): Promise<FileVersions> => inPieces(filesThat(files, isMeant));
+export const filterFiles = <File>(
+  files: ReadonlyMap<string, File>,
+  isMeant: (name: string, file: File) => boolean,
+): Promise<ReadonlyMap<string, File>> => inPieces(filesThat(files, isMeant));
 
 function* pathInputInPieces(names: readonly string[]): Pieces<Uint8Array> {
   const parts: Uint8Array[] = [];
@@ -79,9 +83,14 @@ export const gitIn =
     return answer.replace(/\n$/, '');
   };
 
+const SEPARATOR = Buffer.from(sep);
+
 /** A repository is listed as one thing, and of one that isn't there its empty folder. */
 function isFolderOfFiles(path: Buffer): boolean {
-  if (!statusAtOnce(path)?.isDirectory()) return false;
+  // Nearly all are files, and the whole status of each is much to clear away.
+  if (!existsSync(Buffer.concat([path, SEPARATOR])) || !statusAtOnce(path)?.isDirectory()) {
+    return false;
+  }
   const names = readdirSync(path);
   return names.length > 0 && !names.includes('.git');
 }

@@ -7,6 +7,7 @@ import { isComparable } from './carried-texts';
 import { listOf } from './carry-changes';
 import { findCheckout } from './checkout';
 import {
+  contentOf,
   type FileVersions,
   filterFiles,
   gitIn,
@@ -23,19 +24,18 @@ import { findTakenOver } from './taken-over-files';
 
 const KEPT = 'Files that were left out of a chat’s work';
 
-const contentOf = (version: string): string => version.split(' ')[1] ?? '';
 const NOTHING: FileVersions = new Map();
 const isGone = (version = '') => /^0+ /.test(version);
 
 async function listUntouched(
   worktree: string,
   carried: FileVersions,
-  versions = readOpenVersions(worktree, [...carried.keys()]),
+  versions?: FileVersions,
 ): Promise<FileVersions> {
   const names = [...carried.keys()];
   const git = gitIn(worktree);
   const [open, staged, ignored] = await Promise.all([
-    versions,
+    versions ?? readOpenVersions(worktree, names),
     git(['diff-index', '--cached', ...RAW_LIST, 'HEAD', '--']).then(parseRawList),
     // Git fails where it finds none.
     git(['check-ignore', '-z', '--stdin'], names).then(splitList, () => []),
@@ -56,7 +56,7 @@ export async function listOwnFiles(worktree: string): Promise<FileVersions> {
   return carried.size === 0 ? NOTHING : listUntouched(worktree, carried);
 }
 
-interface OwnFile {
+export interface OwnFile {
   /** As it lies in the worktree. */
   version: string;
   /** Its name and version when it came along. */
@@ -90,15 +90,29 @@ interface Open {
   added: ReadonlySet<string>;
 }
 
+function* openInPieces(
+  entries: readonly string[],
+  carried: FileVersions,
+): Pieces<{ names: string[]; added: Set<string> }> {
+  const names = [...carried.keys()];
+  const added = new Set<string>();
+  for (const entry of entries) {
+    yield;
+    const name = entry.slice(3);
+    if (name.endsWith('/')) continue;
+    if (!carried.has(name)) names.push(name);
+    if (/^[?A]/.test(entry)) added.add(name);
+  }
+  return { names, added };
+}
+
 const STATUS = ['status', '--porcelain', '-z', '-uall', '--no-renames', '--ignore-submodules=all'];
 
 /** All that lies open, and whatever came along. */
 async function readOpen(worktree: string, carried: FileVersions): Promise<Open> {
   const entries = await listOf(worktree, '--no-optional-locks', ...STATUS);
-  const names = entries.map((entry) => entry.slice(3)).filter((name) => !name.endsWith('/'));
-  const added = names.filter((_, place) => /^[?A]/.test(entries[place] ?? ''));
-  const versions = await readOpenVersions(worktree, [...new Set([...carried.keys(), ...names])]);
-  return { versions, added: new Set(added) };
+  const { names, added } = await inPieces(openInPieces(entries, carried));
+  return { versions: await readOpenVersions(worktree, names), added };
 }
 
 async function findCarriedFiles(
@@ -107,13 +121,12 @@ async function findCarriedFiles(
   open: Promise<Open>,
 ): Promise<Map<string, OwnFile>> {
   if (carried.size === 0) return new Map();
-  const versions = open.then((found) => found.versions);
-  const [untouched, reworked] = await Promise.all([
-    listUntouched(worktree, carried, versions),
-    findReworkedFiles(worktree, carried),
-  ]);
-  const others = await filterFiles(reworked, (name) => !untouched.has(name));
-  return inPieces(ownFilesInPieces(carried, untouched, others, await versions));
+  const { versions, added } = await open;
+  const untouched = await listUntouched(worktree, carried, versions);
+  const isThere = (name: string) => untouched.has(name);
+  const others = await filterFiles(versions, (name) => added.has(name) && !isThere(name));
+  const reworked = await findReworkedFiles(worktree, carried, others, isThere);
+  return inPieces(ownFilesInPieces(carried, untouched, reworked, versions));
 }
 
 /** Those that an agent has taken over from the project's other chats. */
@@ -143,10 +156,10 @@ async function findTakenFiles(
     readBases: async () => ['HEAD'],
   });
   if (taken.size === 0) return [];
-  return [...(await open).versions].flatMap(([name, version]) => {
-    const origin = taken.get(contentOf(version));
-    const isReworked = origin !== `${name}\n${version}`;
-    return origin ? [[name, { version, origin, isReworked }]] : [];
+  const isTaken = (_name: string, version: string) => taken.has(contentOf(version));
+  return [...(await filterFiles((await open).versions, isTaken))].map(([name, version]) => {
+    const origin = taken.get(contentOf(version)) ?? '';
+    return [name, { version, origin, isReworked: origin !== `${name}\n${version}` }];
   });
 }
 
@@ -160,7 +173,8 @@ export async function findOwnFiles(worktree: string): Promise<ReadonlyMap<string
     findTakenFiles(worktree, carried, open),
     open,
   ]);
-  return new Map([...taken, ...own]);
+  for (const [name, file] of taken) if (!own.has(name)) own.set(name, file);
+  return own;
 }
 
 /** Those of which the project's folder no longer has the same. */

@@ -1,14 +1,13 @@
 import { readFile } from 'node:fs/promises';
 import { join, posix } from 'node:path';
-import { setImmediate as letOthersGoOn } from 'node:timers/promises';
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { gitFolderOf, readBranchFile } from '../../../../../../base/node/git';
 import { answerOf, pathIn, readablePath, runCheckpointGit } from '../checkpoints/checkpoint-git';
 import { readLeftOut } from './carried-changes';
 import { isComparable, isWrittenAnew, readCarriedText } from './carried-texts';
-import { listNewFiles, listOf } from './carry-changes';
-import { type FileVersions, filterFiles, gitIn, readOpenVersions } from './file-versions';
+import { listOf } from './carry-changes';
+import { contentOf, type FileVersions, filterFiles, gitIn } from './file-versions';
 import { compareWith } from './similar-texts';
 import { isSubmodule } from './submodule-at-commit';
 
@@ -73,8 +72,6 @@ export async function listNeverCommitted(
   carried: FileVersions,
   begun?: readonly string[],
 ): Promise<string[]> {
-  // Whoever asks has gone through as many just now.
-  await letOthersGoOn();
   const isFile = (name: string, version: string) =>
     !/^0+ /.test(version) && !isSubmodule(version) && !isWrittenAnew(worktree, name);
   const names = [...(await filterFiles(carried, isFile)).keys()];
@@ -170,46 +167,46 @@ export async function compareWithOwn(
   );
 }
 
-/** Tells the new files that came along, each with its name, from all others. */
-function* sortNewFiles(
-  present: readonly string[],
+/** Of new files those that have the name or the content of one that came along, each with its name then. */
+function* findSame(
+  added: FileVersions,
+  carried: FileVersions,
   own: readonly string[],
-): Pieces<{ found: Map<string, string>; added: string[] }> {
-  const isOwn = new Set(own);
+): Pieces<Map<string, string>> {
   const found = new Map<string, string>();
-  const added: string[] = [];
-  for (const name of present) {
+  const byContent = new Map<string, string>();
+  for (const name of own) {
     yield;
-    if (isOwn.has(name)) found.set(name, name);
-    else added.push(name);
+    if (added.has(name)) found.set(name, name);
+    byContent.set(contentOf(carried.get(name)), name);
   }
-  return { found, added };
+  for (const [name, version] of added) {
+    yield;
+    const content = contentOf(version);
+    const from = EMPTY_FILES.includes(content) ? undefined : byContent.get(content);
+    if (from && !found.has(name)) found.set(name, from);
+  }
+  return found;
 }
 
 /**
- * The new files that hold what the user has never committed, after the agent has changed, moved or copied it:
+ * Of new files, those that hold what the user has never committed, after the agent has changed, moved or copied it:
  * by their names now, each with the name under which it came along.
  */
 export async function findReworkedFiles(
   worktree: string,
   carried: FileVersions,
+  added: FileVersions,
+  isThere: (name: string) => boolean,
 ): Promise<ReadonlyMap<string, string>> {
-  const own = await listNeverCommitted(worktree, carried);
+  const own = added.size > 0 ? await listNeverCommitted(worktree, carried) : [];
   if (own.length === 0) return new Map();
-  const present = await listNewFiles(worktree);
-  const { found, added } = await inPieces(sortNewFiles(present, own));
-  if (added.length === 0) return found;
-  const versions = await readOpenVersions(worktree, added);
-  const byContent = new Map(own.map((name) => [carried.get(name)?.split(' ')[1], name]));
-  for (const [name, version] of versions) {
-    const [, content = ''] = version.split(' ');
-    const origin = byContent.get(content);
-    if (origin && !EMPTY_FILES.includes(content)) found.set(name, origin);
-  }
-  const isSeen = new Set(found.values());
-  const others = added.filter((name) => !found.has(name));
+  const found = await inPieces(findSame(added, carried, own));
+  const others = [...added.keys()].filter((name) => !found.has(name));
   if (others.length === 0) return found;
-  const originOf = await compareWithOwn(worktree, carried, own, (name) => isSeen.has(name));
+  const isSeen = new Set(found.values());
+  const isKept = (name: string) => isSeen.has(name) || isThere(name);
+  const originOf = await compareWithOwn(worktree, carried, own, isKept);
   for (const name of others.slice(0, MOST_NEW)) {
     if (!isComparable(worktree, name)) continue;
     // An agent may remove it just now.

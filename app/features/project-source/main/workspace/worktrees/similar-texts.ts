@@ -1,5 +1,4 @@
 import { posix } from 'node:path';
-import { setImmediate as letOthersGoOn } from 'node:timers/promises';
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 
 /** So many letters in a row are no accident, whatever signs and breaks an agent has put between them. */
@@ -146,8 +145,6 @@ export async function compareWith(
     return known;
   };
   return async (text) => {
-    // Many short texts hold up the others as well as a long one.
-    await letOthersGoOn();
     const passages = await inPieces(setInPieces(text));
     const counts = await inPieces(countInPieces(passages, owners));
     const found: { original: Original; share: number }[] = [];

@@ -10,7 +10,7 @@ import {
   hasText,
   readTexts,
 } from './carried-in-commits';
-import { isWrittenAnew } from './carried-texts';
+import { isComparable, isWrittenAnew } from './carried-texts';
 import { listOf } from './carry-changes';
 import { listOtherChats, readChatLog } from './chat-notes';
 import { type Change, listChanges } from './commit-changes';
@@ -79,7 +79,10 @@ async function findInFolder(
   const open = await readOpenVersions(path, names);
   const same = files.filter(({ name, content }) => open.get(name)?.endsWith(` ${content}`));
   if (same.length === 0) return [];
-  const reworked = await findReworkedFiles(path, carried);
+  const added = new Map(same.map(({ name }) => [name, open.get(name) ?? '']));
+  const reworked = await findReworkedFiles(path, carried, added, (name) =>
+    isComparable(path, name),
+  );
   return same.flatMap(({ name, content }) => {
     const from = carried.has(name) ? name : reworked.get(name);
     return from === undefined ? [] : [{ name, content, origin: originIn(carried, from) }];
@@ -121,11 +124,12 @@ async function compareWithTheirs(
   { worktree, readBases }: Work,
   chats: readonly OtherChat[],
 ): Promise<FindOrigin[]> {
-  const seen = new Set((await readCarriedChanges(worktree)).values());
+  const seen = new Set<string>();
+  const isFirst = (_name: string, version: string) => !seen.has(version) && !!seen.add(version);
+  await filterFiles(await readCarriedChanges(worktree), isFirst);
   const compared: FindOrigin[] = [];
   let left = MOST_COMPARED;
   for (const { path, carried } of chats) {
-    const isFirst = (_name: string, version: string) => !seen.has(version) && !!seen.add(version);
     const theirs = await filterFiles(carried, isFirst);
     const names =
       theirs.size > 0 ? await listNeverCommitted(worktree, theirs, await readBases()) : [];
