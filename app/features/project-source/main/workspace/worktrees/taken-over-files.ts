@@ -1,4 +1,5 @@
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
+import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { lossOfCheckout } from '../../../../../../base/node/git';
 import { statusAtOnce } from '../../../../../../base/node/status-of';
 import { pathIn } from '../checkpoints/checkpoint-git';
@@ -10,17 +11,19 @@ import {
   hasText,
   readTexts,
 } from './carried-in-commits';
-import { isComparable, isWrittenAnew } from './carried-texts';
+import { isComparable, isWrittenAnew, readCarriedText } from './carried-texts';
 import { listOf } from './carry-changes';
 import { listOtherChats, readChatLog } from './chat-notes';
 import { type Change, listChanges } from './commit-changes';
 import { filterFiles, readOpenVersions } from './file-versions';
-import { compareWithOwn, findReworkedFiles, listNeverCommitted, MOST_NEW } from './reworked-files';
+import { findReworkedFiles, listNeverCommitted, MOST_NEW } from './reworked-files';
 import { compareWith, type Original } from './similar-texts';
 
 /** Git compares each with all that a commit changes. */
 const MOST_NAMES = 200;
 const MOST_COMPARED = 1000;
+const FILES_AT_ONCE = 16;
+const CHATS_AT_ONCE = 8;
 
 interface OtherChat extends CarryingChat {
   /** Those that were made there. */
@@ -54,10 +57,9 @@ type Own = CommittedFile;
 async function findInCommits(
   worktree: string,
   chat: OtherChat,
-  names: readonly string[],
+  changes: readonly Change[],
 ): Promise<Own[]> {
-  if (names.length === 0) return [];
-  const changes = await listChanges(worktree, chat.commits, { names });
+  if (changes.length === 0) return [];
   const own = [...(await findCarried(worktree, changes, chat)).values()].flat();
   const added = new Set(changes.filter(({ isNew }) => isNew).map(({ name }) => name));
   const origins = new Map(own.map(({ name, origin }) => [name, origin]));
@@ -102,47 +104,53 @@ async function findInChats(
     listChanges(worktree, commits, { contents }),
     names.length > 0 ? listChanges(worktree, commits, { names: names.slice(0, MOST_NAMES) }) : [],
   ]);
-  const own: Own[] = [];
-  for (const chat of chats) {
+  const shared = lists.flat();
+  const sharedNames = [...new Set(shared.map(({ name }) => name))];
+  const all =
+    sharedNames.length > 0 ? await listChanges(worktree, commits, { names: sharedNames }) : [];
+  const own = await someAtOnce(CHATS_AT_ONCE, chats, async (chat): Promise<Own[]> => {
     const { carried } = chat;
     const isSame = ({ name, content }: Version) => carried.get(name)?.endsWith(` ${content}`);
     const [same, others] = [files.filter(isSame), files.filter((file) => !isSame(file))];
-    own.push(...same.map((file) => ({ ...file, origin: originIn(carried, file.name) })));
-    own.push(...(await findInFolder(chat, others)));
     const isMade = new Set(chat.commits);
-    const shared = lists.flat().filter(({ commit }) => isMade.has(commit));
-    const sharedNames = [...new Set(shared.map(({ name }) => name))];
-    own.push(...(await findInCommits(worktree, chat, sharedNames)));
-  }
-  return own;
+    const ofChat = shared.filter(({ commit }) => isMade.has(commit));
+    const isShared = new Set(ofChat.map(({ name }) => name));
+    const changes = all.filter(({ commit, name }) => isMade.has(commit) && isShared.has(name));
+    return [
+      ...same.map((file) => ({ ...file, origin: originIn(carried, file.name) })),
+      ...(await findInFolder(chat, others)),
+      ...(await findInCommits(worktree, chat, changes)),
+    ];
+  });
+  return own.flat();
 }
 
-type FindOrigin = (text: string) => Promise<string | undefined>;
-
-/** Tells of a text whether it was made of one that came along to other chats alone, and that no commit has. */
-async function compareWithTheirs(
+/** The texts that came along to other chats alone, and that no commit has. */
+async function readTheirs(
   { worktree, readBases }: Work,
   chats: readonly OtherChat[],
-): Promise<FindOrigin[]> {
+): Promise<Original[]> {
   const seen = new Set<string>();
-  const isFirst = (_name: string, version: string) => !seen.has(version) && !!seen.add(version);
+  const isFirst = (_name: string, version: string) =>
+    !/^0+ /.test(version) && !seen.has(version) && !!seen.add(version);
   await filterFiles(await readCarriedChanges(worktree), isFirst);
-  const compared: FindOrigin[] = [];
-  let left = MOST_COMPARED;
+  const versions = new Map<string, string>();
+  const files: { path: string; name: string; version: string }[] = [];
   for (const { path, carried } of chats) {
-    const theirs = await filterFiles(carried, isFirst);
-    const names =
-      theirs.size > 0 ? await listNeverCommitted(worktree, theirs, await readBases()) : [];
-    const some = names.slice(0, left);
-    left -= some.length;
-    if (some.length === 0) continue;
-    const findName = await compareWithOwn(path, carried, some, () => true);
-    compared.push(async (text) => {
-      const name = await findName(text);
-      return name === undefined ? undefined : originIn(carried, name);
-    });
+    for (const [name, version] of await filterFiles(carried, isFirst)) {
+      versions.set(name, version);
+      files.push({ path, name, version });
+    }
   }
-  return compared;
+  if (files.length === 0) return [];
+  const isOpen = new Set(await listNeverCommitted(worktree, versions, await readBases()));
+  const open = files.filter(({ name }) => isOpen.has(name)).slice(0, MOST_COMPARED);
+  const texts = await someAtOnce(FILES_AT_ONCE, open, async ({ path, name, version }) => ({
+    name: `${name}\n${version}`,
+    text: await readCarriedText(path, [name, version]),
+    isThere: true,
+  }));
+  return texts.filter(({ text }) => text);
 }
 
 interface Work {
@@ -166,16 +174,14 @@ async function findChanged(
   const committed = own.filter(({ name }) => names.has(name));
   for await (const [{ origin }, text] of readTexts(work.worktree, committed))
     originals.push({ name: origin, text, isThere: false });
-  const compared = await compareWithTheirs(work, chats);
+  originals.push(...(await readTheirs(work, chats)));
+  if (originals.length === 0) return [];
   // With the name of one of his, nothing in it is only how the project writes such files.
-  if (originals.length > 0) compared.push(await compareWith(originals, async () => ''));
-  if (compared.length === 0) return [];
+  const findOrigin = await compareWith(originals, async () => '');
   const found: [string, string][] = [];
   for await (const [{ content }, text] of work.readTexts(files)) {
-    for (const findOrigin of compared) {
-      const origin = await findOrigin(text);
-      if (origin) found.push([content, origin]);
-    }
+    const origin = await findOrigin(text);
+    if (origin) found.push([content, origin]);
   }
   return found;
 }
