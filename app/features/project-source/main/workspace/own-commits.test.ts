@@ -94,6 +94,17 @@ it('are also those of another branch that an agent has merged or picked, but not
   });
 });
 
+it('are found behind thousands of newer ones that the chat lacks', async () => {
+  const commits = Array.from({ length: 5001 }, (_, place) =>
+    ['commit refs/heads/main', `committer Ada <ada@x> ${4e9 + place} +0000`, 'data 0'].join('\n'),
+  );
+  const from = 'from refs/heads/main^0';
+  await runGit(['fast-import', '--quiet'], project, {
+    input: [commits[0], from, ...commits.slice(1), ''].join('\n'),
+  });
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+});
+
 it('stay here once he has taken them back, also where the agent has made them anew', async () => {
   await inProject('reset', '-q', '--hard', 'HEAD^');
   await writeFile(join(project, 'mine.txt'), 'mine, without the key');

@@ -58,6 +58,8 @@ export interface OwnCommits {
 
 /** Nobody reads the names of more. */
 const MOST_COMMITS = 1000;
+/** A project can have very many that were never sent: its newest tell nearly always enough. */
+const MOST_READ = 5000;
 /** The user waits for what a host says of pull requests. */
 const ANSWER_MS = 4000;
 const PROPOSED = ['refs/pull/*/head', 'refs/merge-requests/*/head'];
@@ -146,6 +148,7 @@ class CommitHistory {
   private held: HeldLines = new Map();
   private readonly remade = new Set<string>();
   private readonly logs = new Map<string, Step[]>();
+  private unsent?: UnsentCommits;
 
   private constructor(
     private readonly checkout: string,
@@ -292,10 +295,18 @@ class CommitHistory {
   }
 
   /** What the host lacks of all that was ever in the chat or in the user's branch. */
-  readUnsent(here: readonly string[], beginning?: Beginning) {
+  async readUnsent(here: readonly string[], beginning?: Beginning): Promise<UnsentCommits> {
     const { states = [], laterStates = [], logs = [], elsewhere = [] } = beginning ?? {};
     const tips = new Set([...here, ...stepsOf(logs), ...states, ...laterStates, ...elsewhere]);
-    return UnsentCommits.read(this.checkout, [...tips], this.hostAlone);
+    const read = (...limit: string[]) =>
+      UnsentCommits.read(this.checkout, [...limit, ...tips], this.hostAlone);
+    this.unsent = await read(`--max-count=${MOST_READ}`);
+    const isWhole = this.unsent.size < MOST_READ;
+    // Newer ones that are elsewhere can have left no room for these.
+    if (!isWhole && (await this.unsent.listFrom(here)).size < MOST_COMMITS) {
+      this.unsent = await read();
+    }
+    return this.unsent;
   }
 
   /** What the host has got since a commit, but for other chats' work: his yes there was for that alone. */
@@ -422,16 +433,18 @@ class CommitHistory {
     others: readonly string[] = [],
   ): Promise<OwnCommit[]> {
     if (commits.length === 0 || there.length + others.length === 0) return [...commits];
+    const ids = commits.flatMap((commit) => [commit.id, this.formerId(commit)]);
+    const older = this.unsent?.listBefore(ids).map((id) => `^${id}`) ?? [];
     const listMissing = async (tip: string) => {
-      const range = ['--cherry-pick', '--right-only', '--no-merges', `${tip}...HEAD`];
-      return new Set(linesOf(await this.git('rev-list', ...range)));
+      const range = ['--cherry-pick', '--right-only', '--no-merges', `${tip}...HEAD`, ...older];
+      return new Set(linesOf(await this.git('rev-list', ...range, '--')));
     };
     const missing = await Promise.all(there.map(listMissing));
     const isGone = ({ id }: OwnCommit) => this.changed.has(id) || this.remade.has(id);
     const former = commits.filter(isGone).map(this.formerId);
     const unreached = new Set(
       former.length > 0
-        ? linesOf(await this.git('rev-list', ...former, '--not', ...there, '--'))
+        ? linesOf(await this.git('rev-list', ...former, ...older, '--not', ...there, '--'))
         : [],
     );
     const open = commits.filter((commit) =>
@@ -455,12 +468,11 @@ class CommitHistory {
     const list = (remote: string) =>
       runGit(['ls-remote', remote, ...PROPOSED], this.checkout, limits).catch(() => '');
     const heads = (await Promise.all(this.remotes.map(list))).flatMap(linesOf);
-    const listFrom = async (...tips: string[]) =>
-      new Set(linesOf(await this.git('rev-list', ...tips, ...this.hostAlone)));
-    const unsent = await listFrom('HEAD', ...commits.map(this.formerId));
-    const proposed = heads.flatMap((line) => line.split('\t', 1)).filter((id) => unsent.has(id));
+    const proposed = heads
+      .flatMap((line) => line.split('\t', 1))
+      .filter((id) => this.unsent?.has(id));
     if (proposed.length === 0) return [...commits];
-    const sent = await listFrom(...proposed);
+    const sent = new Set(linesOf(await this.git('rev-list', ...proposed, ...this.hostAlone)));
     return commits.filter((commit) => !sent.has(this.formerId(commit)));
   }
 

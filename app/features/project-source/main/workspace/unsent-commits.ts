@@ -32,6 +32,26 @@ export class UnsentCommits {
     return new UnsentCommits(await inPieces(readInPieces(log)));
   }
 
+  get size(): number {
+    return this.commits.size;
+  }
+
+  has = (id: string): boolean => this.commits.has(id);
+
+  /** Where git can stop that looks for these alone: at the parents of all that are as new. */
+  listBefore(ids: readonly string[]): string[] {
+    const open = new Set(ids);
+    const newer = new Set<string>();
+    const parents = new Set<string>();
+    for (const [id, commit] of this.commits) {
+      newer.add(id);
+      for (const parent of commit.parents) parents.add(parent);
+      open.delete(id);
+      if (open.size === 0) return [...parents].filter((parent) => !newer.has(parent));
+    }
+    return [];
+  }
+
   private *reach(tips: readonly string[]): Pieces<ReadonlySet<string>> {
     const reached = new Set<string>();
     const open = [...tips];
