@@ -58,6 +58,11 @@ const PATH_FILES = ['.yarn/build-state.yml', '.yarn/install-state.gz'];
 
 const isAmbiguous = isAny(OFTEN_OUTPUT);
 const isOutput = isAny(ALWAYS_OUTPUT);
+/** Most paths have none of these anywhere: of very many, no parts are looked at. */
+const MAY_BE_OUTPUT = new RegExp(
+  [...OFTEN_OUTPUT, ...ALWAYS_OUTPUT, ...PATHS].join('|').replaceAll('.', '\\.'),
+  'i',
+);
 
 function foldersOf(path: string, isDirectory: boolean): string[] {
   const parts = path.split('/');
@@ -86,6 +91,7 @@ export function generatedDirectory(
   isDirectory: boolean,
   isKept: (folder: string) => boolean = () => false,
 ): boolean {
+  if (!MAY_BE_OUTPUT.test(path)) return false;
   if (isUnmistakable(foldersOf(path, isDirectory))) return true;
   const folder = ambiguousFolder(path, isDirectory);
   return folder !== null && !isKept(folder);
