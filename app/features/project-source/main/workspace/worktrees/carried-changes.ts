@@ -1,6 +1,5 @@
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir, open } from 'node:fs/promises';
 import { join } from 'node:path';
-import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { hasGitEntry } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
@@ -71,39 +70,31 @@ export const passOnCarriedChanges = async (from: string, to: string): Promise<vo
   await noteLeftOut(to, [...(await readLeftOut(from))]);
 };
 
-const PIECE_LENGTH = 50_000;
-
 /**
- * There can be very many notes. Each ends with its version: in names a backslash stands before a quote, and
- * never a digit.
+ * There can be very many notes, which are read piece by piece. Each ends with its version: in names a backslash
+ * stands before a quote, and never a digit.
  */
-function* notesInPieces<Note>(
-  text: string,
-  endOfNote: RegExp,
-  see: (note: Note) => void,
-): Pieces<void> {
-  const end = new RegExp(endOfNote, 'g');
-  for (let start = 1; start > 0; start = end.lastIndex) {
-    end.lastIndex = start + PIECE_LENGTH;
-    const piece = end.test(text) ? `${text.slice(start, end.lastIndex - 1)}]` : text.slice(start);
-    for (const note of JSON.parse(`[${piece}`)) see(note);
-    yield;
-  }
-}
-
 async function readNotes<Note>(
   file: string,
-  endOfNote: RegExp,
+  wholeNotes: RegExp,
   see: (note: Note) => void,
 ): Promise<void> {
-  const text = await readFile(file, 'utf8').catch(() => '[]');
-  await inPieces(notesInPieces(text, endOfNote, see));
+  const found = await open(file).catch(() => null);
+  let rest = found ? '' : '[]';
+  for await (const piece of found?.createReadStream({ encoding: 'utf8' }) ?? []) {
+    rest += piece;
+    const [whole] = wholeNotes.exec(rest) ?? [];
+    if (!whole) continue;
+    for (const note of JSON.parse(`${whole.slice(0, -1)}]`)) see(note);
+    rest = `[${rest.slice(whole.length)}`;
+  }
+  for (const note of JSON.parse(rest)) see(note);
 }
 
 export async function readCarriedChanges(worktree: string): Promise<FileVersions> {
   const carried = new Map<string, string>();
   const see = ([name, version]: [string, string]) => carried.set(name, version);
-  await readNotes(fileIn(worktree, CARRIED), /[\da-f]"\],/, see);
+  await readNotes(fileIn(worktree, CARRIED), /^.*[\da-f]"\],/s, see);
   return carried;
 }
 
@@ -113,7 +104,7 @@ export const originIn = (carried: FileVersions, name: string): string =>
 
 async function readOrigins(worktree: string, name: string): Promise<ReadonlySet<string>> {
   const origins = new Set<string>();
-  await readNotes(fileIn(worktree, name), /[\da-f]",/, (origin: string) => origins.add(origin));
+  await readNotes(fileIn(worktree, name), /^.*[\da-f]",/s, (origin: string) => origins.add(origin));
   return origins;
 }
 
