@@ -87,8 +87,15 @@ export function keepNotes(worktree: string, gitFolder = gitFolderOf(worktree)): 
 /** The project's other chats to which something came along, by their worktrees, which may be gone. */
 export async function listOtherChats(worktree: string): Promise<string[]> {
   const common = sharedFolderOf(worktree);
-  for (const { path, gitFolder } of listLinkedWorktrees(common))
-    if (isMadeForConversation(path)) keepNotes(path, gitFolder);
+  for (const { path, gitFolder } of listLinkedWorktrees(common)) {
+    if (!isMadeForConversation(path)) continue;
+    try {
+      keepNotes(path, gitFolder);
+    } catch (error) {
+      // On a disk that is read-only nothing is lost, either.
+      console.warn(`What was done in ${path} could not be kept:`, error);
+    }
+  }
   const all = dirname(notesOf(worktree));
   const others: string[] = [];
   for (const name of await readdir(all).catch(() => [])) {

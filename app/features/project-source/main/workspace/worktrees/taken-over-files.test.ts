@@ -1,8 +1,10 @@
 import { execFile } from 'node:child_process';
+import fs from 'node:fs';
 import { mkdir, readdir, rm, utimes, writeFile } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { noteBranchBase } from '../branch-base';
@@ -117,6 +119,22 @@ it('are none that the project has by now, nor what an agent writes itself', asyn
   await begin('third');
   await inChat('third', 'echo "Notes of the agent" > notes.md; echo "By the agent" > page.ts');
   expect(await listOpen('third')).toEqual([]);
+});
+
+it('are known also on a disk that is read-only', async () => {
+  await removeOwn();
+  await begin('next');
+  await inChat('next', 'cp ../first/notes.md .');
+  const touch = vi.spyOn(fs, 'utimesSync').mockImplementation(() => {
+    throw new Error('EROFS: read-only file system');
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    touch.mockRestore();
+    syncBuiltinESMExports();
+  });
+  expect(await listOpen('next')).toEqual(['notes.md']);
+  expect(touch).toHaveBeenCalled();
 });
 
 it('are none that programs write anew, once he has them no more', async () => {
