@@ -128,6 +128,16 @@ it('stay here once he has taken them back, also where the agent has made them an
   expect(await find()).toEqual(['other.txt']);
 });
 
+it('are none of another chat’s, on whose branch this one began', async () => {
+  const next = join(chat, '../next');
+  await inChat('worktree', 'add', '-q', '-b', 'vostrel/next', next);
+  await noteBranchBase(project, 'vostrel/next', 'vostrel/chat');
+  await commitFile(next, 'next.txt', 'done');
+  await inChat('commit', '-q', '--amend', '-m', 'Work');
+  const { branch, commits } = await findOwnCommits(next);
+  expect([branch, commits.map(({ subject }) => subject)]).toEqual(['main', ['lines', 'mine.txt']]);
+});
+
 it('are not taken back where he has moved them to another branch, or works on none', async () => {
   await inProject('switch', '-q', '-c', 'feature');
   await inProject('branch', '-q', '-f', 'main', 'origin/main');

@@ -223,9 +223,15 @@ class CommitHistory {
       ({ words }) => /^checkout: moving from (\S+)/.exec(words)?.[1] ?? [],
     );
     const first = [current, ...former].find((name) => bases.of(name)) ?? current;
-    const noted = bases.of(first) ?? '';
-    const [ofChat = []] = await this.readLogs(`refs/heads/${first}`);
-    const created = ofChat.at(-1);
+    const chats = [first];
+    let noted = bases.of(first) ?? '';
+    // What began on another chat's branch goes on with that one's work.
+    while (noted.startsWith(WORKTREE_BRANCH_PREFIX) && bases.of(noted) && !chats.includes(noted)) {
+      chats.push(noted);
+      noted = bases.of(noted) ?? '';
+    }
+    const ofChats = await this.readLogs(...chats.map((name) => `refs/heads/${name}`));
+    const created = ofChats.at(-1)?.at(-1);
     const begun = created?.words.startsWith('branch: Created from') ? created.id : '';
     // An agent can delete the branch, and with it what git has noted. The folder's own log stays.
     const start = !noted && steps.at(-1)?.words === '' ? (steps.at(-1)?.id ?? '') : begun;
@@ -235,7 +241,7 @@ class CommitHistory {
       branch,
       states: [...new Set([begun, start, ...his].filter(Boolean))].slice(0, MOST_COMMITS),
       laterStates: [...new Set(later)],
-      logs: [ofChat, steps],
+      logs: [...ofChats, steps],
       start,
       begun,
       elsewhere: await this.listOthers(current, first, branch, ...former),
