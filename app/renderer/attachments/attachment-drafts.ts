@@ -171,7 +171,7 @@ export class AttachmentDrafts implements AccountDraft {
       if (item.status === 'error' && !item._file && !item.isLost) continue;
       places.set(place, [...(places.get(place) ?? []), file]);
     }
-    for (const [place, files] of places) void this.chosen.keep(place, files);
+    void this.chosen.keep(places);
   }
 
   /** Files of a queued message that was taken back: it may still name them. */

@@ -54,7 +54,7 @@ async function chosenFile(held: HeldFile): Promise<ChosenFile> {
 export class ChosenFiles {
   private readonly kept;
   /** Reading a pasted text takes a moment, in which the list may change. */
-  private readonly latest = new Map<string, readonly HeldFile[]>();
+  private latest: ReadonlyMap<string, readonly HeldFile[]> | undefined;
 
   constructor(accountId: string | null) {
     this.kept = keptTexts(accountId ?? '');
@@ -66,11 +66,16 @@ export class ChosenFiles {
   list = (): [place: string, files: ChosenFile[]][] =>
     this.kept.list('files').map(([place, text]) => [place, JSON.parse(text)]);
 
-  async keep(place: string, held: readonly HeldFile[]): Promise<void> {
-    this.latest.set(place, held);
-    const files = await Promise.all(held.map(chosenFile));
-    if (this.latest.get(place) !== held) return;
-    this.kept.write('files', place, files.length > 0 ? JSON.stringify(files) : null);
+  /** All in one step: a crash takes no file that is changing places. */
+  async keep(places: ReadonlyMap<string, readonly HeldFile[]>): Promise<void> {
+    this.latest = places;
+    const read = [...places].map(async ([place, held]) => {
+      const files = await Promise.all(held.map(chosenFile));
+      return { place, text: files.length > 0 ? JSON.stringify(files) : null };
+    });
+    const texts = await Promise.all(read);
+    if (this.latest !== places) return;
+    for (const { place, text } of texts) this.kept.write('files', place, text);
     void this.kept.save();
   }
 }
