@@ -6,6 +6,7 @@ import { makeRepository } from '../app/features/project-source/main/project-fixt
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
+import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
 let working: WorkingApplication;
@@ -138,6 +139,67 @@ it('has a prompt again that was lost before its chat was made, and sends it once
   // The agent remembers it, and nobody else.
   const isOfAgent = [expect.stringContaining('agent-runtime')];
   await eventually(async () => expect(await holdersOf('A note')).toEqual(isOfAgent));
+});
+
+it('keeps what is written behind a first prompt for its chat, wherever the user has gone', async () => {
+  const { application, cloud } = working;
+  const creation = { method: 'POST', path: '/chat/conversations' } as const;
+  const late = { kind: 'late', milliseconds: 3000, times: 1, ...creation } as const;
+  const file = (name: string) => working.page.getByText(name, { exact: true });
+  const leaveBehind = async (prompt: string, name: string, words: string) => {
+    const { page } = working;
+    await sendPrompt(page, prompt);
+    await shows('');
+    const buffer = Buffer.from('A note');
+    await page.locator('input[type=file]').setInputFiles({ name, mimeType: 'text/plain', buffer });
+    await file(name).first().waitFor(WAIT);
+    await type(words);
+    await page.keyboard.press('Control+n');
+    await shows('');
+    expect(await file(name).count()).toBe(0);
+  };
+
+  await openChat(null);
+  await cloud.fault(late);
+  await leaveBehind('First prompt', 'first.txt', 'Behind the first');
+  await type('Another chat');
+  const chats = async () => {
+    const path = `/chat/conversations?project_id=${working.checkout.id}`;
+    return (await working.ask('GET', path)).conversations as unknown as { id: string }[];
+  };
+  const [made] = await eventually(async () => {
+    const all = await chats();
+    expect(all).toHaveLength(1);
+    return all;
+  });
+  await showChat(working.page, String(made?.id));
+  await shows('Behind the first');
+  await file('first.txt').first().waitFor(WAIT);
+  await working.page.keyboard.press('Control+n');
+  await shows('Another chat');
+
+  // It has none after all: then the next new chat has it.
+  await cloud.fault(late);
+  await cloud.fault({ kind: 'status', status: 500, times: 1, ...creation });
+  await leaveBehind('Second prompt', 'second.txt', 'Behind the second');
+  await eventually(async () => {
+    const text = (await field().innerText()).split(/\n+/);
+    expect(text).toEqual(['Second prompt', 'Behind the second']);
+  });
+  await file('second.txt').first().waitFor(WAIT);
+
+  await cloud.fault({ ...late, milliseconds: 600_000 });
+  await leaveBehind('Third prompt', 'third.txt', 'Behind the third');
+  const isKept = expect.arrayContaining([expect.stringContaining('kept-texts')]);
+  await eventually(async () => expect(await holdersOf('Behind the third')).toEqual(isKept));
+  await application.lose();
+  await cloud.clearFaults();
+  await working.restart();
+  await eventually(async () => {
+    const text = (await field().innerText()).split(/\n+/);
+    expect(text).toEqual(['Third prompt', 'Behind the third']);
+  });
+  await file('third.txt').first().waitFor(WAIT);
 });
 
 it('takes every letter and every prompt, however early, and leaves the user where they are', async () => {

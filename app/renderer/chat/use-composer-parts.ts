@@ -17,6 +17,7 @@ import { useContextPills } from '../quotes/use-context-pills';
 import { isStandIn } from '../services/cloud/credentials/model-selection';
 import type { ChatPageProps } from './chat-page-props';
 import { creditAccess, modelAccess } from './credit-access';
+import { useDraftsApart } from './use-drafts-apart';
 
 interface ComposerPartsInputs
   extends Pick<
@@ -72,12 +73,10 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
     return creditAccess(facts, walletPreference, availableProviders);
   }, [status, summary, billingEnabled, walletSpendMode, walletPreference, availableProviders]);
 
-  const draft = useComposerDraft({
-    projectId: inputs.projectId,
-    conversationId,
-    activeConversationIdRef,
-  });
-  const chat = { scopeKey: draft.composerScopeKey, conversationId, activeConversationIdRef };
+  const { apartKey, madeId, keepApart, rejoin } = useDraftsApart(activeConversationIdRef);
+  const ofChat = { conversationId: conversationId ?? madeId, activeConversationIdRef };
+  const draft = useComposerDraft({ ...ofChat, projectId: inputs.projectId, apartKey });
+  const chat = { ...ofChat, scopeKey: apartKey ?? draft.composerScopeKey };
   const attachments = useAttachments(chat);
   const files = useConversationAttachments({
     conversationId,
@@ -116,6 +115,8 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
     drafts: {
       scopeKey: draft.composerScopeKey,
       restore: draft.restoreDraft,
+      keepApart: (commandId) => keepApart(draft.composerScopeKey, commandId),
+      rejoin,
     },
     attachments: {
       ...attachments.submission,

@@ -38,6 +38,7 @@ export function useSubmission(setting: SubmissionSetting) {
   const projectPath = runtime.runsOnThisDevice && activeProject?.path;
   const beginning = {
     model: parts.submission.model,
+    drafts: parts.submission.drafts,
     checkout: {
       bindingId: page.checkoutBindingId,
       ...(projectPath && {

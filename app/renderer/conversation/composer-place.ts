@@ -1,5 +1,6 @@
 import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
 import { useLatest } from '../kit/use-latest';
+import { sharedScopeKey } from '../services/navigation/chat-session-key';
 
 /** The chat whose composer it is. */
 export interface ComposerChat {
@@ -14,7 +15,7 @@ export interface ComposerChat {
 export interface ComposerPlace {
   /** Where the drafts of this chat are. */
   key: string;
-  /** The same for work that takes longer than the page, whose chat may get its conversation. */
+  /** Where they are again when a prompt did not leave: its chat may have got its conversation. */
   latest(): string;
 }
 
@@ -33,7 +34,7 @@ export function useComposerPlace(
     if (!hadConversation && conversationId) move(from, key);
   }, [key, conversationId, move]);
   return useMemo(
-    () => ({ key, latest: () => activeConversationIdRef.current ?? latestKey() }),
+    () => ({ key, latest: () => activeConversationIdRef.current ?? sharedScopeKey(latestKey()) }),
     [key, activeConversationIdRef, latestKey],
   );
 }

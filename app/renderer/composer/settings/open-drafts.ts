@@ -68,6 +68,14 @@ export class OpenDrafts implements AccountDraft {
     this.note(from, '');
   }
 
+  /** The chat did not get that name: before what stands there, which may be on screen. */
+  giveBack(from: string, to: string): void {
+    const text = this.textOf(from);
+    if (!text) return;
+    this.note(from, '');
+    this.putBack(to, text);
+  }
+
   /** They wait for the account. */
   retire(): void {}
 }

@@ -13,6 +13,8 @@ import { OpenDrafts } from './open-drafts';
 interface ComposerDraftInputs {
   projectId: string | null;
   conversationId: string | null;
+  /** Where the text of a new chat is while its first prompt is on its way. */
+  apartKey?: string | null;
   /** The conversation on screen, which the page's address may not name yet. */
   activeConversationIdRef: RefObject<string | null>;
 }
@@ -32,34 +34,37 @@ export interface ComposerDraft {
 export function useComposerDraft({
   projectId,
   conversationId,
+  apartKey,
   activeConversationIdRef,
 }: ComposerDraftInputs): ComposerDraft {
   const openDrafts = useAccountDraft(OpenDrafts);
   const scopeOf = (id: string | null) => composerDraftScopeKey(projectId, id);
   const scopeKey = scopeOf(conversationId);
 
-  const [shown, setShown] = useState({ scopeKey, conversationId });
-  if (shown.scopeKey !== scopeKey) {
-    setShown({ scopeKey, conversationId });
+  const place = apartKey ?? scopeKey;
+
+  const [shown, setShown] = useState({ place, conversationId });
+  if (shown.place !== place) {
+    setShown({ place, conversationId });
     // A new chat that has received its conversation takes along what was written meanwhile.
     const isSameChat = conversationId !== null && shown.conversationId === null;
-    if (isSameChat) openDrafts.move(shown.scopeKey, scopeKey);
+    if (isSameChat) openDrafts.move(shown.place, place);
   }
 
   const currentComposerDraft = useSyncExternalStore(openDrafts.subscribe, () =>
-    openDrafts.textOf(scopeKey),
+    openDrafts.textOf(place),
   );
   const [, drawAgain] = useReducer((times: number) => times + 1, 0);
   // A page that made place for this one has told only now what was written on it at the very end.
   useLayoutEffect(() => {
-    if (openDrafts.textOf(scopeKey) !== currentComposerDraft) drawAgain();
-  }, [openDrafts, scopeKey, currentComposerDraft]);
+    if (openDrafts.textOf(place) !== currentComposerDraft) drawAgain();
+  }, [openDrafts, place, currentComposerDraft]);
 
   return {
     composerScopeKey: scopeKey,
     currentComposerDraft,
-    onDraftChange: useCallback((text) => openDrafts.note(scopeKey, text), [openDrafts, scopeKey]),
-    offerText: (text) => openDrafts.offer(scopeKey, text),
+    onDraftChange: useCallback((text) => openDrafts.note(place, text), [openDrafts, place]),
+    offerText: (text) => openDrafts.offer(place, text),
     restoreDraft(key, text) {
       const created = conversationId ? null : activeConversationIdRef.current;
       openDrafts.putBack(created ? scopeOf(created) : (key ?? scopeKey), text);

@@ -4,6 +4,7 @@ import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import {
   composerDraftScopeKey,
   currentDraftScopeKey,
+  sharedScopeKey,
 } from '../../services/navigation/chat-session-key';
 import { lastingPills } from '../pills/held-pills';
 import { parseContextPills } from '../pills/parse-context-pills';
@@ -98,9 +99,27 @@ function putBackQuotes({ metadata }: ActorCommand, place: string, kept: KeptText
   kept.write('quotes', place, JSON.stringify([...quotes, ...added]));
 }
 
+/** What was written while such a prompt was to make its chat. */
+function joinDraftsApart(kept: KeptTexts): void {
+  for (const kind of ['draft', 'files', 'quotes'] as const) {
+    for (const [place, text] of kept.list(kind)) {
+      const shared = sharedScopeKey(place);
+      if (shared === place) continue;
+      const held = kept.read(kind, shared);
+      const joined =
+        kind === 'draft'
+          ? [text, held].filter(Boolean).join('\n\n')
+          : JSON.stringify([...JSON.parse(text), ...JSON.parse(held ?? '[]')]);
+      kept.write(kind, shared, joined);
+      kept.write(kind, place, null);
+    }
+  }
+}
+
 /** After a crash they stand in their chats with those that did not arrive, or in a new chat's field. */
 export function recoverLeavingPrompts(accountId: string): void {
   const kept = keptTexts(accountId);
+  joinDraftsApart(kept);
   for (const [place, text] of kept.list('leaving')) {
     const { submission, lacksFiles, ...record }: LeavingRecord = JSON.parse(text);
     const scopeKey = currentDraftScopeKey(record.scopeKey);

@@ -16,7 +16,7 @@ export interface OpeningPage {
   /** The one that this page made, which the address may not name yet. */
   createdConversationId(): string | null;
   heldConversation(id: string): Conversation | null;
-  inputs: Pick<SubmissionInputs, 'model' | 'checkout' | 'onWorkspaceProvisioningChange'>;
+  inputs: Pick<SubmissionInputs, 'model' | 'drafts' | 'checkout' | 'onWorkspaceProvisioningChange'>;
   presence(conversationId: string | null): Presence;
   /** The page follows it from now on. */
   adopt(conversation: Conversation): void;
@@ -99,6 +99,7 @@ export class ConversationOpener {
     });
     const { id, title } = conversation;
     this.page().adopt(conversation);
+    inputs.drafts?.rejoin?.();
     if (promptText && !title) rememberPromptPreview(id, promptText);
     this.keep(conversation);
     this.page().activateConversation(id);

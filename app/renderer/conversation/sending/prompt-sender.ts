@@ -106,11 +106,13 @@ export class PromptSender {
     page.showError(null);
     if (target) notePrompt(target);
     const leaving = this.keepLeaving(draft, options, target);
+    if (!target) page.inputs.drafts?.keepApart?.(draft.commandId);
     try {
       const command = await this.prepare(draft, options, leaving);
       return await this.deliver(draft, options, command, leaving);
     } finally {
       leaving?.end();
+      page.inputs.drafts?.rejoin?.();
     }
   };
 

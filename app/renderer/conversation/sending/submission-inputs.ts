@@ -93,6 +93,10 @@ export interface SubmissionInputs {
     scopeKey: string | null;
     /** Into the draft that the text came from, whatever is open by then. */
     restore(scopeKey: string | null, text: string): void;
+    /** The prompt is to make a conversation, which gets all that the user writes from now on. */
+    keepApart?(commandId: string): void;
+    /** It has been made, or will not be. */
+    rejoin?(): void;
   };
   /** A prompt that was sent, with all that went along, into the composer again. */
   putBack?(command: ActorCommand): void;

@@ -12,6 +12,12 @@ const NEW_CHAT = ':new-conversation';
 export const composerDraftScopeKey = (projectId: string | null, conversationId: string | null) =>
   conversationId ? `chat:${conversationId}` : projectScope(projectId) + NEW_CHAT;
 
+/** Of a new chat whose first prompt is on its way. */
+export const apartScopeKey = (scopeKey: string, commandId: string) => `${commandId} ${scopeKey}`;
+
+/** The one of all new chats, for what was kept apart. */
+export const sharedScopeKey = (key: string) => key.replace(/^.* /, '');
+
 /** Earlier versions named a chat's project, too. */
 export const currentDraftScopeKey = (key: string) =>
   key.endsWith(NEW_CHAT) ? key : key.replace(/^.*:/, 'chat:');
