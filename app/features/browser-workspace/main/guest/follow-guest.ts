@@ -4,7 +4,13 @@ import { isPageThere } from '../../contract/browser-workspace';
 import { loadBrowserFaviconCandidates } from '../browser-favicons';
 import { type BrowserTabRecord, NEW_TAB_TITLE } from '../browser-workspace-types';
 import type { GuestOwner } from '../guest-contract';
-import { clearLoadError, defaultTabTitle, recordLoadFailure, touch } from './tab-state';
+import {
+  clearLoadError,
+  defaultTabTitle,
+  leavingGuests,
+  recordLoadFailure,
+  touch,
+} from './tab-state';
 
 /** Another navigation took the load's place: nothing is wrong. */
 const LOAD_ABORTED = -3;
@@ -27,7 +33,7 @@ export function followGuest(
 
   const refresh = () => {
     const found = find();
-    if (!found) return;
+    if (!found || leavingGuests.has(guest)) return;
     const { workspace, tab } = found;
     // Every guest begins with an empty page, which must not take the place of the tab's own.
     if (['', 'about:blank'].includes(guest.url()) && tab.url && !tab.viewReady) return;
@@ -56,7 +62,7 @@ export function followGuest(
     lateness = setTimeout(() => {
       const { tab } = find() ?? {};
       // Somebody has asked for another address meanwhile.
-      if (!tab || (tab.isLoading && tab.url !== address)) return;
+      if (!tab || leavingGuests.has(guest) || (tab.isLoading && tab.url !== address)) return;
       noteDocument(true);
       refresh();
     }, HALF_LOADED_MS).unref();
@@ -95,6 +101,7 @@ export function followGuest(
     cancelScan,
     () => clearTimeout(lateness),
     guest.on('navigated', ({ isSameDocument }) => {
+      leavingGuests.delete(guest);
       const found = find();
       if (!found) return;
       const { tab } = found;
@@ -112,6 +119,7 @@ export function followGuest(
       if (!isSameDocument) awaitDocument();
     }),
     guest.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
+      if (isMainFrame) leavingGuests.delete(guest);
       // A page that still loads stays until the next one comes: a download or a mail brings none.
       if (!isMainFrame || isSameDocument || guest.isLoading()) return;
       noteDocument(false);

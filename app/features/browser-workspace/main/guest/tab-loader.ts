@@ -5,7 +5,13 @@ import {
   resolveCloudPreviewReference,
 } from '../cloud-preview-references';
 import type { BrowserLoadResult, GuestOwner } from '../guest-contract';
-import { clearLoadError, parseLoadError, recordLoadFailure, touch } from './tab-state';
+import {
+  clearLoadError,
+  leavingGuests,
+  parseLoadError,
+  recordLoadFailure,
+  touch,
+} from './tab-state';
 
 const SUPERSEDED: BrowserLoadResult = {
   ok: false,
@@ -31,6 +37,7 @@ export class TabLoader {
   /** A load that is still on its way has nothing more to say. */
   supersede(guest: GuestContents): void {
     this.newest.delete(guest);
+    leavingGuests.delete(guest);
   }
 
   async load(
@@ -46,6 +53,7 @@ export class TabLoader {
     }
     const token = {};
     this.newest.set(guest, token);
+    leavingGuests.add(guest);
     const isCurrent = () => this.newest.get(guest) === token;
     clearLoadError(tab);
     tab.url = url;
@@ -66,6 +74,8 @@ export class TabLoader {
       if (isCurrent() && !tab.loadErrorMessage) recordLoadFailure(workspace, tab, error, url);
       const message = tab.loadErrorMessage || error.message;
       result = { ok: false, error: { code: error.code || 'load_failed', message } };
+    } finally {
+      leavingGuests.delete(guest);
     }
     if (!isCurrent()) return SUPERSEDED;
     this.tell(workspace);

@@ -1,9 +1,13 @@
+import type { GuestContents } from '../../../../shell';
 import type { BrowserError } from '../../contract/browser-url';
 import {
   type BrowserTabRecord,
   type BrowserWorkspaceRecord,
   NEW_TAB_TITLE,
 } from '../browser-workspace-types';
+
+/** Guests that are still on the page before the one that was asked for: it tells nothing of their tab any more. */
+export const leavingGuests = new WeakSet<GuestContents>();
 
 /** How the parts of a tab's record change together. */
 

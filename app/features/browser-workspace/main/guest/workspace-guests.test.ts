@@ -178,6 +178,23 @@ describe('an address for a tab', () => {
     expect(tab).toMatchObject({ url: 'https://two.example/', loadErrorMessage: '' });
   });
 
+  it('is on its way also where the page before has the same one, and still tells of itself', async () => {
+    const { attach, register, tab, guests, workspace } = openBrowser();
+    const guest = attach();
+    register(guest);
+    await settled();
+    const again = guests.load(
+      workspace as unknown as BrowserWorkspaceRecord,
+      tab,
+      guest,
+      guest.url(),
+    );
+    guest.emit('loading-stopped');
+    expect(tab).toMatchObject({ isLoading: true, viewReady: false });
+    await again;
+    expect(tab).toMatchObject({ isLoading: false, viewReady: true });
+  });
+
   it('stays in the tab with the reason when it fails to load', async () => {
     const { attach, register, tab, guests, workspace } = openBrowser();
     const guest = attach();
