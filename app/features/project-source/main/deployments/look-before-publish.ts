@@ -172,12 +172,13 @@ export async function lookBeforePublish(
   baseBranch: string | null,
   isSent: IsSent,
 ): Promise<PublishOutlook> {
+  const whetherSent = isSent(workspace);
   const [isApp, found, merge, sent, isSentThere] = await Promise.all([
     assertMakesApp(workspace),
     listOpenChanges(workspace),
     lookAtMerge(workspace, baseBranch),
-    findSent(workspace, isSent),
-    isSent(workspace),
+    findSent(workspace, () => whetherSent),
+    whetherSent,
   ]);
   const changes = found && (await ownFilesFirst(workspace, found));
   return {
