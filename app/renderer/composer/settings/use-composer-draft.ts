@@ -40,7 +40,6 @@ export function useComposerDraft({
   const openDrafts = useAccountDraft(OpenDrafts);
   const scopeOf = (id: string | null) => composerDraftScopeKey(projectId, id);
   const scopeKey = scopeOf(conversationId);
-
   const place = apartKey ?? scopeKey;
 
   const [shown, setShown] = useState({ place, conversationId });

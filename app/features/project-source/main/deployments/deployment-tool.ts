@@ -8,12 +8,12 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { hasGitEntry, isMadeForConversation } from '../../../../../base/node/git';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
+import { nameCommits } from '../publishing/name-commits';
 import { hasOtherHost } from '../publishing/other-host';
 import { readStateForCommit } from '../publishing/publish-state';
 import {
   findUnaskedCommits,
   listUnaskedFiles,
-  nameCommits,
   refuseTakenBack,
 } from '../workspace/actions/settle-own-files';
 import { CANCELLED } from './deployment-request';

@@ -6,7 +6,7 @@ import { EventStream } from '../../../../../local/agent-runtime/event-stream';
 import type { ToolUse } from '../../../../../local/agent-runtime/tools/agent-tool';
 import { ProjectTasks } from '../../../../../local/agent-runtime/tools/project-tasks';
 import { createShellTools } from '../../../../../local/agent-runtime/tools/shell-tools';
-import type { TestCaller, TestService } from '../../../../../local/cloud/test-service';
+import type { TestCaller } from '../../../../../local/cloud/test-service';
 import { type GitHub, hasGh } from '../../../../../tests/github/github';
 import type { GitOperation, OwnFilesAnswer } from '../../contract/git-actions';
 import { createGitHubCommands } from '../custody/github/github-commands';
@@ -14,7 +14,6 @@ import {
   outlookOfPublish,
   publishCurrentWorkspace,
 } from '../deployments/publish-current-workspace';
-import type { DeploymentPublisherOptions } from '../deployments/publisher-options';
 import { syncGithubRepository, UnaskedFiles } from '../github-sync/sync-github-repository';
 import { commitFile, makeRepository } from '../project-fixture';
 import { createGitHubPullRequests } from '../pull-requests/github/github-pull-requests';
@@ -26,7 +25,6 @@ import { openGitHubDesk } from './github-desk-fixture';
 const it = test.runIf(hasGh);
 
 let github: GitHub;
-let service: TestService;
 let owner: TestCaller;
 let home: string;
 const commands = createGitHubCommands({ commandCredential: async () => ({ token: null }) });
@@ -35,7 +33,7 @@ let count = 0;
 
 beforeAll(async () => {
   desk = await openGitHubDesk(commands);
-  ({ github, service, owner, home } = desk);
+  ({ github, owner, home } = desk);
 });
 afterAll(() => desk.close());
 
@@ -142,20 +140,7 @@ const ROADS: Record<string, Road> = {
         checkout_kind: 'primary',
       },
     });
-    const options: DeploymentPublisherOptions = {
-      apiBaseUrl: service.address,
-      isProjectRootRegistered: () => true,
-      getAccessToken: async () => owner.token,
-      getDeviceId: () => 'desk',
-      getSourceStorageProvider: async () => 'github',
-      openExternal: async () => {},
-      registerRepository: async () => {},
-      commands,
-      pullRequests: { findMerged: async () => null },
-      getManagedGitConnection: async () => {
-        throw new Error('This project is on GitHub.');
-      },
-    };
+    const options = desk.publisherOptions([folder]);
     await outlookOfPublish(folder, 'main', { ...options, isSent: async () => true });
     const request = { projectId: id, projectPath: folder };
     const result = await publishCurrentWorkspace(request, options);

@@ -6,11 +6,13 @@ import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService } from '../../../../../local/cloud/test-service';
 import { GitHub } from '../../../../../tests/github/github';
 import type { GitHubCommands } from '../custody/github/github-commands';
+import type { DeploymentPublisherOptions } from '../deployments/publisher-options';
 import { openGitHubHome } from './github-home-fixture';
 
 /** GitHub, the cloud service and the home of somebody who works with both. */
 export async function openGitHubDesk(
-  commands: Pick<GitHubCommands, 'githubGitCommandEnvironment'>,
+  commands: DeploymentPublisherOptions['commands'] &
+    Pick<GitHubCommands, 'githubGitCommandEnvironment'>,
 ) {
   const github = await GitHub.start();
   const service = await startTestService();
@@ -27,5 +29,20 @@ export async function openGitHubDesk(
     vi.unstubAllEnvs();
     await removeFolder(home);
   };
-  return { github, service, owner, home, close };
+  /** For whoever publishes the projects in these folders. */
+  const publisherOptions = (folders: readonly string[]): DeploymentPublisherOptions => ({
+    apiBaseUrl: service.address,
+    isProjectRootRegistered: (path) => folders.includes(path),
+    getAccessToken: async () => owner.token,
+    getDeviceId: () => 'desk',
+    getSourceStorageProvider: async () => 'github',
+    openExternal: async () => {},
+    registerRepository: async () => {},
+    commands,
+    pullRequests: { findMerged: async () => null },
+    getManagedGitConnection: async () => {
+      throw new Error('This project is on GitHub.');
+    },
+  });
+  return { github, service, owner, home, publisherOptions, close };
 }

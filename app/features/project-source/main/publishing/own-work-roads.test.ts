@@ -8,7 +8,7 @@ import {
 import { runGitCommand } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { isFolder } from '../../../../../base/node/is-folder';
-import type { TestCaller, TestService } from '../../../../../local/cloud/test-service';
+import type { TestCaller } from '../../../../../local/cloud/test-service';
 import { type GitHub, hasGh } from '../../../../../tests/github/github';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { GitOperation, OwnFilesAnswer } from '../../contract/git-actions';
@@ -19,7 +19,6 @@ import {
   publishCurrentWorkspace,
 } from '../deployments/publish-current-workspace';
 import { publishesToGitHub } from '../deployments/published-project';
-import type { DeploymentPublisherOptions } from '../deployments/publisher-options';
 import { repositorySyncIpcError } from '../github-sync/sync-failure';
 import { syncGithubRepository, UnaskedFiles } from '../github-sync/sync-github-repository';
 import { HostOperationRouter } from '../host-actions/host-operation-router';
@@ -33,7 +32,6 @@ import { openGitHubDesk } from './github-desk-fixture';
 const it = test.runIf(hasGh);
 
 let github: GitHub;
-let service: TestService;
 let owner: TestCaller;
 let home: string;
 let desk: Awaited<ReturnType<typeof openGitHubDesk>>;
@@ -42,7 +40,7 @@ const commands = createGitHubCommands({ commandCredential: async () => ({ token:
 
 beforeAll(async () => {
   desk = await openGitHubDesk(commands);
-  ({ github, service, owner, home } = desk);
+  ({ github, owner, home } = desk);
   await mkdir(join(home, '.config/git'), { recursive: true });
   await writeFile(join(home, '.config/git/ignore'), 'ignored.md\n');
   vi.stubEnv('GIT_ALLOW_PROTOCOL', 'file:https');
@@ -217,21 +215,6 @@ const byMember =
     return { isDone: result.success === true, said: String(result.error ?? ''), asked };
   };
 
-const optionsFor = ({ chat, project }: Chat): DeploymentPublisherOptions => ({
-  apiBaseUrl: service.address,
-  isProjectRootRegistered: (path) => [chat, project].includes(path),
-  getAccessToken: async () => owner.token,
-  getDeviceId: () => 'desk',
-  getSourceStorageProvider: async () => 'github',
-  openExternal: async () => {},
-  registerRepository: async () => {},
-  commands,
-  pullRequests: { findMerged: async () => null },
-  getManagedGitConnection: async () => {
-    throw new Error('This project is on GitHub.');
-  },
-});
-
 const ROADS: Record<string, Road> = {
   'Commit and push': action('push'),
   'Create pull request': action('create-pr'),
@@ -255,7 +238,7 @@ const ROADS: Record<string, Road> = {
     ),
   /** The question before it names all of his, and “Publish” is his yes. */
   async Publish(place, yes) {
-    const options = optionsFor(place);
+    const options = desk.publisherOptions([place.chat, place.project]);
     if (!yes.ownFiles) {
       const isSent = (path: string) => publishesToGitHub(place.id, path, options);
       const outlook = await outlookOfPublish(place.chat, 'main', { ...options, isSent });
@@ -269,7 +252,7 @@ const ROADS: Record<string, Road> = {
     return { isDone: result.success, said: result.success ? '' : result.error };
   },
   async "the agent's publish"(place) {
-    const options = optionsFor(place);
+    const options = desk.publisherOptions([place.chat, place.project]);
     const agent = new DeploymentToolAdapter({
       getConversation: async () => ({ id: 'c', project_id: place.id }),
       isSentToGitHub: (projectId, path) => publishesToGitHub(projectId, path, options),

@@ -11,6 +11,7 @@ import {
   runGit,
 } from '../../../../../base/node/git';
 import { listSubmodules } from './inner-repository';
+import { nameCommits } from './name-commits';
 
 /** A repository that somebody has committed by hand, or an agent with git itself. */
 async function tellOfBarePointer(root: string): Promise<string> {
@@ -20,19 +21,15 @@ async function tellOfBarePointer(root: string): Promise<string> {
   return `“${path}” is a Git repository of its own and was committed without its files, so nobody else has them. To mend it, run git rm --cached ${quoteForShell(path)}, move ${path}/.git elsewhere and commit again.`;
 }
 
-const MOST_NAMED = 3;
-
 /** What the user himself has committed in a submodule, and a chat has gone on from, as words of a sentence. */
 async function nameOwnCommits(root: string, path: string, commit: string): Promise<string> {
   if (!isMadeForConversation(root)) return '';
   const own = await runGit(['rev-parse', 'HEAD'], join(projectBeside(root), path));
   const common = await runGit(['merge-base', commit, own], join(root, path));
-  const list = ['log', '-z', '--format=“%s”', common, '--not', '--remotes'];
+  const list = ['log', '-z', '--format=%s', common, '--not', '--remotes'];
   const subjects = await listWithGit(list, join(root, path));
-  const more = subjects.length > MOST_NAMED ? ' and more' : '';
-  return subjects.length > 0
-    ? `, with your ${subjects.slice(0, MOST_NAMED).join(', ')}${more}`
-    : '';
+  const named = nameCommits(subjects.map((subject) => ({ subject })));
+  return named && `, with your ${named}`;
 }
 
 /**

@@ -2,6 +2,7 @@ import { isMadeForConversation, listSecrets } from '../../../../../../base/node/
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { type IpcFailure, refuse } from '../../../../../shared/ipc-failure';
 import type { OwnFilesAnswer, OwnFilesQuestion } from '../../../contract/git-actions';
+import { MOST_NAMED, nameCommits } from '../../publishing/name-commits';
 import { hasOtherHost } from '../../publishing/other-host';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { findOwnCommits, findSentFiles, type OwnCommit } from '../own-commits';
@@ -126,8 +127,6 @@ export const agreeToSend = (...commits: string[]) => {
 /** What he was told of. A chat can commit more while he thinks. */
 const toldCommits = new Set<string>();
 
-const MOST_NAMED = 3;
-
 function nameFiles(paths: readonly string[]): string {
   const others = paths.length - MOST_NAMED;
   const named = paths.slice(0, MOST_NAMED).map(readablePath).join(', ');
@@ -137,11 +136,6 @@ function nameFiles(paths: readonly string[]): string {
 /** Of a chat's own commit also says what of the user's is in it. */
 const describeCommit = ({ subject, files }: OwnCommit): string =>
   files ? `${subject} (with your ${nameFiles(files.map(({ name }) => name))})` : subject;
-
-export function nameCommits(commits: readonly OwnCommit[]): string {
-  const named = commits.slice(0, MOST_NAMED).map(({ subject }) => `“${subject}”`);
-  return `${named.join(', ')}${commits.length > MOST_NAMED ? ' and more' : ''}`;
-}
 
 /** The user's own commits that leave this computer with the checkout's branch, and only with his yes. */
 export async function findUnaskedCommits(checkout: string, isSent: IsSent, isPush = false) {

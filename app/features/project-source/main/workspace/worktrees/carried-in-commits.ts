@@ -3,8 +3,8 @@ import { answerOf, runCheckpointGit } from '../checkpoints/checkpoint-git';
 import { originIn } from './carried-changes';
 import { isComparable, isWrittenAnew, LARGEST_TEXT } from './carried-texts';
 import type { Change } from './commit-changes';
-import type { FileVersions } from './file-versions';
-import { compareWithOwn, EMPTY_FILES, listNeverCommitted, MOST_NEW } from './reworked-files';
+import { contentOf, type FileVersions } from './file-versions';
+import { compareWithOwn, hasText, listNeverCommitted, MOST_NEW } from './reworked-files';
 import { isSubmodule } from './submodule-at-commit';
 
 /** Git may not answer more than four times as much. */
@@ -20,9 +20,6 @@ export interface CommittedFile {
 
 /** By the ids of the commits. */
 export type CommittedFiles = ReadonlyMap<string, readonly CommittedFile[]>;
-
-export const hasText = (content: string): boolean =>
-  /[^0]/.test(content) && !EMPTY_FILES.includes(content);
 
 interface Found {
   own: Map<string, CommittedFile[]>;
@@ -47,7 +44,7 @@ function* findInPieces(changes: readonly Change[], { path, carried }: CarryingCh
   const byContent = new Map<string, string>();
   for (const [name, version] of carried) {
     yield;
-    const [, content = ''] = version.split(' ');
+    const content = contentOf(version);
     if (hasText(content)) byContent.set(content, name);
   }
   const found: Found = { own: new Map(), names: new Set(), others: [] };

@@ -12,7 +12,7 @@ import { statusAtOnce } from '../../../../../../base/node/status-of';
 import { pathIn } from '../checkpoints/checkpoint-git';
 import { IS_LOCK_FILE } from '../known-lines';
 import { notesOf } from './chat-notes';
-import { type FileVersions, filterFiles } from './file-versions';
+import { contentOf, type FileVersions, filterFiles } from './file-versions';
 
 /** Nobody formats or writes longer ones by hand. */
 export const LARGEST_TEXT = 1024 * 1024;
@@ -20,8 +20,8 @@ const MOST_TEXTS = 1000;
 const FILES_AT_ONCE = 16;
 
 const folderIn = (worktree: string): string => join(notesOf(worktree), 'carried-texts');
-const placeOf = (worktree: string, version = ''): string =>
-  join(folderIn(worktree), version.split(' ')[1] ?? '');
+const placeOf = (worktree: string, version: string): string =>
+  join(folderIn(worktree), contentOf(version));
 
 export function isComparable(folder: string, name: string): boolean {
   const status = statusAtOnce(pathIn(folder, name));

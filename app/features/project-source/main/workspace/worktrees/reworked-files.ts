@@ -4,7 +4,7 @@ import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { gitFolderOf, readBranchFile } from '../../../../../../base/node/git';
 import { answerOf, pathIn, readablePath, runCheckpointGit } from '../checkpoints/checkpoint-git';
-import { readLeftOut } from './carried-changes';
+import { originIn, readLeftOut } from './carried-changes';
 import { isComparable, isWrittenAnew, readCarriedText } from './carried-texts';
 import { listOf } from './carry-changes';
 import { contentOf, type FileVersions, filterFiles, gitIn } from './file-versions';
@@ -18,10 +18,13 @@ const FILES_AT_ONCE = 16;
 const MOST_LIKE = 100;
 const LARGEST_LIKE = 32 * 1024;
 /** Many files begin so. Git calls them by one of these ids, as the repository names its objects. */
-export const EMPTY_FILES = [
+const EMPTY_FILES = [
   'e69de29bb2d1d6434b8b29ae775ad8c2e48c5391',
   '473a0f4c3be8a93681a267e3b1e9a7dcda1185436fe141f7749120a303721813',
 ];
+
+export const hasText = (content: string): boolean =>
+  /[^0]/.test(content) && !EMPTY_FILES.includes(content);
 
 /** The commit with which the worktree began: an agent may have moved since what was in it. */
 async function readStart(worktree: string): Promise<string> {
@@ -155,7 +158,7 @@ export async function compareWithOwn(
   isThere: (name: string) => boolean,
 ): Promise<(text: string) => Promise<string | undefined>> {
   const leftOut = await readLeftOut(worktree);
-  const isKnown = (name: string) => isThere(name) || leftOut.has(`${name}\n${carried.get(name)}`);
+  const isKnown = (name: string) => isThere(name) || leftOut.has(originIn(carried, name));
   const compared = (await inPieces(goneFirst(own, isKnown))).slice(0, MOST_COMPARED);
   const originals = await someAtOnce(FILES_AT_ONCE, compared, async (file) => ({
     ...file,
@@ -183,7 +186,7 @@ function* findSame(
   for (const [name, version] of added) {
     yield;
     const content = contentOf(version);
-    const from = EMPTY_FILES.includes(content) ? undefined : byContent.get(content);
+    const from = hasText(content) ? byContent.get(content) : undefined;
     if (from && !found.has(name)) found.set(name, from);
   }
   return found;

@@ -8,7 +8,6 @@ import {
   type CarryingChat,
   type CommittedFile,
   findCarried,
-  hasText,
   readTexts,
 } from './carried-in-commits';
 import { isComparable, isWrittenAnew, readCarriedText } from './carried-texts';
@@ -16,7 +15,7 @@ import { listOf } from './carry-changes';
 import { listOtherChats, readChatLog } from './chat-notes';
 import { type Change, listChanges } from './commit-changes';
 import { filterFiles, readOpenVersions } from './file-versions';
-import { findReworkedFiles, listNeverCommitted, MOST_NEW } from './reworked-files';
+import { findReworkedFiles, hasText, listNeverCommitted, MOST_NEW } from './reworked-files';
 import { compareWith, type Original } from './similar-texts';
 
 /** Git compares each with all that a commit changes. */
