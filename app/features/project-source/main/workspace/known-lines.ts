@@ -52,11 +52,15 @@ async function readChanges(
   paths: readonly string[] = [],
   longest = LONGEST_FILE,
 ): Promise<Changes> {
-  const settings = ['-c', `core.bigFileThreshold=${longest}`, '--literal-pathspecs'];
-  const patch = await runGit([...settings, ...SHOW, ...AS_PATCH, '--', ...paths], checkout, {
-    input: `${ids.join('\n')}\n`,
-    encoding: 'latin1',
-  });
+  const settings = ['-c', `core.bigFileThreshold=${longest}`, '-c', 'core.quotePath=false'];
+  const patch = await runGit(
+    [...settings, '--literal-pathspecs', ...SHOW, ...AS_PATCH, '--', ...paths],
+    checkout,
+    {
+      input: `${ids.join('\n')}\n`,
+      encoding: 'latin1',
+    },
+  );
   return inPieces(changesInPieces(patch));
 }
 
@@ -73,6 +77,8 @@ export interface Held {
   lines?: readonly string[];
   /** So much that it is no accident. */
   isMost: boolean;
+  /** Though it may be all, it is no more than two people who need the same write alike. */
+  isFew?: boolean;
   /** Nothing else was added. */
   isAll?: boolean;
   /** Of less than that, what nobody writes again by accident: keys and long sentences. */
@@ -144,10 +150,20 @@ function findUnusual(line: string): string[] {
   return isSentence ? [line.slice(1).trim()] : findKeys(line);
 }
 
+interface Comparison {
+  /** A line with a key counts however it was reworded. */
+  seesKeys?: boolean;
+  /** Which files of the commits don't count. */
+  isKnown?: (name: string) => boolean;
+}
+
+/** Both halves of its heading are the same. */
+const nameIn = ({ name }: FileChange): string => name.slice(name.length / 2 + 8);
+
 function* heldInPieces(
   changes: Changes,
   ids: readonly string[],
-  seesKeys: boolean,
+  { seesKeys = false, isKnown = () => false }: Comparison,
 ): Pieces<HeldLines> {
   const wanted = new Set(ids);
   const present = new Set<string>();
@@ -169,7 +185,7 @@ function* heldInPieces(
     let isMost = false;
     for (const file of changes.get(id) ?? []) {
       yield;
-      if (IS_LOCK_FILE.test(file.name)) continue;
+      if (IS_LOCK_FILE.test(file.name) || isKnown(nameIn(file))) continue;
       const added = file.lines.filter((line) => !line.startsWith('-'));
       const own = new Map(
         (added.length > 0 ? added : file.lines).map((line) => [markOf(file, line), line]),
@@ -186,13 +202,14 @@ function* heldInPieces(
     if (count === 0) held.set(id, { isMost: false });
     else if (lines.length > 0) {
       const isAll = lines.length === count;
+      const isFew = !isMost && lines.length < FEW_LINES;
       if (lines.length * 2 >= count) isMost = true;
       const unusual: string[] = [];
-      for (const line of seesKeys && !isMost ? lines : []) {
+      for (const line of seesKeys && (isFew || !isMost) ? lines : []) {
         yield;
         unusual.push(...findUnusual(line));
       }
-      held.set(id, { lines, isMost, isAll, unusual });
+      held.set(id, { lines, isMost, isAll, isFew, unusual });
     }
   }
   return held;
@@ -200,19 +217,18 @@ function* heldInPieces(
 
 /**
  * The commits whose work lies in others as well, under whatever name: whoever takes a branch back, and commits
- * anew what was there, leaves no other trace. A few lines that any two people write are none. Where keys are
- * looked for, a line with one counts however it was reworded.
+ * anew what was there, leaves no other trace. A few lines that any two people write are none.
  */
 export async function findHeldLines(
   checkout: string,
   ids: readonly string[],
   others: readonly string[],
-  seesKeys = false,
+  comparison: Comparison = {},
 ): Promise<HeldLines> {
   if (ids.length === 0 || others.length === 0) return new Map();
   const compare = async (paths: readonly string[], longest?: string) => {
     const changes = await readChanges(checkout, [...ids, ...others], paths, longest);
-    return inPieces(heldInPieces(changes, ids, seesKeys));
+    return inPieces(heldInPieces(changes, ids, comparison));
   };
   const nothing = (): HeldLines => new Map();
   try {

@@ -13,6 +13,7 @@ import { noteBranchBase } from './branch-base';
 import { findOwnCommits } from './own-commits';
 import { noteCarriedChanges } from './worktrees/carried-changes';
 import { findOwnFiles } from './worktrees/own-files';
+import { noteStashes } from './worktrees/user-stashes';
 
 const LINES = Array.from({ length: 12 }, (_, place) => `Line ${place}\n`);
 
@@ -92,6 +93,71 @@ it('are also those of another branch that an agent has merged or picked, but not
   expect(await settleOwnCommits(chat, { isSent: async () => true })).toMatchObject({
     error: expect.stringContaining('has taken in work of yours, with 2 commits that origin lacks'),
   });
+});
+
+it('are also those of another branch of which the agent has taken only files, or made one commit', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  await inProject('switch', '-qc', 'idea');
+  await writeFile(join(project, 'notes.txt'), 'Margin: 14\n');
+  await inProject('add', '.');
+  await inProject('commit', '-qm', 'notes', '--date=2026-01-03T12:00Z');
+  await writeFile(join(project, 'lines.txt'), [...LINES, ...LINES].join('My '));
+  await inProject('commit', '-qam', 'half done', '--date=2026-01-04T12:00Z');
+  await inProject('switch', '-q', 'main');
+  await inChat('tag', 'before');
+  const roads: [string, string[]][] = [
+    ['git checkout -q idea -- notes.txt', ['notes']],
+    ['git show idea:notes.txt > plan.txt', ['notes']],
+    ['git show idea:notes.txt > plan.txt; git add .; git commit -qm x', ['notes']],
+    ['git show idea:notes.txt > notes.txt; echo More >> notes.txt', ['notes']],
+    ['git restore -s idea lines.txt; git commit -qam x', ['half done']],
+    ['git merge -q --squash idea', ['half done', 'notes']],
+    ['git diff main idea | git apply; git add .; git commit -qm x', ['half done', 'notes']],
+    ['echo "Line 2" > notes.txt', []],
+  ];
+  for (const [road, his] of roads) {
+    await inShell(`git reset -q --hard before; git clean -qfd; ${road}`);
+    expect([road, (await find()).sort()]).toEqual([road, his]);
+  }
+  await inShell('git checkout -q idea -- notes.txt; git commit -qm x');
+  // Where he goes on with them later, the chat hasn't had them first.
+  const later = { env: { ...process.env, GIT_COMMITTER_DATE: '2098-01-01T12:00Z' } };
+  await runGit(['rebase', '-q', '--force-rebase', 'main', 'idea'], project, later);
+  expect(await find()).toEqual(['notes']);
+  await inProject('push', '-q', 'origin', 'idea');
+  expect(await find()).toEqual([]);
+});
+
+it('are none of another branch on which he has only tried the chat’s work, or gone on with his own', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  const files = [Buffer.from('begün.txt').toString('latin1')];
+  for (const folder of [project, chat]) await writeFile(join(folder, 'begün.txt'), 'Private');
+  const carried = { files, added: files, submodules: [] };
+  await noteCarriedChanges(project, chat, carried, { commit: 'HEAD' });
+  await inProject('switch', '-qc', 'feature');
+  await inProject('add', '.');
+  await inProject('commit', '-qm', 'Mine', '--date=2026-01-02T12:00Z');
+  expect(await find()).toEqual([]);
+  await inProject('switch', '-qc', 'try');
+  await inProject('merge', '-q', '--squash', 'vostrel/chat');
+  await inProject('commit', '-qm', 'Tried', '--date=2098-01-01T12:00Z');
+  await rm(join(chat, 'begün.txt'));
+  await commitFile(chat, 'more.txt', 'more');
+  expect(await find()).toEqual([]);
+});
+
+it('are also what he has stashed, where the agent had nothing to stash itself', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  await writeFile(join(project, 'lines.txt'), [...LINES, ...LINES].join('My '));
+  await writeFile(join(project, 'idea.txt'), 'Private');
+  await inProject('stash', '-q', '-u', '-m', 'half done');
+  await noteStashes(chat);
+  await inShell('git stash -q; git stash pop -q');
+  const his = [expect.stringContaining('untracked files on main'), 'On main: half done'];
+  expect((await find()).sort()).toEqual(his.reverse());
+  await inShell('git clean -qfd; git checkout -q .; echo done >> work.txt');
+  await inShell('git stash -q; git stash apply -q; git commit -qam more');
+  expect(await find()).toEqual([]);
 });
 
 it('are found behind thousands of newer ones that the chat lacks', async () => {

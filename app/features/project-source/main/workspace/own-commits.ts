@@ -16,15 +16,17 @@ import { BASE_SETTINGS, readBranchBases } from './branch-base';
 import { checkedOutBranch } from './branch-names';
 import { findWithKnownLines, type HeldLines } from './known-lines';
 import { isPublicRemote } from './public-remote';
-import { findInWork, findTried, findWithOpenFiles } from './remade-commits';
+import { findInWork, findTakenIn, findTried, findWithOpenFiles } from './remade-commits';
 import { run } from './run';
 import { type Authors, UnsentCommits } from './unsent-commits';
+import { readCarriedChanges } from './worktrees/carried-changes';
 import {
   type CommittedFile,
   findCommittedOwnFiles,
   findFilesIn,
 } from './worktrees/committed-own-files';
 import { readHead } from './worktrees/take-over-state';
+import { noteStashes } from './worktrees/user-stashes';
 import { WORKTREE_BRANCH_PREFIX } from './worktrees/worktree-names';
 
 export interface OwnCommit {
@@ -248,14 +250,15 @@ class CommitHistory {
     };
   }
 
-  /** The tips of all branches but these and those of chats. */
+  /** The tips of all branches but these and those of chats, and what he has stashed. */
   private async listOthers(...names: readonly string[]): Promise<string[]> {
     const without = [`${WORKTREE_BRANCH_PREFIX}*`, ...new Set(names.filter(Boolean))];
     const excluded = without.map((name) => `--exclude=${name}`);
-    return linesOf(await this.git('rev-parse', ...excluded, '--branches'));
+    const tips = linesOf(await this.git('rev-parse', ...excluded, '--branches'));
+    return [...tips, ...(await noteStashes(this.checkout))];
   }
 
-  /** An agent can also merge or pick what the user has committed on another branch. */
+  /** An agent can also merge or pick what the user has committed on another branch, or take only files from there. */
   async pickElsewhere(
     commits: readonly OwnCommit[],
     unsent: UnsentCommits,
@@ -263,15 +266,27 @@ class CommitHistory {
     head: string,
   ): Promise<OwnCommit[]> {
     const there = await unsent.listFrom(elsewhere, [...states, ...laterStates]);
-    if (there.size === 0) return [];
     const { authors, made } = sortCommits(logs, new Map());
-    const stamps = new Set([...there.values()].filter((author) => !authors.has(author)));
+    const his = [...there].filter(([, author]) => !authors.has(author));
+    if (his.length === 0) return [];
+    const stamps = new Set(his.map(([, author]) => author));
     const had = await unsent.listFrom([head]);
-    return commits.flatMap((one) =>
-      !made.has(one.id) && (there.has(one.id) || stamps.has(had.get(one.id) ?? ''))
-        ? [{ ...one, isElsewhere: true }]
-        : [],
-    );
+    const isTaken = ({ id }: OwnCommit) =>
+      !made.has(id) && (there.has(id) || stamps.has(had.get(id) ?? ''));
+    const taken = commits.filter(isTaken);
+    const known = new Set(taken.map(({ id }) => had.get(id)));
+    const others = his.flatMap(([id, author]) => (known.has(author) ? [] : [id]));
+    const work = commits.flatMap((one) => (isTaken(one) ? [] : [one.id]));
+    const carried = await readCarriedChanges(this.checkout);
+    // What came along open is asked about by its files, also once he has committed it.
+    const isCarried = (name: string) => carried.has(name);
+    const held = await findTakenIn(this.checkout, others.slice(0, MOST_COMMITS), work, isCarried);
+    const most = others.filter((id) => held.get(id)?.isMost && !held.get(id)?.isFew);
+    const tried = await findTried(this.checkout, most, [...made].filter(unsent.has), held, '%at');
+    const remade = most.filter((id) => !tried.has(id));
+    for (const id of remade) this.remade.add(id);
+    this.held = new Map([...this.held, ...held]);
+    return [...taken, ...remade.map(asOwn)].map((one) => ({ ...one, isElsewhere: true }));
   }
 
   /** With all its states. He may have renamed it since: then it is what his folder is on, if that was there. */

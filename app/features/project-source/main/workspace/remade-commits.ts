@@ -1,15 +1,21 @@
+import { inPieces, type Pieces } from '../../../../../base/common/in-pieces';
 import { ifNothing, listWithGit } from '../../../../../base/node/git';
 import { findHeldLines, type Held, type HeldLines } from './known-lines';
 import { run } from './run';
 import { readCarriedChanges } from './worktrees/carried-changes';
 import { listOf } from './worktrees/carry-changes';
+import { type Change, listChanges } from './worktrees/commit-changes';
 import { storeOpenVersions } from './worktrees/file-versions';
+import { hasText } from './worktrees/reworked-files';
 
 const LIST = ['diff-tree', '--stdin', '-r', '--root', '--no-commit-id', '--name-only', '-z'];
 
 /** Of all files that the commits change. */
 const listFiles = (checkout: string, ids: readonly string[]): Promise<string[]> =>
   listWithGit(LIST, checkout, { input: `${ids.join('\n')}\n`, encoding: 'latin1' });
+
+/** Of all others so many can have been moved there. */
+const MOST_MOVED = 1000;
 
 /** What lies open of the commits' files, and goes with the next one: the trees before and after. */
 async function readOpenWork(checkout: string, ids: readonly string[]): Promise<string[]> {
@@ -19,7 +25,10 @@ async function readOpenWork(checkout: string, ids: readonly string[]): Promise<s
   ]);
   const open = new Set(lists.flat());
   if (open.size === 0) return [];
-  const names = [...new Set(await listFiles(checkout, ids))].filter((name) => open.has(name));
+  const same = new Set((await listFiles(checkout, ids)).filter((name) => open.has(name)));
+  const carried = await readCarriedChanges(checkout);
+  const others = [...open].filter((name) => !same.has(name) && !carried.has(name));
+  const names = [...same, ...others.slice(0, MOST_MOVED)];
   if (names.length === 0) return [];
   const { tree } = await storeOpenVersions(checkout, names);
   return [`${await run('git', ['rev-parse', 'HEAD^{tree}'], checkout)} ${tree}`];
@@ -38,6 +47,23 @@ async function findFormer(checkout: string, id: string, texts: readonly string[]
   return new Set(found.split('\n'));
 }
 
+function* nearInPieces(changes: readonly Change[], ids: readonly string[]): Pieces<string[]> {
+  const isAsked = new Set(ids);
+  const there = new Set<string>();
+  for (const { commit, name, content } of changes) {
+    yield;
+    if (isAsked.has(commit)) continue;
+    there.add(name);
+    if (hasText(content)) there.add(content);
+  }
+  const near = new Set<string>();
+  for (const { commit, name, content } of changes) {
+    yield;
+    if (there.has(name) || there.has(content)) near.add(commit);
+  }
+  return ids.filter((id) => near.has(id));
+}
+
 /**
  * What a chat's own work has of commits that it no longer has. Whoever takes a branch back can commit anew what
  * was there, as his own and in one with other work: git doesn't tell.
@@ -48,8 +74,35 @@ export async function findInWork(
   work: readonly string[],
 ): Promise<HeldLines> {
   if (gone.length === 0) return new Map();
-  const all = [...work, ...(await readOpenWork(checkout, gone))];
-  const held = new Map(await findHeldLines(checkout, gone, all, true));
+  const all = [...(await readOpenWork(checkout, gone)), ...work];
+  return compareWithWork(checkout, gone, all);
+}
+
+/**
+ * The same of commits that it never had, of which there can be very many: only those are read that have a file
+ * of the work, by its name or its content.
+ */
+export async function findTakenIn(
+  checkout: string,
+  ids: readonly string[],
+  work: readonly string[],
+  /** Which files don't count. */
+  isKnown: (name: string) => boolean,
+): Promise<HeldLines> {
+  const all = [...(await readOpenWork(checkout, ids)), ...work];
+  // What is open comes first: it gets the name of no commit.
+  const changes = all.length > 0 ? await listChanges(checkout, [...all, ...ids]) : [];
+  const near = await inPieces(nearInPieces(changes, ids));
+  return compareWithWork(checkout, near, all, isKnown);
+}
+
+async function compareWithWork(
+  checkout: string,
+  ids: readonly string[],
+  work: readonly string[],
+  isKnown?: (name: string) => boolean,
+): Promise<HeldLines> {
+  const held = new Map(await findHeldLines(checkout, ids, work, { seesKeys: true, isKnown }));
   const textsOf = ({ unusual = [] }: Held) =>
     unusual.map((text) => Buffer.from(text, 'latin1').toString().slice(0, LONGEST_TEXT));
   const open = [...held].filter(([, { unusual }]) => unusual?.length);
@@ -58,7 +111,8 @@ export async function findInWork(
   const texts = new Set(open.flatMap(([, found]) => textsOf(found)));
   const former = await findFormer(checkout, oldest, [...texts]);
   for (const [id, found] of open) {
-    if (textsOf(found).some((text) => !former.has(text))) held.set(id, { ...found, isMost: true });
+    if (textsOf(found).some((text) => !former.has(text)))
+      held.set(id, { ...found, isMost: true, isFew: false });
   }
   return held;
 }
@@ -86,6 +140,8 @@ export async function findTried(
   ids: readonly string[],
   ofChat: readonly string[],
   held?: HeldLines,
+  /** When he has made them, as git writes it: a rebase makes another commit, and keeps its author's time. */
+  when: '%ct' | '%at' = '%ct',
 ): Promise<ReadonlySet<string>> {
   const isFirstIn = (found: HeldLines, id: string) => {
     const { lines, isAll = false } = found.get(id) ?? {};
@@ -95,7 +151,7 @@ export async function findTried(
   const known = await findHeldLines(checkout, ids, ofChat);
   const tried = new Set<string>();
   for (const id of ids.filter((one) => isFirstIn(known, one))) {
-    const time = await run('git', ['log', '--no-walk', '--format=%ct', id, '--'], checkout);
+    const time = await run('git', ['log', '--no-walk', `--format=${when}`, id, '--'], checkout);
     const before = ['rev-list', '--no-walk', `--before=${Number(time) - 1}`, ...ofChat, '--'];
     const older = (await run('git', before, checkout)).split('\n').filter(Boolean);
     if (isFirstIn(await findHeldLines(checkout, [id], older), id)) tried.add(id);

@@ -51,6 +51,7 @@ import {
   readHead,
   takeOverState,
 } from './take-over-state';
+import { noteStashes } from './user-stashes';
 import {
   buildRandomWorktreeBranchName,
   type PickIndex,
@@ -355,6 +356,9 @@ async function addWithFiles(
     made.hasRegistered = !isProjectRootRegistered(made.path);
     await registerProjectRoot(made.path);
     const head = await fillWorktree(folder, made.path, commit, request.carryFrom, state);
+    await noteStashes(made.path).catch((error) =>
+      console.warn('[worktrees] the stash could not be noted:', messageOf(error)),
+    );
     return { base, repoRoot, hooks, head };
   } finally {
     await noting;
