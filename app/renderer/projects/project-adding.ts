@@ -15,7 +15,7 @@ import { unfinishedSetup } from './unfinished-setup';
 
 /** What the user is asked while a project is added. */
 type ProjectQuestion =
-  | { kind: 'name' }
+  | { kind: 'name'; tried?: string }
   /** A new project of this name would lie where a folder is already. */
   | { kind: 'taken-name'; name: string }
   /** The chosen folder has no repository. */
@@ -54,6 +54,14 @@ export class ProjectAdding {
 
   startNewProject = () => this.question.publish({ kind: 'name' });
   cancel = () => this.question.publish(null);
+
+  /** Whoever chooses another name changes the one that is taken. */
+  chooseAnotherName = () => {
+    const question = this.question.getSnapshot();
+    if (question?.kind === 'taken-name') {
+      this.question.publish({ kind: 'name', tried: question.name });
+    }
+  };
 
   openExistingFolder = (): Promise<void> => this.openFolder();
 

@@ -20,6 +20,7 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
     <>
       <StartProjectModal
         open={question?.kind === 'name'}
+        triedName={question?.kind === 'name' ? question.tried : undefined}
         desktopSetupPending={desktopSetupPending}
         onCancel={adding.cancel}
         onCreate={adding.createNew}
@@ -63,7 +64,7 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         description="Its folder is still there. Open it as a project, or choose another name."
         cancelLabel="Choose another name"
         confirmLabel="Open this folder"
-        onCancel={adding.startNewProject}
+        onCancel={adding.chooseAnotherName}
         onConfirm={() => void adding.openTakenFolder()}
       />
       <ConfirmDialog

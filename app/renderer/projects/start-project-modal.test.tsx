@@ -1,5 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
+import { ProjectAdding } from './project-adding';
+import { ProjectDialogs } from './project-dialogs';
 import { StartProjectModal } from './start-project-modal';
 
 afterEach(() => {
@@ -50,4 +52,16 @@ it('offers a backup as soon as the account can be asked about it', async () => {
   expect(github().disabled).toBe(false);
   await wait();
   expect(status).toHaveBeenCalledTimes(3);
+});
+
+it('lets a name that is taken be changed, and begins the next project without it', async () => {
+  const adding = new ProjectAdding({} as ConstructorParameters<typeof ProjectAdding>[0]);
+  render(<ProjectDialogs adding={adding} desktopSetupPending={false} />);
+  const name = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Project name' }).value;
+  act(() => adding.question.publish({ kind: 'taken-name', name: 'Bakery' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Choose another name' }));
+  expect(name()).toBe('Bakery');
+  act(adding.cancel);
+  act(adding.startNewProject);
+  expect(name()).toBe('');
 });

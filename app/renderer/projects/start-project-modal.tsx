@@ -12,6 +12,8 @@ const PROJECTS_FOLDER = '~/vostrel-projects';
 
 interface StartProjectModalProps {
   open: boolean;
+  /** It was refused, and waits to be changed. */
+  triedName?: string | undefined;
   desktopSetupPending?: boolean;
   onCancel(): void;
   /** Answers the folder of the new project, or null when there is none. */
@@ -35,6 +37,7 @@ type Phase = 'editing' | 'submitting' | { createdPath: string };
 
 function NewProjectForm({
   titleId,
+  triedName = '',
   desktopSetupPending = false,
   isSubmitting,
   onPhaseChange,
@@ -45,7 +48,7 @@ function NewProjectForm({
   isSubmitting: boolean;
   onPhaseChange(phase: Phase): void;
 }) {
-  const [name, setName] = useState('');
+  const [name, setName] = useState(triedName);
   const [wasTried, setWasTried] = useState(false);
   const field = useRef<HTMLInputElement>(null);
   const fieldId = useId();
