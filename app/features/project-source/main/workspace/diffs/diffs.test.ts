@@ -325,6 +325,22 @@ describe('the channels', () => {
     expect(await shell.call(stageFile, project, 'lib')).toMatchObject({ success: true });
   });
 
+  it('stage a file with conflicts only once it is resolved', async () => {
+    await git('switch', '-qc', 'other');
+    await commitFile(project, 'readme.md', 'theirs');
+    await git('switch', '-q', '-');
+    await commitFile(project, 'readme.md', 'ours');
+    await git('merge', 'other').catch(() => {});
+    expect(await shell.call(stageFile, project, 'readme.md')).toEqual({
+      success: false,
+      error: 'readme.md still has conflicts. Resolve them first.',
+    });
+    expect(await git('status', '--porcelain')).toBe('UU readme.md');
+    await write('readme.md', 'both');
+    expect(await shell.call(stageFile, project, 'readme.md')).toMatchObject({ success: true });
+    expect(await git('status', '--porcelain')).toBe('M  readme.md');
+  });
+
   it('stage and take back only the file that is named', async () => {
     const names = ['[id].txt', 'd.txt', 'i.txt'];
     for (const name of names) await write(name);

@@ -40,11 +40,22 @@ async function runOnFile(
 const isRepository = (root: string, path: string) =>
   existsSync(join(topLevelOf(root), path, '.git'));
 
+/** To git a staged file is a resolved one: they would be committed with it. */
+async function hasConflictMarks(root: string, path: string): Promise<boolean> {
+  const ask = (...args: string[]) =>
+    runGitCommand(['--literal-pathspecs', ...args, '--', path], topLevelOf(root));
+  if (!(await ask('ls-files', '--unmerged')).stdout) return false;
+  return (await ask('diff', '--check')).stdout.includes('leftover conflict marker');
+}
+
 export async function stageProjectFile(
   root: string,
   filePath: string,
 ): Promise<GitFileActionResult> {
   const path = normaliseRelativeGitPath(filePath);
+  if (await hasConflictMarks(root, path)) {
+    return { success: false, error: `${path} still has conflicts. Resolve them first.` };
+  }
   const result = await runOnFile(root, ['add', ...(await sparseOption(root))], path);
   if (!result.success || !isRepository(root, path)) return result;
   const left = await runOnFile(root, ['diff', '--name-only', '--ignore-submodules=none'], path);
