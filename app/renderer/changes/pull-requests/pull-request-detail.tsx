@@ -210,7 +210,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
           isOpen &&
           (isMerging ||
             (isFresh && isOfCheckout && !missing && !needsSync && !view.mergePrDisabled)),
-        running: isMerging || activeAction === 'commit',
+        running: isMerging,
         disabled: isRunning,
         run: () => void run(['merge-pr']),
       }}

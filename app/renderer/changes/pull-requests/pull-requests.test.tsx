@@ -228,13 +228,16 @@ it("commits with the user's own words what the pull request is to get", async ()
   expect(setMessage).toHaveBeenCalledExactlyOnceWith('');
 });
 
-it('takes no press for a merge that could not begin, as the update is still being read', async () => {
-  const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
-  read.mockResolvedValue({ success: true, pullRequest: details });
-  open(view({}), 'create-pr');
-  const merge = await screen.findByRole('button', { name: 'Squash and merge' });
-  expect(merge).toHaveProperty('disabled', true);
-});
+it.each(['create-pr', 'commit'] as const)(
+  'neither offers a merge nor tells of one during another action: %s',
+  async (action) => {
+    const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
+    read.mockResolvedValue({ success: true, pullRequest: details });
+    open(view({}), action);
+    const merge = await screen.findByRole('button', { name: 'Squash and merge' });
+    expect(merge).toHaveProperty('disabled', true);
+  },
+);
 
 it('shows nothing of a chat that was left while its pull request loaded', async () => {
   let answer = (_title: string) => {};

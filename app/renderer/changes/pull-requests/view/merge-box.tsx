@@ -6,9 +6,8 @@ import type { PullRequestDetails } from '../use-pull-request';
 /** The merging of the pull request from here. */
 export interface PullRequestMergeControl {
   available: boolean;
-  /** A merge or a commit is under way. */
   running: boolean;
-  /** So is anything else: a merge would not begin. */
+  /** Something is under way, such as a commit: a merge would not begin. */
   disabled: boolean;
   run(): void;
 }
