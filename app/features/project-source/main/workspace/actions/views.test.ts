@@ -107,9 +107,11 @@ it('say what keeps them from a folder', async () => {
   await mkdir(folder);
   await makeRepository(folder);
   await setGitIdentity(folder);
+  // What it has seen before must not hide it.
+  const gitContextService = new GitContextService({ isProjectRootRegistered: () => true });
   const reason = async () => {
-    const gitContextService = new GitContextService({ isProjectRootRegistered: () => true });
-    const { snapshot } = await readGitActionViewForProject(folder, { gitContextService });
+    const read = { gitContextService, forceRefresh: true };
+    const { snapshot } = await readGitActionViewForProject(folder, read);
     return snapshot.commitDisabledReason;
   };
   expect(await reason()).toBe('No local changes to commit.');

@@ -1,7 +1,8 @@
 import { messageOf } from '../../../../../../base/common/message-of';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
-import { lossOfCheckout } from '../../../../../../base/node/git';
+import { isExplained, lossOfCheckout } from '../../../../../../base/node/git';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
+import { NO_LOCAL_BRANCH } from '../git-context';
 import { checkoutOf } from './git-metadata';
 import {
   type CheckoutObserver,
@@ -237,11 +238,14 @@ export class GitContextService {
         );
         if (isCurrent()) entry.snapshot = snapshot;
         return { success: true, snapshot };
-      } catch (error) {
+      } catch (thrown) {
+        const error = messageOf(thrown);
+        // The user has to know why: what was seen before would hide it.
+        if (error === NO_LOCAL_BRANCH || isExplained(error)) entry.snapshot = null;
         const canStandIn = allowCachedFallback && entry.snapshot && !lossOfCheckout(projectPath);
         return canStandIn && entry.snapshot
           ? { success: true, snapshot: entry.snapshot, stale: true }
-          : { success: false, error: messageOf(error) };
+          : { success: false, error };
       }
     };
 
