@@ -9,6 +9,8 @@ import { runGit } from '../base/node/git/patient-git-fixture';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication } from './application-fixture';
 import { WAIT } from './eventually';
+import { sendPrompt } from './send-prompt';
+import { showChat } from './sidebar-steps';
 import { signIn } from './signed-in-window';
 import { loadClients } from './window-clients';
 import { WorkingApplication } from './working-application';
@@ -70,4 +72,27 @@ it("a member's chat works on the host's computer, without what the host has not 
   expect(await runGit(['status', '--porcelain', '--branch'], project)).toBe(before);
   // Whoever reads the log learns neither what was written nor what opens a door.
   expect(host.application.output).not.toMatch(/eyJ[\w-]+\.[\w-]+\.|NKEY SEED|hello|From afar/);
+});
+
+it('a member soon sees in the changes that the owner has published them', async () => {
+  const { cloud, page } = host;
+  const chat = await host.newChat();
+  await showChat(page, chat);
+  await sendPrompt(page, 'write index.html: <title>Hello</title>');
+  await page.getByText('1 file changed').waitFor(WAIT);
+  await host.addCollaborator();
+  const other = await TestApplication.start(cloud.address);
+  onTestFinished(() => other.remove());
+  const member = await signIn(other, cloud, 'collaborator');
+  await member.getByRole('button', { name: 'Account menu' }).waitFor(WAIT);
+  await showChat(member, chat);
+  await member.getByRole('button', { name: 'Open side panel' }).click(WAIT);
+  await member.getByRole('button', { name: /^Changes / }).click(WAIT);
+  await member.getByRole('button', { name: /^index.html Untracked/ }).waitFor(WAIT);
+
+  await page.getByRole('button', { name: 'Publish current workspace' }).click(WAIT);
+  await page.getByRole('dialog').getByRole('button', { name: 'Publish' }).click(WAIT);
+  // Wherever the owner goes meanwhile.
+  await page.keyboard.press('Control+n');
+  await member.getByText('No changes yet').waitFor(WAIT);
 });

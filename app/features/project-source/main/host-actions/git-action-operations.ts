@@ -9,6 +9,7 @@ import {
   runGitActionForProject,
 } from '../workspace/actions/run-git-action';
 import type { ConversationGitCalls } from '../workspace/git-context';
+import { createCheckoutNews } from './checkout-news';
 import { type HostOperation, textOf } from './host-operation';
 import { mergeTargetOf, type PullRequestOperationServices } from './pull-request-operations';
 
@@ -45,8 +46,10 @@ export async function storePullRequest(
 /** The panel beside a conversation, for those who see it from elsewhere. */
 export function createActionOperations(services: GitActionServices): Record<string, HostOperation> {
   const { conversations } = services;
+  const followCheckout = createCheckoutNews(conversations);
   return {
     'git.action_view': async ({ root, request }) => {
+      await followCheckout(request.conversationId, root);
       const conversation = await conversations.fetchConversationForPromptContext(
         request.conversationId,
       );

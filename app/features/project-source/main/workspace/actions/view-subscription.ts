@@ -1,16 +1,10 @@
 import { CleanUps } from '../../../../../../base/common/clean-ups';
 import type { Unsubscribe } from '../../../../../shell';
 import type { GitActionViewRequest } from '../../../contract/git-actions';
-import { watchFolderTree } from '../../files/folder-tree-watch';
-import { watchFolder } from '../../files/folder-watch';
 import { watchProject } from '../project-watch';
 import { emptyView, gitActionViewEventKey } from './git-action-view';
 import type { BuiltView } from './git-action-view-storage';
-import {
-  type GitActionWatchTarget,
-  gitActionWatchTargets,
-  shouldRefreshForWatchTarget,
-} from './watch-targets';
+import { watchGitFiles } from './watch-targets';
 
 const GIT_CONTEXT_VIEW_REFRESH_DEBOUNCE_MS = 350;
 /** An agent may write without a pause for minutes. */
@@ -62,7 +56,7 @@ export class ViewSubscription {
   }
 
   private attachTriggers(projectPath: string): void {
-    for (const target of gitActionWatchTargets(projectPath)) this.watch(target);
+    this.addWhenReady(watchGitFiles(projectPath, () => this.schedule(false)));
     const watching = watchProject(projectPath, (path) => {
       // Git's own files have their watches above.
       if (!path?.startsWith('.git/')) this.schedule(true);
@@ -75,22 +69,6 @@ export class ViewSubscription {
       }),
     );
     this.cleanUps.add(this.source.onFocus(() => this.schedule(false)));
-  }
-
-  /** A folder that cannot be watched is left out: the others and the focus still tell. */
-  private watch(target: GitActionWatchTarget): void {
-    const onChange = (name: string | null) => {
-      if (shouldRefreshForWatchTarget(target, name)) this.schedule(false);
-    };
-    if (target.recursive) {
-      const findLeftOut = async () => () => false;
-      const tree = watchFolderTree(target.directoryPath, { findLeftOut, onChange });
-      this.addWhenReady(tree.then(({ close }) => close));
-      return;
-    }
-    try {
-      this.cleanUps.add(watchFolder(target.directoryPath, { onChange, onStopped() {} }));
-    } catch {}
   }
 
   private addWhenReady(watching: Promise<Unsubscribe>): void {

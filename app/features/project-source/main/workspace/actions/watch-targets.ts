@@ -1,7 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
+import { CleanUps } from '../../../../../../base/common/clean-ups';
 import { hasGitEntry } from '../../../../../../base/node/git';
 import { isFolder } from '../../../../../../base/node/is-folder';
+import type { Unsubscribe } from '../../../../../shell';
+import { watchFolderTree } from '../../files/folder-tree-watch';
+import { watchFolder } from '../../files/folder-watch';
 
 /** A folder in which git writes when branch, index or refs change. */
 export interface GitActionWatchTarget {
@@ -61,3 +65,26 @@ export const shouldRefreshForWatchTarget = (
   { filenames }: GitActionWatchTarget,
   changed: string | null,
 ): boolean => !filenames || changed === null || filenames.includes(basename(changed));
+
+/** Tells whenever git changes branch, index or refs. A folder that can't be watched is left out. */
+export async function watchGitFiles(
+  projectPath: string,
+  onChange: () => void,
+): Promise<Unsubscribe> {
+  const cleanUps = new CleanUps();
+  const watch = async (target: GitActionWatchTarget) => {
+    const { directoryPath, recursive } = target;
+    const hear = (name: string | null) => {
+      if (shouldRefreshForWatchTarget(target, name)) onChange();
+    };
+    if (recursive) {
+      const findLeftOut = async () => () => false;
+      const tree = await watchFolderTree(directoryPath, { findLeftOut, onChange: hear });
+      cleanUps.add(tree.close);
+    } else {
+      cleanUps.add(watchFolder(directoryPath, { onChange: hear, onStopped() {} }));
+    }
+  };
+  await Promise.allSettled(gitActionWatchTargets(projectPath).map(watch));
+  return cleanUps.run;
+}
