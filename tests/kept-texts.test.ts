@@ -202,6 +202,44 @@ it('keeps what is written behind a first prompt for its chat, wherever the user 
   await file('third.txt').first().waitFor(WAIT);
 });
 
+it('leads back from another page to the new chat at work, also once its conversation is made', async () => {
+  const { page, cloud } = working;
+  const late = { kind: 'late', method: 'POST', path: '/chat/conversations', times: 1 } as const;
+  const prompt = (text: string) => page.locator('.chat-user-message-content', { hasText: text });
+  const leaveFor = async (path: string, text: string) => {
+    await openChat(null);
+    await sendPrompt(page, text);
+    await prompt(text).waitFor(WAIT);
+    await page.evaluate(`
+      history.pushState(null, '', '${path}');
+      dispatchEvent(new PopStateEvent('popstate'));
+    `);
+    await prompt(text).waitFor({ state: 'hidden', ...WAIT });
+  };
+
+  await cloud.fault({ ...late, milliseconds: 600_000 });
+  await leaveFor('/agents', 'First prompt');
+  await page.goBack();
+  await prompt('First prompt').waitFor(WAIT);
+  await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
+  await type('Behind the first');
+  await page.keyboard.press('Control+n');
+  await shows('');
+
+  for (const path of ['/agents', '/settings']) {
+    const text = `Prompt before ${path}`;
+    await cloud.fault({ ...late, milliseconds: 1000 });
+    await leaveFor(path, text);
+    await eventually(async () => {
+      const { conversations } = await working.ask('GET', '/chat/conversations');
+      expect(JSON.stringify(conversations)).toContain(text);
+    });
+    await page.goBack();
+    await prompt(text).waitFor(WAIT);
+    expect(page.url()).toContain('/chat/');
+  }
+});
+
 it('takes every letter and every prompt, however early, and leaves the user where they are', async () => {
   const { page, application, cloud } = working;
   const late = { kind: 'late', method: 'POST', path: '/chat/conversations' } as const;

@@ -97,6 +97,7 @@ export function App() {
       <BrowserPages browser={panel.tabs.browser} isShown={isHome}>
         <AppLayout
           activePage={selection.page}
+          chatSession={selection.sessionKey}
           collaboratorRefreshKey={collaboratorKey}
           confirmation={confirmation}
           historyControls={workspace.historyControls}

@@ -42,7 +42,7 @@ export function useChatProps({
     ...kickoff,
     chatSessionKey: sessionKey,
     conversationId,
-    isOnScreen: selection.page !== 'settings',
+    isOnScreen: selection.page === 'home',
     isPanelFullscreen: panel.isFullscreen,
     activeProject,
     checkoutBindingId: activeProject?.checkout_binding_id ?? null,

@@ -35,6 +35,8 @@ import { KeptPage, Pausable } from './kept-page';
 
 export interface AppLayoutProps {
   activePage: AppRoute['page'];
+  /** Names the chat that the home page shows. */
+  chatSession: string;
   collaboratorRefreshKey: number;
   confirmation: Confirmation;
   historyControls: HistoryControls;
@@ -58,15 +60,20 @@ export interface AppLayoutProps {
   home(header: ReactNode): ReactNode;
 }
 
-/** What is kept behind the settings: nothing that the user has not come from. */
-function useKeptBehindSettings(activePage: AppRoute['page']) {
+/**
+ * What is kept behind another page: nothing that the user has not come from. Only the settings keep every
+ * chat open. A new one stays behind all pages: nothing else knows of its first prompt until that has left.
+ */
+function useKeptPages(activePage: AppRoute['page'], session: string) {
   const isSettings = activePage === 'settings';
   const isHome = activePage === 'home';
-  const [kept, setKept] = useState({ sidebar: !isSettings, home: isHome });
-  if (!isSettings && !(kept.sidebar && kept.home === isHome)) {
-    setKept({ sidebar: true, home: isHome });
+  const [known, setKnown] = useState({ sidebar: !isSettings, home: isHome, session });
+  const sidebar = known.sidebar || !isSettings;
+  const home = isHome || (known.home && (isSettings || known.session === session));
+  if (sidebar !== known.sidebar || home !== known.home || session !== known.session) {
+    setKnown({ sidebar, home, session });
   }
-  return { isSettings, isHome, kept };
+  return { isSettings, isHome, kept: { sidebar, home } };
 }
 
 /** What stands in the sidebar's header, as long as the sidebar is folded away. */
@@ -78,6 +85,7 @@ function WhileFolded({ children }: { children(shell: ShellContext): ReactNode })
 /** Puts the window's screens into their places, and over them what any of them may have to say. */
 export function AppLayout({
   activePage,
+  chatSession,
   collaboratorRefreshKey,
   confirmation,
   historyControls,
@@ -95,8 +103,8 @@ export function AppLayout({
   settingsProps,
   home,
 }: AppLayoutProps) {
-  const { isSettings, isHome, kept } = useKeptBehindSettings(activePage);
-  useFocusAfter(isSettings);
+  const { isSettings, isHome, kept } = useKeptPages(activePage, chatSession);
+  useFocusAfter(!isHome);
   useSelectionEnd();
   const [navigationPlace, setNavigationPlace] = useState<HTMLElement | null>(null);
   const hasTabs = isReadingTabs || tabsProps.workspaceTabs.length > 0;

@@ -19,7 +19,7 @@ import { writeSelectedProjectId } from '../../services/navigation/selected-proje
 import { createSnapshotStore } from '../../services/snapshot-store';
 import {
   comeBackTo,
-  followRoute,
+  followAddress,
   type Selection,
   type SelectionStep,
   startSelection,
@@ -82,7 +82,7 @@ export class SelectionOwner {
       const known = isReturn && this.projectsOfPlaces.get(readHistoryIndex());
       this.take((current) => {
         const selection = known ? comeBackTo(current, known) : current;
-        return { selection: followRoute(selection, parseAppRoute(path)) };
+        return followAddress(selection, parseAppRoute(path));
       });
     };
     // Nobody heard of what changed before the first screen was drawn.

@@ -3,6 +3,7 @@ import type { AppRoute } from '../../services/navigation/app-route';
 import {
   chooseChatSessionKey,
   conversationSessionKey,
+  isDraftSessionKey,
   newDraftSessionKey,
 } from '../../services/navigation/chat-session-key';
 
@@ -80,6 +81,19 @@ export const returnToChat = (selection: Selection): SelectionStep => ({
   selection: { ...selection, ...HOME },
   route: selection.conversationId ? chatRoute(selection.conversationId) : '/',
 });
+
+/**
+ * The address has changed. It still says that the chat is new, where one comes back to it from another page
+ * and its first prompt has made a conversation of it meanwhile.
+ */
+export function followAddress(selection: Selection, route: AppRoute): SelectionStep {
+  const { page, conversationId, sessionKey } = selection;
+  const wasAway = page !== 'home' && route.page === 'home';
+  const hasBecomeOld = conversationId !== null && isDraftSessionKey(sessionKey);
+  return wasAway && hasBecomeOld && !route.conversationId
+    ? { ...returnToChat(selection), isPlaceGone: true }
+    : { selection: followRoute(selection, route) };
+}
 
 /** Its project follows when it is loaded. */
 export const openConversation = (selection: Selection, conversationId: string): SelectionStep => ({
