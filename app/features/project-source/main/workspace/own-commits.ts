@@ -26,7 +26,7 @@ import {
   findFilesIn,
 } from './worktrees/committed-own-files';
 import { readHead } from './worktrees/take-over-state';
-import { noteStashes } from './worktrees/user-stashes';
+import { listStashed } from './worktrees/user-stashes';
 import { WORKTREE_BRANCH_PREFIX } from './worktrees/worktree-names';
 
 export interface OwnCommit {
@@ -101,7 +101,7 @@ interface Beginning {
   begun: string;
   /** The same, or where that is gone the one at which its folder was. */
   start: string;
-  /** Where the other branches are that aren't a chat's. */
+  /** Where the other branches are that aren't a chat's, and what he has stashed. */
   elsewhere: readonly string[];
 }
 
@@ -246,16 +246,18 @@ class CommitHistory {
       logs: [...ofChats, steps],
       start,
       begun,
-      elsewhere: await this.listOthers(current, first, branch, ...former),
+      elsewhere: [
+        ...(await this.listOthers(current, first, branch, ...former)),
+        ...(await listStashed(this.checkout, [current, first, ...former])),
+      ],
     };
   }
 
-  /** The tips of all branches but these and those of chats, and what he has stashed. */
+  /** The tips of all branches but these and those of chats. */
   private async listOthers(...names: readonly string[]): Promise<string[]> {
     const without = [`${WORKTREE_BRANCH_PREFIX}*`, ...new Set(names.filter(Boolean))];
     const excluded = without.map((name) => `--exclude=${name}`);
-    const tips = linesOf(await this.git('rev-parse', ...excluded, '--branches'));
-    return [...tips, ...(await noteStashes(this.checkout))];
+    return linesOf(await this.git('rev-parse', ...excluded, '--branches'));
   }
 
   /** An agent can also merge or pick what the user has committed on another branch, or take only files from there. */

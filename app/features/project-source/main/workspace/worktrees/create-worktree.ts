@@ -345,6 +345,9 @@ async function addWithFiles(
   const reading = readOriginal(folder);
   // Nothing may fail before it is known what was added.
   reading.catch(() => {});
+  const stashes = noteStashes(folder).catch((error) =>
+    console.warn('[worktrees] the stash could not be noted:', messageOf(error)),
+  );
   const { begunAt, state } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
   const base = request.baseBranch || begunAt;
@@ -356,12 +359,9 @@ async function addWithFiles(
     made.hasRegistered = !isProjectRootRegistered(made.path);
     await registerProjectRoot(made.path);
     const head = await fillWorktree(folder, made.path, commit, request.carryFrom, state);
-    await noteStashes(made.path).catch((error) =>
-      console.warn('[worktrees] the stash could not be noted:', messageOf(error)),
-    );
     return { base, repoRoot, hooks, head };
   } finally {
-    await noting;
+    await Promise.all([noting, stashes]);
   }
 }
 
