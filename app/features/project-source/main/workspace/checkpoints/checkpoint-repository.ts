@@ -35,9 +35,10 @@ export async function ensureCheckpointRepository(
   try {
     await answerOf(git(init, parent), 'Could not create the checkpoint repository.');
     await chmod(aside, 0o700);
-    // What a filter would keep elsewhere, as large files often are, belongs to the backup.
+    // What a filter would keep elsewhere, as large files often are, belongs to the backup. And whoever waits
+    // for a folder of photos doesn't wait until git has looked for what they have in common.
     await mkdir(join(aside, 'info'));
-    await writeFile(join(aside, 'info/attributes'), '* -filter\n');
+    await writeFile(join(aside, 'info/attributes'), '* -filter -delta\n');
     await rename(aside, repository);
   } catch (error) {
     await rm(aside, { recursive: true, force: true });

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { chmod, mkdir, readdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { hostname } from 'node:os';
@@ -206,6 +207,16 @@ describe('a checkpoint', () => {
     await write('film', 'moving pictures');
     const { commit } = await checkpoint();
     expect(await inStore('show', `${commit}:film`)).toBe('moving pictures');
+  });
+
+  it('is handed on without a long search for what its files have in common', async () => {
+    const photo = randomBytes(9000).toString('base64');
+    for (const name of ['1.JPG', '2.JPG']) await write(name, photo + name);
+    await checkpoint();
+    await inStore('repack', '-adq');
+    const packs = join(store, 'objects/pack');
+    const index = (await readdir(packs)).find((name) => name.endsWith('.idx')) ?? '';
+    expect(await inStore('verify-pack', '-v', join(packs, index))).not.toContain('chain length');
   });
 
   it('of a chat has a history of its own', async () => {
