@@ -15,8 +15,8 @@ interface FileChange {
   /** As git heads its changes. */
   name: string;
   isNew: boolean;
-  /** With a sign before each; of a file that is no text what it has become as a whole. */
-  lines: string[];
+  /** By the places where they are, with a sign before each; of a file that is no text what it has become. */
+  hunks: string[][];
 }
 
 type Changes = ReadonlyMap<string, readonly FileChange[]>;
@@ -24,7 +24,7 @@ type Changes = ReadonlyMap<string, readonly FileChange[]>;
 function* changesInPieces(patch: string): Pieces<Changes> {
   const changes = new Map<string, FileChange[]>();
   let files: FileChange[] = [];
-  let file: FileChange = { name: '', isNew: false, lines: [] };
+  let file: FileChange = { name: '', isNew: false, hunks: [] };
   let content = '';
   for (const line of partsOf(patch, '\n')) {
     yield;
@@ -32,15 +32,17 @@ function* changesInPieces(patch: string): Pieces<Changes> {
       files = [];
       changes.set(line, files);
     } else if (line.startsWith('diff --git ')) {
-      file = { name: line, isNew: false, lines: [] };
+      file = { name: line, isNew: false, hunks: [] };
       files.push(file);
       content = '';
-    } else if (line.startsWith('@@')) content = 'lines';
-    else if (content === 'lines') {
-      if (!line.startsWith('\\')) file.lines.push(line);
+    } else if (line.startsWith('@@')) {
+      content = 'lines';
+      file.hunks.push([]);
+    } else if (content === 'lines') {
+      if (!line.startsWith('\\')) file.hunks.at(-1)?.push(line);
     } else if (line.startsWith('new file ')) file.isNew = true;
     else if (line.startsWith('index ')) content = /\.\.[0-9a-f]+/.exec(line)?.[0] ?? '';
-    else if (line.startsWith('Binary files ')) file.lines.push(content);
+    else if (line.startsWith('Binary files ')) file.hunks.push([content]);
   }
   return changes;
 }
@@ -75,6 +77,8 @@ async function listPaths(checkout: string, ids: readonly string[]): Promise<stri
 export interface Held {
   /** Absent where it has none that could be compared. */
   lines?: readonly string[];
+  /** Of the files in which they are. */
+  names?: readonly string[];
   /** So much that it is no accident. */
   isMost: boolean;
   /** Though it may be all, it is no more than two people who need the same write alike. */
@@ -105,13 +109,13 @@ export async function findWithKnownLines(
   const others = (await runGit(limited, checkout)).split('\n').filter(Boolean);
   if (others.length === 0) return new Set();
   const partsOf = (files: readonly FileChange[]) =>
-    files.flatMap(({ name, lines }) => [name, ...lines]);
+    files.flatMap(({ name, hunks }) => [name, ...hunks.flat()]);
   const known = new Set(
     [...(await readChanges(checkout, others, paths)).values()].flatMap(partsOf),
   );
   const changes = await readChanges(checkout, ids);
   // Whoever squashes them has nothing to take out of what came in between.
-  for (const line of [...changes.values()].flat().flatMap(({ lines }) => lines)) {
+  for (const line of [...changes.values()].flat().flatMap(({ hunks }) => hunks.flat())) {
     if (line.startsWith('+')) known.add(`-${line.slice(1)}`);
   }
   const linesOf = (id: string) => held.get(id)?.lines ?? partsOf(changes.get(id) ?? []);
@@ -125,11 +129,21 @@ export const IS_LOCK_FILE =
 const FEW_LINES = 3;
 
 /** What stays of a line where an agent formats or moves it; nothing of mere signs. */
+export const wordsIn = (line: string): string => line.replace(/[^0-9A-Za-z\x80-\xff]+/g, '');
+
 function markOf({ name }: FileChange, line: string): string {
   if (line.startsWith('..')) return /[^.0]/.test(line) ? line : `${name}\n`;
-  const words = line.replace(/[^0-9A-Za-z\x80-\xff]+/g, '');
+  const words = wordsIn(line);
   // What is taken out tells something in its own file alone.
   return words && line.startsWith('-') ? `${name}\n${words}` : words;
+}
+
+/** A formatter has only laid out anew what was there. */
+function isLayout(hunk: readonly string[]): boolean {
+  const wordsWith = (sign: string) =>
+    wordsIn(hunk.filter((line) => line.startsWith(sign)).join(''));
+  const before = wordsWith('-');
+  return before !== '' && before === wordsWith('+');
 }
 
 /** Nobody writes the same by accident, such as a key, in whatever line it stands. */
@@ -145,8 +159,8 @@ const LONG_SENTENCE = 32;
 const IS_CODE = /[;{}=<>]|^\+\s*import\b/;
 
 function findUnusual(line: string): string[] {
-  const letters = line.replace(/[^0-9A-Za-z\x80-\xff]+/g, '').length;
-  const isSentence = line.startsWith('+') && letters >= LONG_SENTENCE && !IS_CODE.test(line);
+  const isLong = wordsIn(line).length >= LONG_SENTENCE;
+  const isSentence = line.startsWith('+') && isLong && !IS_CODE.test(line);
   return isSentence ? [line.slice(1).trim()] : findKeys(line);
 }
 
@@ -155,6 +169,8 @@ interface Comparison {
   seesKeys?: boolean;
   /** Which files of the commits don't count. */
   isKnown?: (name: string) => boolean;
+  /** The words of lines that don't count. */
+  usual?: ReadonlySet<string>;
 }
 
 /** Both halves of its heading are the same. */
@@ -163,7 +179,7 @@ const nameIn = ({ name }: FileChange): string => name.slice(name.length / 2 + 8)
 function* heldInPieces(
   changes: Changes,
   ids: readonly string[],
-  { seesKeys = false, isKnown = () => false }: Comparison,
+  { seesKeys = false, isKnown = () => false, usual = new Set() }: Comparison,
 ): Pieces<HeldLines> {
   const wanted = new Set(ids);
   const present = new Set<string>();
@@ -171,7 +187,7 @@ function* heldInPieces(
   for (const [id, files] of changes) {
     if (wanted.has(id)) continue;
     for (const file of files) {
-      for (const line of file.lines) {
+      for (const line of file.hunks.flat()) {
         yield;
         present.add(markOf(file, line));
         if (seesKeys) for (const key of findKeys(line)) keys.add(key);
@@ -181,20 +197,24 @@ function* heldInPieces(
   const held = new Map<string, Held>();
   for (const id of ids) {
     const lines: string[] = [];
+    const names: string[] = [];
     let count = 0;
     let isMost = false;
     for (const file of changes.get(id) ?? []) {
       yield;
       if (IS_LOCK_FILE.test(file.name) || isKnown(nameIn(file))) continue;
-      const added = file.lines.filter((line) => !line.startsWith('-'));
-      const own = new Map(
-        (added.length > 0 ? added : file.lines).map((line) => [markOf(file, line), line]),
-      );
-      own.delete('');
+      const changed = file.hunks.filter((hunk) => !isLayout(hunk)).flat();
+      const added = changed.filter((line) => !line.startsWith('-'));
+      const marked = (added.length > 0 ? added : changed).map((line): [string, string] => [
+        markOf(file, line),
+        line,
+      ]);
+      const own = new Map(marked.filter(([mark]) => mark && !usual.has(mark)));
       const isThere = ([mark, line]: [string, string]) =>
         present.has(mark) || (keys.size > 0 && findKeys(line).some((key) => keys.has(key)));
       const there = [...own].filter(isThere).map(([, line]) => line);
       lines.push(...there);
+      if (there.length > 0) names.push(nameIn(file));
       count += own.size;
       const isHalf = there.length > 0 && there.length * 2 >= own.size;
       if (isHalf && (file.isNew || there.length >= FEW_LINES)) isMost = true;
@@ -209,7 +229,7 @@ function* heldInPieces(
         yield;
         unusual.push(...findUnusual(line));
       }
-      held.set(id, { lines, isMost, isAll, isFew, unusual });
+      held.set(id, { lines, names, isMost, isAll, isFew, unusual });
     }
   }
   return held;

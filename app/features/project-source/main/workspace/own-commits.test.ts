@@ -110,6 +110,7 @@ it('are also those of another branch of which the agent has taken only files, or
     ['git show idea:notes.txt > plan.txt', ['notes']],
     ['git show idea:notes.txt > plan.txt; git add .; git commit -qm x', ['notes']],
     ['git show idea:notes.txt > notes.txt; echo More >> notes.txt', ['notes']],
+    ['git show idea:notes.txt > plan.txt; echo More >> plan.txt', ['notes']],
     ['git restore -s idea lines.txt; git commit -qam x', ['half done']],
     ['git merge -q --squash idea', ['half done', 'notes']],
     ['git diff main idea | git apply; git add .; git commit -qm x', ['half done', 'notes']],
@@ -143,6 +144,24 @@ it('are none of another branch on which he has only tried the chat’s work, or 
   await inProject('commit', '-qm', 'Tried', '--date=2098-01-01T12:00Z');
   await rm(join(chat, 'begün.txt'));
   await commitFile(chat, 'more.txt', 'more');
+  expect(await find()).toEqual([]);
+});
+
+it('are none of another branch that has only what all such files have, or what a formatter does', async () => {
+  const licence = Array.from({ length: 9 }, (_, place) => `// Part ${place} of the licence\n`).join(
+    '',
+  );
+  await commitFile(project, 'one.ts', `${licence}function one(x) {return x}\n`);
+  await inProject('push', '-q', 'origin', 'main');
+  await inChat('reset', '-q', '--hard', 'main');
+  await inProject('switch', '-qc', 'idea');
+  await writeFile(join(project, 'one.ts'), `${licence}function one(x) {\n  return x;\n}\n`);
+  await inProject('commit', '-qam', 'Format', '--date=2026-01-03T12:00Z');
+  await commitFile(project, 'two.ts', `${licence}two();\n`);
+  await inProject('commit', '-q', '--amend', '--no-edit', '--date=2026-01-04T12:00Z');
+  await writeFile(join(chat, 'one.ts'), `${licence}function one(x) {\n  return x;\n}\n`);
+  await inChat('commit', '-qam', 'Format');
+  await commitFile(chat, 'three.ts', `${licence}three();\n`);
   expect(await find()).toEqual([]);
 });
 

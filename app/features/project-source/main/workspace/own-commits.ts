@@ -16,7 +16,7 @@ import { BASE_SETTINGS, readBranchBases } from './branch-base';
 import { checkedOutBranch } from './branch-names';
 import { findWithKnownLines, type HeldLines } from './known-lines';
 import { isPublicRemote } from './public-remote';
-import { findInWork, findTakenIn, findTried, findWithOpenFiles } from './remade-commits';
+import { findInWork, findTried, findWithOpenFiles } from './remade-commits';
 import { run } from './run';
 import { type Authors, UnsentCommits } from './unsent-commits';
 import { readCarriedChanges } from './worktrees/carried-changes';
@@ -282,7 +282,13 @@ class CommitHistory {
     const carried = await readCarriedChanges(this.checkout);
     // What came along open is asked about by its files, also once he has committed it.
     const isCarried = (name: string) => carried.has(name);
-    const held = await findTakenIn(this.checkout, others.slice(0, MOST_COMMITS), work, isCarried);
+    const held = await findInWork(
+      this.checkout,
+      others.slice(0, MOST_COMMITS),
+      work,
+      unsent.findSent(head),
+      isCarried,
+    );
     const most = others.filter((id) => held.get(id)?.isMost && !held.get(id)?.isFew);
     const tried = await findTried(this.checkout, most, [...made].filter(unsent.has), held, '%at');
     const remade = most.filter((id) => !tried.has(id));
@@ -398,7 +404,8 @@ class CommitHistory {
     const work = commits.flatMap((one) =>
       isHis(one) && !this.changed.has(one.id) ? [] : [one.id],
     );
-    this.held = await findInWork(this.checkout, [...missing, ...formers], work);
+    const sent = unsent.findSent(head);
+    this.held = await findInWork(this.checkout, [...missing, ...formers], work, sent);
     for (const [id, { before }] of this.changed)
       if (!this.held.has(before)) this.changed.delete(id);
     const own = commits.filter((one) => this.changed.has(one.id) || isHis(one));

@@ -1,12 +1,12 @@
-import { inPieces, type Pieces } from '../../../../../base/common/in-pieces';
+import { inPieces, type Pieces, partsOf } from '../../../../../base/common/in-pieces';
 import { ifNothing, listWithGit } from '../../../../../base/node/git';
-import { findHeldLines, type Held, type HeldLines } from './known-lines';
+import { findHeldLines, type Held, type HeldLines, wordsIn } from './known-lines';
 import { run } from './run';
 import { readCarriedChanges } from './worktrees/carried-changes';
 import { listOf } from './worktrees/carry-changes';
-import { type Change, listChanges } from './worktrees/commit-changes';
 import { storeOpenVersions } from './worktrees/file-versions';
-import { hasText } from './worktrees/reworked-files';
+import { readCommittedLike } from './worktrees/reworked-files';
+import { kindOf } from './worktrees/similar-texts';
 
 const LIST = ['diff-tree', '--stdin', '-r', '--root', '--no-commit-id', '--name-only', '-z'];
 
@@ -47,21 +47,25 @@ async function findFormer(checkout: string, id: string, texts: readonly string[]
   return new Set(found.split('\n'));
 }
 
-function* nearInPieces(changes: readonly Change[], ids: readonly string[]): Pieces<string[]> {
-  const isAsked = new Set(ids);
-  const there = new Set<string>();
-  for (const { commit, name, content } of changes) {
-    yield;
-    if (isAsked.has(commit)) continue;
-    there.add(name);
-    if (hasText(content)) there.add(content);
+const MOST_KINDS = 8;
+
+function* wordsInPieces(texts: readonly string[]): Pieces<ReadonlySet<string>> {
+  const words = new Set<string>();
+  for (const text of texts) {
+    for (const line of partsOf(text, '\n')) {
+      yield;
+      words.add(wordsIn(line));
+    }
   }
-  const near = new Set<string>();
-  for (const { commit, name, content } of changes) {
-    yield;
-    if (there.has(name) || there.has(content)) near.add(commit);
-  }
-  return ids.filter((id) => near.has(id));
+  return words;
+}
+
+/** The words of all lines that such files had in a commit: a licence, or how the project writes them. */
+async function readUsual(checkout: string, commit: string, names: readonly string[]) {
+  const kinds = new Map(names.map((name) => [kindOf(name), name]));
+  const read = (name: string) => readCommittedLike(checkout, name, commit);
+  const files = [...kinds.values()].slice(0, MOST_KINDS);
+  return inPieces(wordsInPieces(commit ? await Promise.all(files.map(read)) : []));
 }
 
 /**
@@ -72,37 +76,25 @@ export async function findInWork(
   checkout: string,
   gone: readonly string[],
   work: readonly string[],
+  /** The newest state of the project that is no secret. */
+  sent: string,
+  /** Which files don't count. */
+  isKnown?: (name: string) => boolean,
 ): Promise<HeldLines> {
   if (gone.length === 0) return new Map();
   const all = [...(await readOpenWork(checkout, gone)), ...work];
-  return compareWithWork(checkout, gone, all);
-}
-
-/**
- * The same of commits that it never had, of which there can be very many: only those are read that have a file
- * of the work, by its name or its content.
- */
-export async function findTakenIn(
-  checkout: string,
-  ids: readonly string[],
-  work: readonly string[],
-  /** Which files don't count. */
-  isKnown: (name: string) => boolean,
-): Promise<HeldLines> {
-  const all = [...(await readOpenWork(checkout, ids)), ...work];
-  // What is open comes first: it gets the name of no commit.
-  const changes = all.length > 0 ? await listChanges(checkout, [...all, ...ids]) : [];
-  const near = await inPieces(nearInPieces(changes, ids));
-  return compareWithWork(checkout, near, all, isKnown);
-}
-
-async function compareWithWork(
-  checkout: string,
-  ids: readonly string[],
-  work: readonly string[],
-  isKnown?: (name: string) => boolean,
-): Promise<HeldLines> {
-  const held = new Map(await findHeldLines(checkout, ids, work, { seesKeys: true, isKnown }));
+  const comparison = { seesKeys: true, isKnown };
+  const held = new Map(await findHeldLines(checkout, gone, all, comparison));
+  const most = [...held].filter(([, { isMost, isFew }]) => isMost && !isFew);
+  const names = most.flatMap(([, found]) => found.names ?? []);
+  const usual = await readUsual(checkout, sent, names);
+  const ids = usual.size > 0 ? most.map(([id]) => id) : [];
+  const others = await findHeldLines(checkout, ids, all, { ...comparison, usual });
+  for (const id of ids) {
+    const found = others.get(id);
+    if (found) held.set(id, found);
+    else held.delete(id);
+  }
   const textsOf = ({ unusual = [] }: Held) =>
     unusual.map((text) => Buffer.from(text, 'latin1').toString().slice(0, LONGEST_TEXT));
   const open = [...held].filter(([, { unusual }]) => unusual?.length);

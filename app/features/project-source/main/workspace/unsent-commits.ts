@@ -52,6 +52,14 @@ export class UnsentCommits {
     return [];
   }
 
+  /** The newest that the host has of a commit's history; empty for none. */
+  findSent(id: string): string {
+    let sent = id;
+    for (let one = this.commits.get(id); one; one = this.commits.get(sent))
+      sent = one.parents[0] ?? '';
+    return sent;
+  }
+
   private *reach(tips: readonly string[]): Pieces<ReadonlySet<string>> {
     const reached = new Set<string>();
     const open = [...tips];

@@ -106,11 +106,11 @@ function* likeInPieces(
  * The committed texts of the same kind as a file, all in one, from its folder up: much in it may only be how the
  * project writes such files. What the chat has committed is none of the project's yet.
  */
-async function readCommittedLike(worktree: string, name: string): Promise<string> {
-  const git = gitIn(worktree);
-  const begun = ['merge-base', await readStart(worktree), 'main-worktree/HEAD'];
-  // Git fails where there is none.
-  const commit = await git(begun).catch(() => '');
+export async function readCommittedLike(
+  worktree: string,
+  name: string,
+  commit: string,
+): Promise<string> {
   const found = new Set<string>();
   for (let folder = name; commit && folder !== '.' && found.size < MOST_LIKE; ) {
     folder = posix.dirname(folder);
@@ -164,9 +164,12 @@ export async function compareWithOwn(
     ...file,
     text: await readCarriedText(worktree, [file.name, carried.get(file.name) ?? '']),
   }));
+  const begun = ['merge-base', await readStart(worktree), 'main-worktree/HEAD'];
+  // Git fails where there is none.
+  const readBase = () => gitIn(worktree)(begun).catch(() => '');
   return compareWith(
     originals.filter(({ text }) => text),
-    (name) => readCommittedLike(worktree, name),
+    async (name) => readCommittedLike(worktree, name, await readBase()),
   );
 }
 

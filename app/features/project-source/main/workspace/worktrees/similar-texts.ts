@@ -113,6 +113,9 @@ function* hasOwnInPieces(
   return count >= OWN * (count < FEW_PASSAGES ? own : Math.min(own, others));
 }
 
+/** A project writes files alike that have the same ending and lie in the same folder. */
+export const kindOf = (name: string): string => `${posix.dirname(name)}/${posix.extname(name)}`;
+
 /** How many passages of each original a text has. */
 function* countInPieces(
   passages: ReadonlySet<number>,
@@ -139,7 +142,7 @@ export async function compareWith(
   const { owners, sizes } = await inPieces(ownersInPieces(originals));
   const kinds = new Map<string, Promise<ReadonlySet<number>>>();
   const readCommon = (name: string) => {
-    const kind = `${posix.dirname(name)}/${posix.extname(name)}`;
+    const kind = kindOf(name);
     const known = kinds.get(kind) ?? readLike(name).then((texts) => inPieces(setInPieces(texts)));
     kinds.set(kind, known);
     return known;
