@@ -41,7 +41,7 @@ export function useSidebarProps({
     activeConversationId: selection.conversationId,
     activeConversationBusy: chat.busy,
     activeProject: selection.project,
-    optimisticChat: chat.optimisticChat,
+    optimisticChat: selection.page === 'home' ? chat.optimisticChat : null,
     onSelectConversation: panel.selectConversation,
     onPrefetchConversation: (id) => prefetchConversation(id, () => owner.current.conversationId),
     onOpenConversationChanges: panel.openChangesOf,
