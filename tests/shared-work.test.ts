@@ -74,7 +74,7 @@ it("a member's chat works on the host's computer, without what the host has not 
   expect(host.application.output).not.toMatch(/eyJ[\w-]+\.[\w-]+\.|NKEY SEED|hello|From afar/);
 });
 
-it('a member soon sees in the changes that the owner has published them', async () => {
+it('a member soon sees what the owner has published, and what has changed in a file', async () => {
   const { cloud, page } = host;
   const chat = await host.newChat();
   await showChat(page, chat);
@@ -95,4 +95,13 @@ it('a member soon sees in the changes that the owner has published them', async 
   // Wherever the owner goes meanwhile.
   await page.keyboard.press('Control+n');
   await member.getByText('No changes yet').waitFor(WAIT);
+
+  await member.getByText('index.html', { exact: true }).last().click(WAIT);
+  await member.getByText('<title>Hello</title>', { exact: true }).waitFor(WAIT);
+  const folder = await host.folderOf(chat);
+  await writeFile(join(folder, 'index.html'), '<title>By hand</title>\n');
+  await runGit(['commit', '-qam', 'By hand'], folder);
+  await member.getByText('<title>By hand</title>', { exact: true }).waitFor(WAIT);
+  await host.submit(chat, 'edit index.html: hand => agent');
+  await member.getByText('<title>By agent</title>', { exact: true }).waitFor(WAIT);
 });

@@ -210,14 +210,9 @@ it('leaves the field to whoever is writing as the agent asks', async () => {
   expect(screen.queryByRole('textbox')).toBeNull();
 });
 
-it('reads the files on another desktop anew when a chat with finished turns is opened', async () => {
-  openWindow(({ path }) =>
-    path.includes('/projection')
-      ? projection(1, [record('a', { state: 'processed' })])
-      : path === '/chat/conversations/c1' &&
-        // The turns are there before it.
-        new Promise((resolve) => setTimeout(resolve, 100, CONVERSATION)),
-  );
+it('reads the files on another desktop anew when a chat is opened', async () => {
+  const conversation = { ...CONVERSATION, updated_at: '2026-01-01T10:00:00Z' };
+  openWindow(({ path }) => path === '/chat/conversations/c1' && conversation);
   const projectSurface = { remoteConversationId: 'c1' } as ChatPageProps['projectSurface'];
   const fileViewer = { refreshProjectFiles: vi.fn() } as unknown as ChatPageProps['fileViewer'];
   render(drawn({ conversationId: 'c1', projectSurface, fileViewer }));

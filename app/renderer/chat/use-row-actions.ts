@@ -19,18 +19,16 @@ export function useRowActions(
   const { credits, reach, context, files, pills } = parts;
 
   const { remoteConversationId } = projectSurface;
-  const hasEnded = useRef(false);
+  // Another computer says nothing by itself: each step of the chat may have changed something there.
+  const chatNews = thread.conversation?.updated_at;
   useEffect(() => {
-    // On which desktop the files are may be known only after the turns are.
-    if (hasEnded.current && remoteConversationId) fileViewer.refreshProjectFiles();
-  }, [remoteConversationId, fileViewer]);
+    if (remoteConversationId && chatNews) fileViewer.refreshProjectFiles();
+  }, [remoteConversationId, fileViewer, chatNews]);
 
   const wasLoaded = useRef(false);
   const isLoaded = thread.conversation?.id === conversationId;
   useFinishedCommands(conversationId, thread.threadStore.state.commandsById, (finished) => {
     const ranHere = finished.filter(({ hasRunHere }) => hasRunHere);
-    hasEnded.current = true;
-    if (remoteConversationId) fileViewer.refreshProjectFiles();
     if (wasLoaded.current) filesChanged();
     context.refreshContextUsage();
     const usedCredits = ranHere.some(
