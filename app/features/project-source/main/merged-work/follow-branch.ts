@@ -2,14 +2,11 @@ import { GIT_HOOK_TIMEOUT_MS, listWithGit, runGit } from '../../../../../base/no
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 import { readHead } from '../workspace/worktrees/take-over-state';
-import { leavingFormerSubmodules } from './former-submodules';
+import { findLostSubmodule, foldersOf, leavingFormerSubmodules } from './former-submodules';
 import { keepingPrivateFiles } from './keep-private-files';
 
 /** Brings a checkout to a commit that follows its own. */
 type MoveForward = (root: string, commit: string) => Promise<unknown>;
-
-export const foldersOf = (name: string): string[] =>
-  name.split('/').flatMap((_, depth, parts) => (depth ? parts.slice(0, depth).join('/') : []));
 
 /** Git forgets a new file that is staged, and in no commit, when a file is to come where its folder is. */
 async function assertStagedFilesStay(root: string, commit: string): Promise<void> {
@@ -24,6 +21,8 @@ async function assertStagedFilesStay(root: string, commit: string): Promise<void
 /** As git does it, which refuses rather than touch a file that has changes. */
 export const fastForward: MoveForward = async (root, commit) => {
   await assertStagedFilesStay(root, commit);
+  const lost = await findLostSubmodule(root, commit);
+  if (lost) throw new Error(`${lost} would be lost.`);
   // Quiet: the list of what comes can be longer than what may be read.
   const flags = ['--quiet', '--ff-only', '--no-edit', '--no-overwrite-ignore'];
   return runGit(['merge', ...flags, commit], root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });

@@ -5,6 +5,7 @@ import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { fastForward } from './follow-branch';
 import { leavingFormerSubmodules } from './former-submodules';
+import { replaceCarriedFiles } from './replace-carried-files';
 
 let project: string;
 const git = (...args: string[]) => runGit(args, project);
@@ -67,3 +68,31 @@ it("keeps the user's own files there, and all of it where the rest can't follow"
   await rm(join(project, 'own/notes.txt'));
   expect(await git('status', '--porcelain')).toBe('');
 });
+
+it.each(['gone', 'parts/gone'])(
+  "keeps the user's own files where a file comes in the place of a submodule: %s",
+  async (name) => {
+    const [place = ''] = name.split('/');
+    if (place !== name) {
+      await mkdir(join(project, place));
+      await git('mv', 'gone', name);
+      await git('commit', '-qm', 'Parts');
+    }
+    const chat = join(project, '../other');
+    await git('worktree', 'add', '-q', chat);
+    await runGit(['rm', '-qr', place], chat);
+    await rm(join(chat, place), { recursive: true, force: true });
+    await commitFile(chat, place, 'Ours now');
+    const commit = await runGit(['rev-parse', 'HEAD'], chat);
+    const notes = join(project, name, 'notes.txt');
+    await writeFile(notes, 'mine');
+    await expect(follow(commit)).rejects.toThrow(`${name} would be lost.`);
+    await expect(replaceCarriedFiles(project, commit)).rejects.toThrow(
+      `something else at ${name}.`,
+    );
+    expect(await readFile(notes, 'utf8')).toBe('mine');
+    await rm(notes);
+    await follow(commit);
+    expect(await readFile(join(project, place), 'utf8')).toBe('Ours now');
+  },
+);

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { lstat, rename, rmdir } from 'node:fs/promises';
+import { lstat, readdir, rename, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { succeeds } from '../../../../../base/common/succeeds';
 import { gitFolderOf, isAgreed, listWithGit, runGit } from '../../../../../base/node/git';
@@ -18,8 +18,24 @@ async function listFormer(root: string, commit: string) {
   const fields = await listWithGit(['diff-tree', '-r', ...range, '--'], root);
   return fields.flatMap((field, place) => {
     const [mode, , noted] = field.split(' ');
-    return mode === SUBMODULE ? [{ folder: join(root, fields[place + 1] ?? ''), noted }] : [];
+    const name = fields[place + 1] ?? '';
+    return mode === SUBMODULE ? [{ name, folder: join(root, name), noted }] : [];
   });
+}
+
+export const foldersOf = (name: string): string[] =>
+  name.split('/').flatMap((_, depth, parts) => (depth ? parts.slice(0, depth).join('/') : []));
+
+/** Git deletes a submodule with all work in it where a file is to come, or in the place of its folder. */
+export async function findLostSubmodule(root: string, commit: string): Promise<string | undefined> {
+  const left: string[] = [];
+  for (const { name, folder } of await listFormer(root, commit)) {
+    if ((await readdir(folder).catch(() => [])).length > 0) left.push(name);
+  }
+  if (left.length === 0) return undefined;
+  const range = ['--name-only', '--no-renames', '--diff-filter=AT', '-z', 'HEAD', commit];
+  const coming = new Set(await listWithGit(['diff-tree', '-r', ...range, '--'], root));
+  return left.find((name) => [name, ...foldersOf(name)].some((place) => coming.has(place)));
 }
 
 /** Whether all that lies there is in its history, which git keeps elsewhere. */

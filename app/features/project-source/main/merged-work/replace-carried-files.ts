@@ -25,7 +25,7 @@ import {
   storeOpenVersions,
 } from '../workspace/worktrees/file-versions';
 import { type PutAside, putAside } from '../workspace/worktrees/put-aside';
-import { foldersOf } from './follow-branch';
+import { findLostSubmodule, foldersOf } from './former-submodules';
 import { isCutShort, takeBackWritten } from './take-back-written';
 
 const KEPT = 'Your files before merged work replaced them';
@@ -116,6 +116,8 @@ export async function replaceCarriedFiles(
   );
   const git = gitIn(folder);
   if (await git(['ls-files', '--unmerged'])) throw new Error('it has file conflicts.');
+  const lost = await findLostSubmodule(folder, merged);
+  if (lost) throw new Error(`it has something else at ${lost}.`);
   const head = await git(['rev-parse', '--verify', 'HEAD']);
   const list = (...args: string[]) => git(args).then(splitList);
   const range = ['-r', '--no-renames', '-z', head, merged];
