@@ -178,8 +178,28 @@ describe('changes nothing', () => {
     await write('data/list', 'in no commit');
     await git('add', 'data/list');
     await expect(fastForward(folder, merged)).rejects.toThrow('data/list would be lost.');
-    await stays(merged, 'it has something else at data.');
+    await stays(merged, 'it has something else at data/list.');
     expect(await read('data/list')).toBe('in no commit');
+  });
+
+  it('when a file is to come where the user has changed or ignored ones in a folder', async () => {
+    await mkdir(join(folder, 'kït'));
+    await write('kït/one', 'old');
+    await git('add', 'kït');
+    await git('commit', '-qm', 'Kit', 'kït');
+    const chat = await beginChat();
+    await rm(join(chat, 'kït'), { recursive: true });
+    const merged = await merge(chat, { page: 'done', kït: 'new' });
+    await write('kït/one', 'changed');
+    await stays(merged, 'it has other changes to kït/one.');
+    await write('kït/one', 'old');
+    await writeFile(join(folder, '.git/info/exclude'), 'two\n');
+    await write('kït/two', 'in no commit');
+    await stays(merged, 'it has something else at kït/two.');
+    expect(await read('kït/two')).toBe('in no commit');
+    await rm(join(folder, 'kït/two'));
+    await replaceCarriedFiles(folder, merged);
+    expect(await read('kït')).toBe('new');
   });
 
   it('but what somebody saves at the last moment', async () => {

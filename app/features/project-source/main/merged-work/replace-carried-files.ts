@@ -83,6 +83,7 @@ function listNames(names: readonly string[]): string {
  */
 async function findInTheWay(
   folder: string,
+  git: Git,
   added: readonly string[],
   coming: FileVersions,
 ): Promise<string[]> {
@@ -93,7 +94,13 @@ async function findInTheWay(
       const status = await lstat(pathIn(folder, name)).catch(() => null);
       if (!status) return [];
       const isRepository = isFolderFine && hasGitEntry(join(folder, readablePath(name)));
-      return isRepository || status.isDirectory() !== isFolderFine ? [name] : [];
+      if (isRepository) return [name];
+      if (status.isDirectory() === isFolderFine) return [];
+      if (isFolderFine) return [name];
+      // What its commit has of a folder goes with it.
+      const list = ['--literal-pathspecs', 'ls-files', '--cached', '--others', '-z', '--'];
+      const inside = splitList(await git([...list, readablePath(name)]));
+      return inside.length > 0 ? inside.filter((one) => !coming.has(one)) : [name];
     });
   // Whatever else is in the place of a file shows as another version of it.
   const found = await Promise.all([...look(folders, true), ...look(files, false)]);
@@ -123,7 +130,7 @@ export async function replaceCarriedFiles(
   const range = ['-r', '--no-renames', '-z', head, merged];
   const coming = await parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, head, merged]));
   const added = await list('diff-tree', '--name-only', '--diff-filter=A', ...range);
-  const inTheWay = await findInTheWay(folder, added, coming);
+  const inTheWay = await findInTheWay(folder, git, added, coming);
   if (inTheWay.length > 0) throw new Error(`it has something else at ${listNames(inTheWay)}.`);
   const open = await list('diff-index', '--name-only', '--ignore-submodules', '-z', head);
   const names = [...new Set([...open.filter((name) => coming.has(name)), ...added])];
