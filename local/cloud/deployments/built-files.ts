@@ -23,7 +23,16 @@ const NOTE = '.git/built-files.json';
 /** Folders of packages and of what programs make of them: nobody's own files. */
 export const PACKAGE_FOLDERS: readonly string[] = ['.git', 'node_modules', '.venv', '__pycache__'];
 /** What frameworks write anew whenever it is missing. */
-export const CACHES: readonly string[] = ['.next', '.nuxt', '.svelte-kit', '.angular', '.turbo'];
+export const CACHES: readonly string[] = [
+  '.next',
+  '.nuxt',
+  '.svelte-kit',
+  '.angular',
+  '.turbo',
+  '.expo',
+  '.cache',
+  '.parcel-cache',
+];
 /** Stands for the time of a file that the app had changed before it was noted. */
 const CHANGED = 0;
 /** Code that builds leave. */

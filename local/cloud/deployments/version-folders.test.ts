@@ -22,6 +22,8 @@ const guestBook = (version: string) => ({
     fs.mkdirSync('uploads', { recursive: true });
     fs.mkdirSync('node_modules/.cache', { recursive: true });
     fs.writeFileSync('server.pid', String(process.pid));
+    fs.mkdirSync('.cache', { recursive: true });
+    fs.writeFileSync('.cache/' + process.pid, '');
     if (!fs.existsSync('guests.db')) fs.writeFileSync('guests.db', '');
     require('node:http').createServer((request, answer) => {
       const name = request.url.slice(1);
