@@ -50,7 +50,10 @@ export async function scriptsForRoot(
   for (const part of parts) {
     const app = await appAmong(part.files);
     if (!app) continue;
-    if ('script' in app) return { start: app.script.replace(' ', ` ${part.folder}/`) };
+    if ('script' in app) {
+      // Its own programs may lie there alone.
+      return { start: `cd ${part.folder} && ${app.script.replace(/^(?!node )/, 'npx ')}` };
+    }
     const [pages] = app.pages.split('/');
     return { build: `${buildWith(part)} && cp -r ${part.folder}/${pages} .` };
   }

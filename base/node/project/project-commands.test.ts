@@ -41,3 +41,17 @@ it.each([
   const { install } = await readProjectCommands(filesOf({ 'package.json': manifest, ...files }));
   expect(install?.split(' ').slice(0, 2).join(' ')).toBe(command);
 });
+
+it.each([
+  [{ start: 'expo start' }, { build: 'expo export -p web', start: null }],
+  [
+    { start: 'npx expo start', build: 'x' },
+    { build: 'npm run build', start: null },
+  ],
+  [{ start: 'expo start --port $PORT' }, { build: null, start: 'expo start --port $PORT' }],
+])('of an app made with Expo, whose scripts are %j: %j', async (scripts, commands) => {
+  const dependencies = { expo: '1', 'react-native-web': '1' };
+  const manifest = JSON.stringify({ scripts, dependencies });
+  const found = await readProjectCommands(filesOf({ 'package.json': manifest }));
+  expect(found).toMatchObject(commands);
+});

@@ -11,6 +11,7 @@ import {
   readPackageManifest,
 } from './package-manager';
 import type { ProjectFiles } from './project-files';
+import { showsBuild } from './shows-build';
 
 /** How a project is made ready, as its own files say it; null where there is nothing to do. */
 interface ProjectCommands {
@@ -55,17 +56,21 @@ export async function readProjectCommands(files: ProjectFiles): Promise<ProjectC
     throw new Error('The file package.json of this project cannot be read.');
   }
   const manager = await chosenManager(files, manifest);
+  const packages = packagesOf(manifest);
   const hasPackages =
     manifest.workspaces !== undefined ||
     (await files.has('pnpm-workspace.yaml')) ||
     (await hasLockfile(files, manager)) ||
-    packagesOf(manifest).length > 0;
+    packages.length > 0;
   const scripts = recordOf(manifest.scripts);
   const start = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
+  // The starter of Expo has no build, and its start is for developers with phones.
+  const isExpo = /\bexpo start\b/.test(start) && showsBuild(start, scripts);
+  const ownBuild = isExpo && packages.includes('react-native-web') ? 'expo export -p web' : null;
   const commands = {
     install: hasPackages ? INSTALL[manager] : null,
-    build: hasText(scripts.build) ? `${manager} run build` : null,
-    start: hasText(scripts.start) ? toThisComputer(start) : null,
+    build: hasText(scripts.build) ? `${manager} run build` : ownBuild,
+    start: hasText(scripts.start) && !isExpo ? toThisComputer(start) : null,
   };
   const isCalled = Object.values(commands).some((command) => command?.includes(manager));
   if (manager === 'npm' || !isCalled) return { prepare: null, ...commands };

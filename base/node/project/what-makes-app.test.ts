@@ -4,6 +4,7 @@ import { findApp, whatMakesApp } from './what-makes-app';
 
 const start = (script: string) => ({ scripts: { start: script } });
 const using = (name: string) => ({ devDependencies: { [name]: '1' } });
+const SHOWN = 'vite preview --host $HOST --port $PORT';
 
 it.each([
   [start('ng serve'), [], ['dist/shop/browser/index.html'], { pages: 'dist/shop/browser' }],
@@ -26,6 +27,13 @@ it.each([
     [],
     ['dist/shop/server/server.mjs', 'dist/shop/browser/index.html'],
     'dist/shop/server/server.mjs',
+  ],
+  [using('@tanstack/react-start'), [], ['dist/server/server.js'], { script: SHOWN }],
+  [
+    using('expo'),
+    [],
+    ['dist/server/_expo/routes.json', 'dist/server/index.html'],
+    { script: 'expo serve --port $PORT' },
   ],
   // A build may compile anything into such a file.
   [{}, [], ['build/index.js'], null],

@@ -18,6 +18,17 @@ const SERVERS = [
   { file: 'build/index.js', madeBy: '@sveltejs/adapter-node' },
   { file: 'dist/server/entry.mjs', madeBy: '@astrojs/node' },
   { file: 'dist/*/server/server.mjs', madeBy: '@angular/ssr' },
+  // These only answer requests, and leave it to others to listen.
+  {
+    file: 'dist/server/_expo/routes.json',
+    madeBy: 'expo',
+    script: 'expo serve --port $PORT',
+  },
+  {
+    file: 'dist/server/server.js',
+    madeBy: '@tanstack/react-start',
+    script: 'vite preview --host $HOST --port $PORT',
+  },
 ];
 /** Folders in which builds leave pages. */
 const PAGES = ['dist', 'dist/*/browser', 'build', 'build/client', 'out', '_site', '.output/public'];
@@ -48,10 +59,10 @@ export async function appAmong(
   places: readonly string[] = PAGES,
 ): Promise<App | null> {
   const packages = packagesOf(await readPackageManifest(files));
-  for (const { file, madeBy } of SERVERS) {
+  for (const { file, madeBy, script } of SERVERS) {
     if (madeBy && !packages.includes(madeBy)) continue;
     for (const server of await placesAt(files, file)) {
-      if (await files.has(server)) return { script: `node ${server}` };
+      if (await files.has(server)) return { script: script ?? `node ${server}` };
     }
   }
   for (const place of places) {

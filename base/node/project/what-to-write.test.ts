@@ -15,7 +15,9 @@ it.each([
   ],
   [{ dependencies: { '@11ty/eleventy': '1' } }, {}, '"build": "eleventy"'],
   [{ scripts: { 'docs:build': 'vitepress build' } }, {}, '"build": "vitepress build"'],
+  [{ scripts: { 'build-storybook': 'storybook build' } }, {}, '"build": "storybook build"'],
   [{ devDependencies: { '@builder.io/qwik-city': '1' } }, {}, 'npm run qwik add express'],
+  [{ dependencies: { expo: '1' } }, {}, 'npx expo install react-dom react-native-web'],
   [{}, { ...packages, ...web({ start: 'node .' }) }, '"start": "pnpm --filter web start"'],
   [
     npm,
@@ -36,7 +38,7 @@ it.each([
   [
     npm,
     { 'apps/web/.output/server/index.mjs': '', ...web({}) },
-    '"start": "node apps/web/.output/',
+    '"start": "cd apps/web && node .output/server/index.mjs"',
   ],
   [
     {},

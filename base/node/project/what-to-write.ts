@@ -13,6 +13,8 @@ const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
 
 const NO_QWIK_SERVER =
   'This project has no server yet. Run “npm run qwik add express”, and write "start": "node server/entry.express" into the scripts of package.json.';
+const NO_EXPO_PAGES =
+  'This app is only for phones so far. To make pages of it for browsers, run “npx expo install react-dom react-native-web”.';
 const tellBuild = (build: string) =>
   `To make the pages of this project, write "build": "${build}" into the scripts of package.json.`;
 
@@ -65,9 +67,11 @@ export async function whatToWrite(files: ProjectFiles): Promise<string> {
   const packages = packagesOf(manifest);
   if (packages.includes('@sveltejs/adapter-auto')) return tellAdapter(manifest);
   if (packages.includes('@11ty/eleventy')) return tellBuild('eleventy');
-  const { build, 'docs:build': buildDocs } = recordOf(manifest.scripts);
-  if (!build && hasText(buildDocs)) return tellBuild(buildDocs);
+  if (packages.includes('expo') && !packages.includes('react-native-web')) return NO_EXPO_PAGES;
+  const { build, ...scripts } = recordOf(manifest.scripts);
+  const buildPages = scripts['docs:build'] ?? scripts['build-storybook'];
+  if (!build && hasText(buildPages)) return tellBuild(buildPages);
   if (await lacksQwikServer(files)) return NO_QWIK_SERVER;
-  const scripts = await scriptsForRoot(files, manifest);
-  return scripts ? tellApp(scripts) : NO_APP;
+  const missing = await scriptsForRoot(files, manifest);
+  return missing ? tellApp(missing) : NO_APP;
 }
