@@ -172,8 +172,8 @@ it('are also what he has stashed, where the agent had nothing to stash itself', 
   await inProject('stash', '-q', '-u', '-m', 'half done');
   await noteStashes(chat);
   await inShell('git stash -q; git stash pop -q');
-  const his = [expect.stringContaining('untracked files on main'), 'On main: half done'];
-  expect((await find()).sort()).toEqual(his.reverse());
+  const his = [expect.stringMatching(/^Stash on main: \w+ lines$/), 'Stash on main: half done'];
+  expect((await find()).sort()).toEqual(his);
   await inShell('git clean -qfd; git checkout -q .; echo done >> work.txt');
   await inShell('git stash -q; git stash apply -q; git commit -qam more');
   expect(await find()).toEqual([]);

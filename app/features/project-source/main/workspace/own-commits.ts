@@ -26,7 +26,7 @@ import {
   findFilesIn,
 } from './worktrees/committed-own-files';
 import { readHead } from './worktrees/take-over-state';
-import { listStashed } from './worktrees/user-stashes';
+import { listStashed, nameStashed } from './worktrees/user-stashes';
 import { WORKTREE_BRANCH_PREFIX } from './worktrees/worktree-names';
 
 export interface OwnCommit {
@@ -364,7 +364,10 @@ class CommitHistory {
     const list = ['log', '--format=%H %s', '-z', '--no-walk'];
     const subjects = splitList(await this.git(...list, ...commits.map(({ id }) => id), '--'));
     const byId = new Map(subjects.map(cut));
-    return commits.map((commit) => ({ ...commit, subject: byId.get(commit.id) ?? '' }));
+    return commits.map((commit) => ({
+      ...commit,
+      subject: nameStashed(byId.get(commit.id) ?? ''),
+    }));
   }
 
   /** Of a chat's commits those that are the user's, also where the chat has changed them. */

@@ -237,7 +237,9 @@ export async function settleOwnCommits(
     ? `${host} has nothing of this project yet, so ${whose} would go along, with ${count}`
     : `This chat ${from} ${count} that ${host} lacks`;
   const told = isOfChat ? began : `Your ${branch} has ${count} that ${host} lacks`;
-  return refuse(`${told}: ${named}`, 'OWN_COMMITS');
+  const isAllMerged = commits.every(({ isElsewhere }) => isElsewhere);
+  const more = isAllMerged ? ' To keep it here, have the agent commit its work without it.' : '';
+  return refuse(`${told}: ${named}${more}`, 'OWN_COMMITS');
 }
 
 /**

@@ -9,6 +9,11 @@ const MOST_STASHES = 20;
 const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
 const STEP = /^\w+ (\w+) .*> (\d+) .*\t((?:WIP on|On) (.+?): .*)$/;
 
+/** So the user is told of them: git's own names for the parts of one say less. */
+const STASHED = 'Stash on';
+export const nameStashed = (subject: string): string =>
+  subject.replace(/^(?:untracked files|index) on(?= .+: [0-9a-f]{7,} )/, STASHED);
+
 const readLines = async (file: string): Promise<string[]> =>
   (await readFile(file, 'utf8').catch(() => '')).split('\n').filter(Boolean);
 
@@ -24,7 +29,8 @@ export async function noteStashes(checkout: string): Promise<string[]> {
     const [, id = '', time, words = '', branch = ''] = STEP.exec(step) ?? [];
     const isHis = id && !branch.startsWith(WORKTREE_BRANCH_PREFIX);
     if (!isHis || notes.some((note) => note.startsWith(id))) continue;
-    const commit = ['commit-tree', `${id}^{tree}`, '-p', `${id}^`, '-m', words];
+    const name = words.replace(/^(?:WIP on|On)/, STASHED);
+    const commit = ['commit-tree', `${id}^{tree}`, '-p', `${id}^`, '-m', name];
     const env = { ...process.env, GIT_AUTHOR_DATE: `${time} +0000` };
     const made = await run('git', [...NOBODY, ...commit], checkout, undefined, env);
     notes.push(`${id} ${made} ${branch}`);
