@@ -125,6 +125,8 @@ export async function findWithKnownLines(
 /** What programs write is the same for everybody. */
 export const IS_LOCK_FILE =
   /(?:[.-]lock(?:b|file)?(?:\.(?:json|ya?ml|hcl|toml))?|\.sum|\.resolved|npm-shrinkwrap\.json)"?$/;
+/** The same, but it may hold what it was made from, such as a key. */
+const IS_GENERATED = /(?:[./_-]generated(?:__)?[./].*|\.snap|\.pb\.\w+)"?$/;
 /** So many lines of a file are no accident, whatever else its commit has changed. */
 const FEW_LINES = 3;
 
@@ -203,7 +205,11 @@ function* heldInPieces(
     for (const file of changes.get(id) ?? []) {
       yield;
       if (IS_LOCK_FILE.test(file.name) || isKnown(nameIn(file))) continue;
-      const changed = file.hunks.filter((hunk) => !isLayout(hunk)).flat();
+      const isGenerated = IS_GENERATED.test(file.name);
+      const changed = file.hunks
+        .filter((hunk) => !isLayout(hunk))
+        .flat()
+        .filter((line) => !isGenerated || findKeys(line).length > 0);
       const added = changed.filter((line) => !line.startsWith('-'));
       const marked = (added.length > 0 ? added : changed).map((line): [string, string] => [
         markOf(file, line),

@@ -460,11 +460,14 @@ it('stay here where the agent has reworded the line of a key that he has taken o
 it('stay his where a file is only named like one that programs write', async () => {
   await commitFile(project, 'store-lock.ts', LINES.join('My '));
   await commitFile(project, 'yarn.lock', LINES.join('Version '));
+  await commitFile(project, 'api.generated.ts', LINES.join('export '));
+  await commitFile(project, 'env.generated.ts', 'export const KEY = "sk-live-4f9a8b7c6d5e";\n');
   await inChat('reset', '-q', '--hard', 'main');
   await inShell('git reset -q --soft origin/main; git commit -qm x');
   const found = await find();
-  expect(found).toContain('store-lock.ts');
+  expect(found).toEqual(expect.arrayContaining(['store-lock.ts', 'env.generated.ts']));
   expect(found).not.toContain('yarn.lock');
+  expect(found).not.toContain('api.generated.ts');
 });
 
 it('stay his where the agent commits no more than a sentence of one anew', async () => {
