@@ -121,6 +121,15 @@ it('are also those of another branch of which the agent has taken only files, or
     expect([road, (await find()).sort()]).toEqual([road, his]);
   }
   await inShell('git checkout -q idea -- notes.txt; git commit -qm x');
+  await inProject('tag', 'before-squash', 'idea');
+  const squash = { env: { ...process.env, GIT_AUTHOR_DATE: '2098-01-01T12:00Z' } };
+  await runGit(['switch', '-q', 'idea'], project);
+  await inProject('reset', '-q', '--soft', 'main');
+  await runGit(['commit', '-qm', 'squashed'], project, squash);
+  await inProject('switch', '-q', 'main');
+  expect(await find()).toEqual(['notes']);
+  await inProject('branch', '-qf', 'idea', 'before-squash');
+  await inProject('tag', '-d', 'before-squash');
   // Where he goes on with them later, the chat hasn't had them first.
   const later = { env: { ...process.env, GIT_COMMITTER_DATE: '2098-01-01T12:00Z' } };
   await runGit(['rebase', '-q', '--force-rebase', 'main', 'idea'], project, later);
@@ -147,7 +156,7 @@ it('are none of another branch on which he has only tried the chat’s work, or 
   expect(await find()).toEqual([]);
 });
 
-it('are none of another branch that has only what all such files have, or what a formatter does', async () => {
+it('are none of another branch that has only what all such files have, or does what anybody does', async () => {
   const licence = Array.from({ length: 9 }, (_, place) => `// Part ${place} of the licence\n`).join(
     '',
   );
@@ -157,6 +166,9 @@ it('are none of another branch that has only what all such files have, or what a
   await inProject('switch', '-qc', 'idea');
   await writeFile(join(project, 'one.ts'), `${licence}function one(x) {\n  return x;\n}\n`);
   await inProject('commit', '-qam', 'Format', '--date=2026-01-03T12:00Z');
+  await inProject('rm', '-q', 'lines.txt');
+  await inProject('commit', '-qm', 'Remove', '--date=2026-01-05T12:00Z');
+  await inShell('git rm -q lines.txt; git commit -qm Remove');
   await commitFile(project, 'two.ts', `${licence}two();\n`);
   await inProject('commit', '-q', '--amend', '--no-edit', '--date=2026-01-04T12:00Z');
   await writeFile(join(chat, 'one.ts'), `${licence}function one(x) {\n  return x;\n}\n`);

@@ -14,7 +14,7 @@ import {
 import { findStarterCommit } from '../starters/starter-baseline';
 import { BASE_SETTINGS, readBranchBases } from './branch-base';
 import { checkedOutBranch } from './branch-names';
-import { findWithKnownLines, type HeldLines } from './known-lines';
+import { findWithKnownLines, type Held, type HeldLines } from './known-lines';
 import { isPublicRemote } from './public-remote';
 import { findInWork, findTried, findWithOpenFiles } from './remade-commits';
 import { run } from './run';
@@ -107,6 +107,10 @@ interface Beginning {
 
 const stepsOf = (logs: Beginning['logs']): string[] =>
   [...new Set(logs.flat().map(({ id }) => id))].slice(0, MOST_COMMITS);
+
+/** Anybody can take out the same. */
+const isRemoval = (held?: Held): boolean =>
+  held?.lines?.every((line) => line.startsWith('-')) === true;
 
 const asOwn = (id: string): OwnCommit => ({ id, subject: '', isTakenBack: false });
 
@@ -253,11 +257,17 @@ class CommitHistory {
     };
   }
 
-  /** The tips of all branches but these and those of chats. */
+  /**
+   * The tips of all branches but these and those of chats, and whatever else he has committed in his folder: since an
+   * agent took it over, he may have squashed it or deleted its branch.
+   */
   private async listOthers(...names: readonly string[]): Promise<string[]> {
     const without = [`${WORKTREE_BRANCH_PREFIX}*`, ...new Set(names.filter(Boolean))];
     const excluded = without.map((name) => `--exclude=${name}`);
-    return linesOf(await this.git('rev-parse', ...excluded, '--branches'));
+    const tips = linesOf(await this.git('rev-parse', ...excluded, '--branches'));
+    const [steps = []] = await this.readLogs('main-worktree/HEAD');
+    const committed = steps.filter(({ words }) => words.startsWith('commit'));
+    return [...tips, ...stepsOf([committed])];
   }
 
   /** An agent can also merge or pick what the user has committed on another branch, or take only files from there. */
@@ -289,9 +299,15 @@ class CommitHistory {
       unsent.findSent(head),
       isCarried,
     );
-    const most = others.filter((id) => held.get(id)?.isMost && !held.get(id)?.isFew);
+    const most = others.filter((id) => {
+      const found = held.get(id);
+      return found?.isMost && !found.isFew && !isRemoval(found);
+    });
     const tried = await findTried(this.checkout, most, [...made].filter(unsent.has), held, '%at');
-    const remade = most.filter((id) => !tried.has(id));
+    // Of one that he has amended there are several.
+    const seen = new Set<string | undefined>();
+    const isNewest = (author?: string) => !seen.has(author) && !!seen.add(author);
+    const remade = most.filter((id) => !tried.has(id) && isNewest(there.get(id)));
     for (const id of remade) this.remade.add(id);
     this.held = new Map([...this.held, ...held]);
     return [...taken, ...remade.map(asOwn)].map((one) => ({ ...one, isElsewhere: true }));
@@ -420,13 +436,10 @@ class CommitHistory {
       ofChat,
       this.held,
     );
-    // Anybody can take out the same.
-    const isRemoval = (id: string) =>
-      this.held.get(id)?.lines?.every((line) => line.startsWith('-')) === true;
     const fromBranch = remade.filter((id) => later.has(id));
     const withOpenFiles = await findWithOpenFiles(this.checkout, fromBranch);
     for (const id of remade) {
-      const isOfBoth = withOpenFiles.has(id) || (later.has(id) && isRemoval(id));
+      const isOfBoth = withOpenFiles.has(id) || (later.has(id) && isRemoval(this.held.get(id)));
       if (!isOfBoth && !tried.has(id)) this.remade.add(id);
     }
     if (this.remade.size === 0) return own;
