@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import {
@@ -186,6 +186,13 @@ describe("in the worktree of the host's chat", () => {
       expect(await changesOf({ ...paths, mode: 'committed' })).toBe('');
     }
     expect(await changesOf({ filePath: 'draft.txt', mode: 'committed' })).toContain('+draft.txt');
+  });
+
+  it('a guest reads that it is out of reach while the project is moved, not that nothing has changed', async () => {
+    await rename(project, `${project}-moved`);
+    const answer = { code: 'INTERNAL', error: expect.stringContaining('can’t be opened') };
+    expect(await byGuest('git.diff_list')).toEqual(answer);
+    expect(await byGuest('git.diff')).toEqual(answer);
   });
 
   it('a guest commits by himself, and the host is asked before more', async () => {

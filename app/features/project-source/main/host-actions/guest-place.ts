@@ -1,7 +1,11 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { GuestPlace } from '../../../../../base/common/guest-rights';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
-import { isGuestWorktree, isMadeForConversation } from '../../../../../base/node/git';
+import {
+  isGuestWorktree,
+  isMadeForConversation,
+  projectBeside,
+} from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { AllowedRoot } from '../files/allowed-roots';
@@ -9,6 +13,9 @@ import { withValidatedPersistedGitProjectBinding } from '../workspace/actions/va
 import type { ConversationGitCalls } from '../workspace/git-context';
 import { findCheckout } from '../workspace/worktrees/checkout';
 import { textOf } from './host-operation';
+
+const OUT_OF_REACH =
+  'The folder of this chat can’t be opened on the host’s computer. Ask its owner to look there.';
 
 export interface GuestPlaceServices {
   conversations: Pick<ConversationGitCalls, 'fetchConversationForPromptContext'>;
@@ -55,9 +62,12 @@ export async function findGuestPlace(
   if (!bound.success) {
     // A lost worktree comes back with the next change.
     const isLost = bound.code === 'WORKTREE_MISSING' && isMadeForConversation(lost);
-    return isLost && operationName === 'project.ensure_coding_worktree'
-      ? { place: 'chat_worktree', root: lost }
-      : nowhere;
+    if (isLost && operationName === 'project.ensure_coding_worktree') {
+      return { place: 'chat_worktree', root: lost };
+    }
+    if (isLost && isFolder(projectBeside(lost))) return nowhere;
+    // The chat's work may be there all the same: nobody shall read that there is none.
+    throw new Error(OUT_OF_REACH);
   }
   const isChoice = operationName === 'project.manage_conversation_worktree';
   const named = textOf(payload, isChoice ? 'path' : 'workspacePath');
