@@ -138,6 +138,24 @@ it('are also those of another branch of which the agent has taken only files, or
   expect(await find()).toEqual([]);
 });
 
+it('are also those of which he has sent only the rest, without what an agent has taken before', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  await inProject('switch', '-qc', 'idea');
+  for (const name of ['offer.txt', 'rest.txt'])
+    await writeFile(join(project, name), `My ${name}\n`);
+  await inProject('add', '.');
+  await inProject('commit', '-qm', 'Offer', '--date=2026-01-03T12:00Z');
+  await inShell('git checkout -q idea -- offer.txt rest.txt; git commit -qm x');
+  await inProject('rm', '-q', 'offer.txt');
+  await inProject('commit', '-q', '--amend', '--no-edit');
+  expect(await find()).toEqual(['Offer']);
+  await inProject('switch', '-q', 'main');
+  await inProject('merge', '-q', '--squash', 'idea');
+  await inProject('commit', '-qm', 'All');
+  await inProject('push', '-q', 'origin', 'main');
+  expect(await find()).toEqual(['Offer']);
+});
+
 it('are none of another branch on which he has only tried the chat’s work, or gone on with his own', async () => {
   await inProject('push', '-q', 'origin', 'main');
   const files = [Buffer.from('begün.txt').toString('latin1')];
@@ -184,8 +202,9 @@ it('are also what he has stashed, where the agent had nothing to stash itself', 
   await inProject('stash', '-q', '-u', '-m', 'half done');
   await noteStashes(chat);
   await inShell('git stash -q; git stash pop -q');
-  const his = [expect.stringMatching(/^Stash on main: \w+ lines$/), 'Stash on main: half done'];
-  expect((await find()).sort()).toEqual(his);
+  expect(await find()).toEqual(['Stash on main: half done']);
+  await inShell('git checkout -q .');
+  expect(await find()).toEqual(['Stash on main: half done']);
   await inShell('git clean -qfd; git checkout -q .; echo done >> work.txt');
   await inShell('git stash -q; git stash apply -q; git commit -qam more');
   expect(await find()).toEqual([]);

@@ -26,7 +26,7 @@ import {
   findFilesIn,
 } from './worktrees/committed-own-files';
 import { readHead } from './worktrees/take-over-state';
-import { listStashed, nameStashed } from './worktrees/user-stashes';
+import { listStashed } from './worktrees/user-stashes';
 import { WORKTREE_BRANCH_PREFIX } from './worktrees/worktree-names';
 
 export interface OwnCommit {
@@ -304,10 +304,7 @@ class CommitHistory {
       return found?.isMost && !found.isFew && !isRemoval(found);
     });
     const tried = await findTried(this.checkout, most, [...made].filter(unsent.has), held, '%at');
-    // Of one that he has amended there are several.
-    const seen = new Set<string | undefined>();
-    const isNewest = (author?: string) => !seen.has(author) && !!seen.add(author);
-    const remade = most.filter((id) => !tried.has(id) && isNewest(there.get(id)));
+    const remade = most.filter((id) => !tried.has(id));
     for (const id of remade) this.remade.add(id);
     this.held = new Map([...this.held, ...held]);
     return [...taken, ...remade.map(asOwn)].map((one) => ({ ...one, isElsewhere: true }));
@@ -380,10 +377,7 @@ class CommitHistory {
     const list = ['log', '--format=%H %s', '-z', '--no-walk'];
     const subjects = splitList(await this.git(...list, ...commits.map(({ id }) => id), '--'));
     const byId = new Map(subjects.map(cut));
-    return commits.map((commit) => ({
-      ...commit,
-      subject: nameStashed(byId.get(commit.id) ?? ''),
-    }));
+    return commits.map((commit) => ({ ...commit, subject: byId.get(commit.id) ?? '' }));
   }
 
   /** Of a chat's commits those that are the user's, also where the chat has changed them. */
@@ -660,7 +654,11 @@ export async function findOwnCommits(checkout: string, isPush = false): Promise<
     : missing;
   const lost = new Set(takenBack.map(({ id }) => id));
   if (lost.size < missing.length && lost.size === 0) branch = inFolder?.branch ?? '';
-  const named = await history.describe(commits);
+  // Of one that he has amended, or stashed, there are several.
+  const named = (await history.describe(commits)).filter(
+    ({ isElsewhere, subject }, place, all) =>
+      !isElsewhere || all.findIndex((other) => other.subject === subject) === place,
+  );
   return {
     branch,
     commits: named.map((one) => history.withFormer({ ...one, isTakenBack: lost.has(one.id) })),

@@ -9,11 +9,6 @@ const MOST_STASHES = 20;
 const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
 const STEP = /^\w+ (\w+) .*> (\d+) .*\t((?:WIP on|On) (.+?): .*)$/;
 
-/** So the user is told of them: git's own names for the parts of one say less. */
-const STASHED = 'Stash on';
-export const nameStashed = (subject: string): string =>
-  subject.replace(/^(?:untracked files|index) on(?= .+: [0-9a-f]{7,} )/, STASHED);
-
 const readLines = async (file: string): Promise<string[]> =>
   (await readFile(file, 'utf8').catch(() => '')).split('\n').filter(Boolean);
 
@@ -29,12 +24,19 @@ export async function noteStashes(checkout: string): Promise<string[]> {
     const [, id = '', time, words = '', branch = ''] = STEP.exec(step) ?? [];
     const isHis = id && !branch.startsWith(WORKTREE_BRANCH_PREFIX);
     if (!isHis || notes.some((note) => note.startsWith(id))) continue;
-    const name = words.replace(/^(?:WIP on|On)/, STASHED);
-    const commit = ['commit-tree', `${id}^{tree}`, '-p', `${id}^`, '-m', name];
+    const name = words.replace(/^(?:WIP on|On)/, 'Stash on');
     const env = { ...process.env, GIT_AUTHOR_DATE: `${time} +0000` };
-    const made = await run('git', [...NOBODY, ...commit], checkout, undefined, env);
-    notes.push(`${id} ${made} ${branch}`);
-    await appendFile(file, `${notes.at(-1)}\n`, { mode: 0o600 });
+    const parents = await run('git', ['rev-parse', `${id}^@`], checkout);
+    const [base = '', index = '', ...untracked] = parents.split('\n');
+    const parts = [[id, '-p', base], [index, '-p', base], ...untracked.map((part) => [part])];
+    const made: string[] = [];
+    for (const [part, ...parent] of parts) {
+      const commit = ['commit-tree', `${part}^{tree}`, ...parent, '-m', name];
+      const one = await run('git', [...NOBODY, ...commit], checkout, undefined, env);
+      made.push(`${id} ${one} ${branch}`);
+    }
+    notes.push(...made);
+    await appendFile(file, `${made.join('\n')}\n`, { mode: 0o600 });
   }
   return notes;
 }
@@ -45,7 +47,5 @@ export async function listStashed(
   branches: readonly string[],
 ): Promise<string[]> {
   const notes = (await noteStashes(checkout)).map((note) => note.split(' '));
-  return notes.flatMap(([id = '', made = '', branch = '']) =>
-    branches.includes(branch) ? [] : [id, made],
-  );
+  return notes.flatMap(([, made = '', branch = '']) => (branches.includes(branch) ? [] : [made]));
 }
