@@ -59,3 +59,25 @@ it('counts the modals on the page until the last is gone', () => {
   expect(document.body.dataset.modalCount).toBeUndefined();
   expect(document.body.className).toBe('');
 });
+
+it('keeps the second press of a double click on an answer from what lies beneath', () => {
+  const reached = vi.fn();
+  const draw = (open: boolean) => (
+    <>
+      <button type="button" onMouseDown={reached} onClick={reached} onDoubleClick={reached}>
+        Beneath
+      </button>
+      <ConfirmDialog open={open} title="Sure?" onCancel={() => {}} onConfirm={() => {}} />
+    </>
+  );
+  const { rerender } = render(draw(true));
+  fireEvent.click(screen.getByRole('button', { name: 'Delete' }), { detail: 1 });
+  rerender(draw(false));
+  const beneath = screen.getByRole('button', { name: 'Beneath' });
+  for (const press of [fireEvent.mouseDown, fireEvent.click, fireEvent.dblClick]) {
+    press(beneath, { detail: 2 });
+  }
+  expect(reached).not.toHaveBeenCalled();
+  fireEvent.mouseDown(beneath, { detail: 1 });
+  expect(reached).toHaveBeenCalledOnce();
+});

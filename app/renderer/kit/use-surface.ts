@@ -1,5 +1,6 @@
 import { useEffect, useInsertionEffect, useRef, useState } from 'react';
 import { type FocusPlace, placeOf, returnFocusTo, setWayBack } from './focus-place';
+import { keepSecondPress } from './keep-second-press';
 import { useLatest } from './use-latest';
 import { onceWindowHasFocus } from './window-focus';
 
@@ -51,6 +52,9 @@ export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
       isPressOnTop.current = isOnTop(surface);
     };
     document.addEventListener('pointerdown', onPress, true);
+    // A double click on an answer would reach what lies beneath. Who answers by key goes on at once.
+    const onClick = (event: MouseEvent) => event.detail && keepSecondPress(surface, event);
+    surface.addEventListener('click', onClick, true);
 
     const giveBack = () => {
       if (!wayBack || openSurfaces.includes(surface)) return;
@@ -58,6 +62,7 @@ export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
     };
     return () => {
       document.removeEventListener('pointerdown', onPress, true);
+      surface.removeEventListener('click', onClick, true);
       openSurfaces.splice(openSurfaces.indexOf(surface), 1);
 
       const isInBackground = !document.hasFocus();

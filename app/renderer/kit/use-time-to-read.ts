@@ -6,9 +6,9 @@ import {
   useRef,
   useState,
 } from 'react';
+import { keepSecondPress } from './keep-second-press';
 
 const READING_MS = 800;
-const DOUBLE_PRESS_MS = 500;
 
 /** Calls back whenever an element comes into sight, and when it is out of it. */
 function watchSight(element: Element, onChange: (isInSight: boolean) => void): () => void {
@@ -21,30 +21,6 @@ function watchSight(element: Element, onChange: (isInSight: boolean) => void): (
   );
   observer.observe(element);
   return () => observer.disconnect();
-}
-
-/**
- * The second of two quick presses on a card was meant for it, too, as is a key that is still held, whatever has
- * come into its place since.
- */
-function keepSecondPress({ currentTarget: card, timeStamp, detail }: ReactMouseEvent): void {
-  const nextPress = new AbortController();
-  const isSecond = (event: MouseEvent | KeyboardEvent) =>
-    event instanceof KeyboardEvent
-      ? /^(?:Enter| )$/.test(event.key) &&
-        (event.repeat || event.timeStamp - timeStamp < DOUBLE_PRESS_MS)
-      : event.detail > 1;
-  const keep = (event: MouseEvent | KeyboardEvent) => {
-    if (card.contains(event.target as Node)) return;
-    if (isSecond(event)) {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-    } else nextPress.abort();
-  };
-  // A click by a key has no count.
-  for (const type of detail ? (['mousedown', 'click'] as const) : (['keydown'] as const)) {
-    window.addEventListener(type, keep, { capture: true, signal: nextPress.signal });
-  }
 }
 
 /**
@@ -83,7 +59,7 @@ export function useTimeToRead(card: RefObject<Element | null>, question: string)
         if (isUnread || isEarly.current) {
           event.preventDefault();
           event.stopPropagation();
-        } else keepSecondPress(event);
+        } else keepSecondPress(event.currentTarget, event);
         isEarly.current = false;
       },
     },
