@@ -53,6 +53,13 @@ export {
 export { lockHolder } from './lock-holder';
 export { findMissingIdentityParts, type IdentityPart } from './missing-identity';
 export { environmentFor, installNetworkEnvironment } from './network-environment';
+export {
+  assertOpenWorkStays,
+  findLostSubmodule,
+  foldersOf,
+  hasNothingOfItsOwn,
+  listFormerSubmodules,
+} from './open-work';
 export { withProjectGitLock } from './project-git-lock';
 export { explainRefusal, GIT_IS_MISSING, isExplained } from './refusals';
 export {

@@ -1,4 +1,4 @@
-import { appendFile, mkdir, rm, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
 import { installNetworkEnvironment } from '../../../../../base/node/git';
@@ -321,6 +321,21 @@ it('merges newer commits from GitHub when asked, as far as git can', async () =>
   expect(await github.read(name, 'ls-tree', '--name-only', 'main')).toBe(
     'a.txt\nours.txt\ntheirs.txt',
   );
+
+  // Git itself overwrites what is ignored.
+  await runGit(['pull', '-q'], elsewhere);
+  await commitElsewhere('own.txt', 'theirs\n');
+  const ignored = join(desktop.home, 'ignored');
+  await writeFile(ignored, 'own.txt\n');
+  await git('config', 'core.excludesFile', ignored);
+  await writeFile(join(folder, 'own.txt'), 'mine\n');
+  await writeFile(join(folder, 'ours.txt'), 'two\n');
+  expect(await sync(project, folder, { mergeNewer: true })).toMatchObject({
+    error: 'own.txt would be lost. Move it elsewhere first.',
+  });
+  expect(await readFile(join(folder, 'own.txt'), 'utf8')).toBe('mine\n');
+  await rm(join(folder, 'own.txt'));
+  expect(await sync(project, folder, { mergeNewer: true })).toMatchObject({ success: true });
 
   await runGit(['pull', '-q'], elsewhere);
   await commitElsewhere('a.txt', 'theirs\n');

@@ -1,4 +1,5 @@
 import {
+  assertOpenWorkStays,
   GIT_HOOK_TIMEOUT_MS,
   type GitRunOptions,
   runGit,
@@ -31,6 +32,8 @@ export async function mergeNewerCommits(
   const wanted = `+refs/heads/${branch}:${known}`;
   const quietly = ['--quiet', '--no-tags', '--no-recurse-submodules'];
   await runGit(['fetch', ...quietly, '--', remoteUrl, wanted], root, { ...run, env: network });
+  // Who merges by hand would lose it, too.
+  await assertOpenWorkStays(root, known);
 
   const identity = (await findMissingIdentity(root, { ...committer, gitPath })) ?? [];
   const flags = [

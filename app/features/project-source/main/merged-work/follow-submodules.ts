@@ -1,5 +1,10 @@
 import { join } from 'node:path';
-import { hasGitEntry, listWithGit, runGit } from '../../../../../base/node/git';
+import {
+  assertOpenWorkStays,
+  hasGitEntry,
+  listWithGit,
+  runGit,
+} from '../../../../../base/node/git';
 import { readHead } from '../workspace/worktrees/take-over-state';
 import { fastForward } from './follow-branch';
 
@@ -18,7 +23,9 @@ async function moveTo(folder: string, before: string, commit: string): Promise<v
   if ((await head()) === commit) return;
   await fastForward(folder, commit);
   // An older commit, or one beside it, is no step forward. Commits of the user's own stay.
-  if ((await head()) === before) await runGit(['checkout', '--quiet', '--detach', commit], folder);
+  if ((await head()) !== before) return;
+  await assertOpenWorkStays(folder, commit, { isSwitch: true });
+  await runGit(['checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit], folder);
 }
 
 /**

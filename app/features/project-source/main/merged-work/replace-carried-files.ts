@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
 import {
   assertNoGitOperationInProgress,
+  findLostSubmodule,
+  foldersOf,
   hasGitEntry,
   splitList,
 } from '../../../../../base/node/git';
@@ -25,7 +27,6 @@ import {
   storeOpenVersions,
 } from '../workspace/worktrees/file-versions';
 import { type PutAside, putAside } from '../workspace/worktrees/put-aside';
-import { findLostSubmodule, foldersOf } from './former-submodules';
 import { isCutShort, takeBackWritten } from './take-back-written';
 
 const KEPT = 'Your files before merged work replaced them';
@@ -123,7 +124,7 @@ export async function replaceCarriedFiles(
   );
   const git = gitIn(folder);
   if (await git(['ls-files', '--unmerged'])) throw new Error('it has file conflicts.');
-  const lost = await findLostSubmodule(folder, merged);
+  const lost = await findLostSubmodule(folder, 'HEAD', merged);
   if (lost) throw new Error(`it has something else at ${lost}.`);
   const head = await git(['rev-parse', '--verify', 'HEAD']);
   const list = (...args: string[]) => git(args).then(splitList);

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -186,8 +186,15 @@ describe('the first backup of a new project', () => {
     const other = join(folder, 'other');
     await mkdir(other);
     await makeRepository(other);
+    await commitFile(other, 'own.txt', 'theirs');
     await runGit(['push', '-q', host, 'main'], other);
     await write('a.txt');
+    await writeFile(join(folder, 'ignored'), 'own.txt');
+    await git('config', 'core.excludesFile', join(folder, 'ignored'));
+    await write('own.txt', 'mine');
+    await expect(backUp()).rejects.toThrow('own.txt would be lost.');
+    expect(await read('own.txt')).toBe('mine');
+    await rm(join(project, 'own.txt'));
     const main = await backUp();
     expect(await read('readme.md')).toBe('A project');
     expect(await onHost('rev-parse', 'main')).toBe(main);

@@ -5,6 +5,7 @@ import { isSensitiveOnceCommitted } from '../../../../../base/common/sensitive-p
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import { canonicalPathKey } from '../../../../../base/node/canonical-path';
 import {
+  assertOpenWorkStays,
   ensureProjectGitRepository,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
@@ -166,15 +167,30 @@ async function readHostMain(git: Git, url: string): Promise<string | null> {
 }
 
 /** Takes in what another computer has pushed; answers the main that has both. */
-async function mergeHostMain(git: Git, main: string, remote: string, url: string): Promise<string> {
+async function mergeHostMain(
+  root: string,
+  git: Git,
+  main: string,
+  remote: string,
+  url: string,
+): Promise<string> {
   const there = await readHostMain(git, url);
   if (!there || there === main || (await isAncestor(git, there, main))) return main;
   const target = `+${MAIN}:refs/remotes/${remote}/main`;
   await git(['fetch', ...ALONE, '--no-tags', url, target], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
+  await assertOpenWorkStays(root, there);
   const isRelated = await isAgreed(git(['merge-base', there, main]));
   const flags = isRelated ? [] : ['--allow-unrelated-histories'];
   try {
-    await git([...AS_VOSTREL, 'merge', '--ff', '--no-edit', ...flags, there]);
+    await git([
+      ...AS_VOSTREL,
+      'merge',
+      '--ff',
+      '--no-edit',
+      '--no-overwrite-ignore',
+      ...flags,
+      there,
+    ]);
   } catch (error) {
     await git(['merge', '--abort']).catch(() => {});
     throw error;
@@ -301,7 +317,7 @@ export async function initializeManagedCheckout(checkout: ManagedCheckout): Prom
     if (setup?.isCutOff) await sendMainAgain(git, setup.remote, checkout);
     if (!setup?.main) return setup?.head || null;
     const { remoteUrl } = checkout.connection;
-    const main = await mergeHostMain(git, setup.main, setup.remote, remoteUrl);
+    const main = await mergeHostMain(root, git, setup.main, setup.remote, remoteUrl);
     if (await holdsSecrets(git, main, setup.remote)) return main;
     await pushMain(git, main, setup.remote, checkout);
     await git(['config', 'vostrel.initialized', 'true']);

@@ -2,6 +2,7 @@ import { basename, dirname, resolve } from 'node:path';
 import { canonicalPathKey, isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
   assertNoGitOperationInProgress,
+  assertOpenWorkStays,
   gitFolderOf,
   hasGitEntry,
   ifNothing,
@@ -137,8 +138,11 @@ export async function ensureSafeCheckout(folder: string): Promise<void> {
   }
 }
 
-/** What git ignores on one branch, such as a file with keys, another branch may have as its own. */
-const SWITCH = ['switch', '--no-overwrite-ignore'];
+async function switchTo(folder: string, start: string, ...flags: string[]): Promise<void> {
+  await assertOpenWorkStays(folder, start, { isSwitch: true });
+  // What git ignores on one branch, such as a file with keys, another branch may have as its own.
+  await run('git', ['switch', '--no-overwrite-ignore', ...flags], folder);
+}
 
 export async function switchGitBranchForProject(
   folder: string,
@@ -154,11 +158,11 @@ export async function switchGitBranchForProject(
       throw new Error('Check out an existing branch before creating a new branch in Vostrel.');
     }
     const start = base ? await resolveBranchStartPoint(folder, base) : LOCAL + current;
-    await git(...SWITCH, '--no-track', '-c', name, start);
+    await switchTo(folder, start, '--no-track', '-c', name, start);
   } else if (branch) {
     const name = await validateBranchName(folder, branch);
     await git('show-ref', '--verify', LOCAL + name);
-    await git(...SWITCH, name);
+    await switchTo(folder, LOCAL + name, name);
   } else {
     throw new Error('Branch is required');
   }

@@ -429,6 +429,36 @@ describe('a conversation', () => {
     });
   });
 
+  it('switches to no branch whose files would take the place of open work', async () => {
+    const switchTo = (branch: string) => shell.call(ipc.gitSwitchBranch, project, { branch });
+    await git('branch', 'plain');
+    const part = join(folder, 'part');
+    await mkdir(part);
+    await makeRepository(part);
+    await git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', part, 'part');
+    await git('commit', '-qm', 'Part');
+    await git('worktree', 'add', '-q', '-b', 'files', join(folder, 'files'), 'plain');
+    await commitFile(join(folder, 'files'), 'part', 'ours now');
+    await commitFile(join(folder, 'files'), 'list', 'one');
+    await git('worktree', 'remove', join(folder, 'files'));
+
+    await write('part/notes.txt', 'mine');
+    expect(await switchTo('files')).toMatchObject({
+      error: 'part would be lost. Move it elsewhere first.',
+    });
+    expect(await readFile(join(project, 'part/notes.txt'), 'utf8')).toBe('mine');
+    await rm(join(project, 'part/notes.txt'));
+    await mkdir(join(project, 'list'));
+    await write('list/two', 'mine');
+    await git('add', 'list');
+    expect(await switchTo('files')).toMatchObject({
+      error: 'list/two would be lost. Move it elsewhere first.',
+    });
+    await git('rm', '-qrf', 'list');
+    expect(await switchTo('files')).toMatchObject({ context: { branch: 'files' } });
+    expect(await readFile(join(project, 'part'), 'utf8')).toBe('ours now');
+  });
+
   it('switches branches where nothing is under way', async () => {
     const switchTo = (request: object) => shell.call(ipc.gitSwitchBranch, project, request);
     await git('update-ref', 'refs/remotes/origin/next', 'HEAD');
