@@ -128,7 +128,7 @@ export async function listAsFound(
   if (gone.length > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], gone);
   // What was a file and is a folder comes before what is in it.
   const found = names.filter((_, place) => !areGone[place]).sort();
-  await git(['update-index', ...flags, '--add', '--remove', '-z', '--stdin'], found);
+  await git(['update-index', ...flags, '--add', '--replace', '--remove', '-z', '--stdin'], found);
 }
 
 /** A fresh worktree's commit, and when it has all its files. */

@@ -63,6 +63,19 @@ it('leave the chat without a trace, and its own work as it is', async () => {
   expect([await statusOf(project), await runGit(['stash', 'list'], project)]).toEqual([before, '']);
 });
 
+it('leave a chat also where it has made plain files of a submodule', async () => {
+  const part = join(chat, 'part');
+  await mkdir(part);
+  await makeRepository(part);
+  await runGit(['add', 'part'], chat);
+  await runGit(['commit', '-qm', 'Part', 'part'], chat);
+  await rm(join(part, '.git'), { recursive: true });
+  await runGit(['rm', '-q', '--cached', 'part'], chat);
+  await runGit(['add', 'part'], chat);
+  expect(await remove()).toBeNull();
+  expect(await statusOf(chat)).toBe('D  part\nA  part/readme.md');
+});
+
 it('are put aside where the project has them no more, and not in its stash', async () => {
   await write(project, 'begun.ts', 'more');
   await rm(join(project, 'notes/mine.md'));
