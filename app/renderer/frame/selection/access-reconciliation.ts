@@ -83,7 +83,8 @@ export function createAccessReconciliation({
         : `You no longer have access to ${name || 'this chat'}.`,
     );
   const chatLoss = (chat: Conversation | null) => ({
-    name: chat?.title,
+    // Often a whole prompt, which would read as a part of the sentence.
+    name: chat?.title && `“${chat.title}”`,
     isOwn: chat?.access_role === 'host',
   });
   const welcomeBack = (id: string) => {

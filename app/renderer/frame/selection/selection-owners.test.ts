@@ -395,7 +395,7 @@ describe('losing access', () => {
 
   it.each([
     ['the project', 403, ['A']],
-    ['the chat alone', 200, ['away']],
+    ['the chat alone', 200, ['“away”']],
   ])('of %s is told also when it was missed', async (_, projectStatus, lost) => {
     stubService(({ path }: SentRequest) =>
       reply({}, path.includes('/projects/') ? projectStatus : 403),
@@ -416,7 +416,7 @@ describe('losing access', () => {
     actions.selectConversation({ ...chat('own', 'a'), access_role: 'host' });
     conversationAccessChanged(revoked('own'));
     await projectAccessChanged({ projectId: 'a', action: 'revoked' });
-    expect(told).toEqual(['own', 'A'].map((name) => `${name} was removed on another computer.`));
+    expect(told).toEqual(['“own”', 'A'].map((name) => `${name} was removed on another computer.`));
   });
 
   it('of a chat closes it at once, and a late record does not bring it back', async () => {
