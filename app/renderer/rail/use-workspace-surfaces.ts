@@ -138,9 +138,10 @@ export function useWorkspaceSurfaces({
   );
   const isLoaded = conversation !== null && conversation.id === conversationId;
   const delegated = useDelegatedAgentRuns(isLoaded ? rootConversationId(conversation) : null);
+  const isElsewhere = Boolean(remoteConversationId);
   const background: BackgroundWork = useMemo(
-    () => ({ tasks, delegated, modelCatalog, conversationId }),
-    [tasks, delegated, modelCatalog, conversationId],
+    () => ({ tasks, delegated, modelCatalog, conversationId, isElsewhere }),
+    [tasks, delegated, modelCatalog, conversationId, isElsewhere],
   );
 
   // Not followed here: the whole window would be drawn anew with each chat that is opened.

@@ -51,7 +51,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-const show = (runs: DelegationRun[], modelCatalog = NO_MODELS) =>
+const show = (runs: DelegationRun[], modelCatalog = NO_MODELS, isElsewhere = false) =>
   render(
     <QueryClientProvider client={new QueryClient()}>
       <BackgroundWorkProvider
@@ -60,6 +60,7 @@ const show = (runs: DelegationRun[], modelCatalog = NO_MODELS) =>
           delegated: { runs, activeCount: runs.length, isLoading: false },
           modelCatalog,
           conversationId: 'chat',
+          isElsewhere,
         }}
       >
         <BackgroundAgentsPanel isPanelActive />
@@ -116,4 +117,10 @@ it('hears only the command that is open', async () => {
     { channel: backendChannels.subscribeTaskOutput.name, args: ['server', 'chat'] },
     { channel: backendChannels.unsubscribeTaskOutput.name, args: ['server', 'chat'] },
   ]);
+});
+
+it('says where commands show of which this computer cannot know', async () => {
+  tasks.enter('chat', null);
+  show([], NO_MODELS, true);
+  await screen.findByText(/Background commands show on the computer where this chat works/);
 });

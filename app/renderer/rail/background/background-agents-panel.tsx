@@ -35,7 +35,7 @@ export function BackgroundAgentsPanel({
   isPanelActive,
 }: Pick<RightRailBodyProps, 'isPanelActive'>) {
   const client = useQueryClient();
-  const { tasks, delegated, modelCatalog, conversationId } = useBackgroundWork();
+  const { tasks, delegated, modelCatalog, conversationId, isElsewhere } = useBackgroundWork();
   const entries = useSyncExternalStore(tasks.subscribe, tasks.getTasks);
   const [selection, setSelection] = useState<Selection>(null);
   const goBack = () => setSelection(null);
@@ -99,7 +99,11 @@ export function BackgroundAgentsPanel({
       <EmptyState
         kind="subagents"
         title="No background agents yet"
-        description="Delegated work and background commands will appear here."
+        description={
+          isElsewhere
+            ? 'Delegated work will appear here. Background commands show on the computer where this chat works.'
+            : 'Delegated work and background commands will appear here.'
+        }
       />
     );
   }

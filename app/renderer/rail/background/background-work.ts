@@ -10,6 +10,8 @@ export interface BackgroundWork {
   modelCatalog: ProviderAvailability;
   /** The chat on screen, which stays at hand whatever else is read. */
   conversationId: string | null;
+  /** It works on another computer, which alone knows the commands that run there. */
+  isElsewhere: boolean;
 }
 
 const WorkContext = createContext<BackgroundWork | null>(null);
