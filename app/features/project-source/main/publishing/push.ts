@@ -66,20 +66,41 @@ export type Git = (args: readonly string[], options?: GitRunOptions) => Promise<
 const pushWith = (git: Git, args: readonly string[], { env, timeoutMs }: GitPushOptions) =>
   git(['push', ...args], { timeoutMs: timeoutMs ?? GIT_HOOK_TIMEOUT_MS, ...(env && { env }) });
 
-/** The checkout as it is now, which commands with the copy's environment go on to see. */
+interface RenamedRemote {
+  remote: string;
+  name: string;
+}
+
+/**
+ * With a remote's branches under another name of it, too: a hook such as that of Git LFS knows by them what is
+ * there already, and would else look through the whole history.
+ */
+function withRefsOf(refs: string, { remote, name }: RenamedRemote): string {
+  const known = `refs/remotes/${remote}/`;
+  const found = refs.split('\n').filter((line) => line.startsWith(known));
+  const renamed = found.map((line) => `refs/remotes/${name}/${line.slice(known.length)}`);
+  return [refs, ...renamed].join('\n');
+}
+
+/**
+ * The checkout as it is now, which commands with the copy's environment go on to see. A remote can have another
+ * name there.
+ */
 export async function freezeCheckout(
   git: Git,
   env: NodeJS.ProcessEnv,
   { localBranch, sha }: Pick<FrozenGitSource, 'localBranch' | 'sha'>,
+  renamed?: RenamedRemote,
 ): Promise<{ listing: string; frozen: FrozenGitTransport }> {
   const whole = { env, preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const names = ['objects', 'hooks', 'index', 'shallow'].flatMap((name) => ['--git-path', name]);
-  const [listing, paths, refs] = await Promise.all([
+  const [listing, paths, found] = await Promise.all([
     git(['config', '--list', '--null'], whole),
     git(['rev-parse', '--path-format=absolute', ...names, '--show-toplevel'], { env }),
     git(['for-each-ref', '--format=%(refname) %(objectname)'], whole),
   ]);
   const [objects = '', hooks = '', index = '', shallow = '', topLevel = ''] = paths.split('\n');
+  const refs = renamed ? withRefsOf(found, renamed) : found;
   const source = { objects, hooks, index, shallow, refs, topLevel, localBranch, sha };
   return { listing, frozen: await frozenGitTransport(listing, env, source) };
 }
@@ -96,10 +117,7 @@ async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, 
   );
 }
 
-/**
- * The remote's own name where it leads to the same place: a hook such as that of Git LFS knows by it what is
- * there already, and would look through the whole history for any other.
- */
+/** The remote's own name where it leads to the same place: hooks know by it what is there already. */
 async function findKnownName(
   git: Git,
   env: NodeJS.ProcessEnv,
@@ -153,7 +171,7 @@ async function pushToTarget(
   let frozen: FrozenGitTransport | undefined;
   try {
     if (strictRemoteUrl) {
-      const copy = await freezeCheckout(git, env, target);
+      const copy = await freezeCheckout(git, env, target, { remote, name: pinned });
       frozen = copy.frozen;
       env = frozen.env;
       for (const address of new Set([url, transport.url])) {

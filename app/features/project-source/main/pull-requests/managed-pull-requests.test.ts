@@ -314,6 +314,26 @@ describe('creating', () => {
     });
   });
 
+  it('lets Git LFS look only at what is new, and says that the host has no store for it', async () => {
+    const hook = join(project.work, '.git/hooks/pre-push');
+    const lines = [
+      '#!/bin/sh',
+      'git log --format= --name-only HEAD --not --remotes="$1" | grep -q psd || exit 0',
+      'echo "batch response: Repository or object not found: $2/info/lfs/objects/batch" >&2',
+      'exit 2',
+    ];
+    await project.commit('known.psd', 'large');
+    await git('push', '--quiet', 'origin', 'HEAD:known');
+    await writeFile(hook, lines.join('\n'), { mode: 0o755 });
+    onTestFinished(() => rm(hook));
+    await project.commit(`${branch}.txt`, 'new');
+    expect(await open()).toMatchObject({ success: true });
+    await project.commit('new.psd', 'large');
+    expect(await open()).toMatchObject({
+      error: expect.stringContaining('for which Vostrel Git has no store.'),
+    });
+  });
+
   it('names the submodule that has something left to commit', async () => {
     const inner = join(project.work, 'lib');
     onTestFinished(() => rm(inner, { recursive: true }));

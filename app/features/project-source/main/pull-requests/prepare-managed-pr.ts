@@ -1,3 +1,4 @@
+import { messageOf } from '../../../../../base/common/message-of';
 import { assertNoGitOperationInProgress, readBranchFile } from '../../../../../base/node/git';
 import { type ManagedCheckout, readExpectedBranch } from '../custody/managed-checkout';
 import { managedGit } from '../custody/pinned-remote';
@@ -8,6 +9,9 @@ import { readRemoteHead } from '../publishing/remote-head';
 import { findReplacedCommit } from '../publishing/replaced-commit';
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
 import { commitForPr, type PullRequestWriting, readStateForPr } from './commit-for-pr';
+
+/** So Git LFS says that a host knows nothing of it. */
+const LACKS_STORE = /not found: \S+\/info\/lfs\//;
 
 async function assertBranches(root: string, branch: string, base: string): Promise<void> {
   if ([branch, base].some((name) => !name || name.startsWith('-'))) {
@@ -56,7 +60,12 @@ export async function prepareManagedPr(
     target,
     strictRemoteUrl: true,
     env: process.env,
-  }).catch(explainBranchPush(branch));
+  }).catch((error) => {
+    if (!LACKS_STORE.test(messageOf(error))) return explainBranchPush(branch)(error);
+    throw new Error(
+      'This branch has files in Git LFS, for which Vostrel Git has no store. Ask the agent to make its commits anew with them as plain files, then try again.',
+    );
+  });
   if (!pushed.success) throw new Error(pushed.error);
   return sha;
 }
