@@ -75,6 +75,17 @@ it('stops at once, but not by the second click of a double click on “Send”',
   await vi.waitFor(() => expect(document.activeElement).toBe(field()));
 });
 
+it('sends nothing by a key that was held before, as after the search', () => {
+  const { onSubmit } = composer();
+  type('Half a thought');
+  expect(fireEvent.keyDown(field(), { key: 'Enter', repeat: true })).toBe(false);
+  expect(onSubmit).not.toHaveBeenCalled();
+  send();
+  expect(onSubmit).toHaveBeenCalledOnce();
+  // Nor does it begin lines in the field that it has emptied.
+  expect(fireEvent.keyDown(field(), { key: 'Enter', repeat: true })).toBe(false);
+});
+
 it('sends by a click that follows the first letter at once', () => {
   const { onSubmit } = composer();
   type('a');

@@ -121,6 +121,8 @@ export function useComposer(props: ChatInputProps) {
       onKeyDown(press: KeyboardEvent, caret: CaretPlace) {
         if (!['Enter', 'ArrowUp', 'ArrowDown'].includes(press.key)) return;
         const { key, shiftKey, metaKey, ctrlKey, altKey } = press;
+        // Still held since it has sent a prompt, or has opened this chat in the search.
+        if (key === 'Enter' && press.repeat && !shiftKey) return press.preventDefault();
         const known = factsFor(read());
         const action = keyAction(
           {
