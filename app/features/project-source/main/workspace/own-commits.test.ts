@@ -104,8 +104,14 @@ it('are also those of another branch of which the agent has taken only files, or
   await writeFile(join(project, 'lines.txt'), [...LINES, ...LINES].join('My '));
   await inProject('commit', '-qam', 'half done', '--date=2026-01-04T12:00Z');
   await inProject('switch', '-q', 'main');
+  const own = join(project, '../own');
+  await inProject('worktree', 'add', '-q', '--detach', own);
+  await writeFile(join(own, 'loose.txt'), 'On no branch');
+  await runGit(['add', '.'], own);
+  await runGit(['commit', '-qm', 'loose', '--date=2026-01-05T12:00Z'], own);
   await inChat('tag', 'before');
   const roads: [string, string[]][] = [
+    ['cp ../../own/loose.txt .', ['loose']],
     ['git checkout -q idea -- notes.txt', ['notes']],
     ['git show idea:notes.txt > plan.txt', ['notes']],
     ['git show idea:notes.txt > plan.txt; git add .; git commit -qm x', ['notes']],

@@ -258,8 +258,9 @@ class CommitHistory {
   }
 
   /**
-   * The tips of all branches but these and those of chats, and whatever else he has committed in his folder: since an
-   * agent took it over, he may have squashed it or deleted its branch.
+   * The tips of all branches but these and those of chats, what he has on no branch in worktrees of his own, and
+   * whatever else he has committed in his folder: since an agent took it over, he may have squashed it or deleted its
+   * branch.
    */
   private async listOthers(...names: readonly string[]): Promise<string[]> {
     const without = [`${WORKTREE_BRANCH_PREFIX}*`, ...new Set(names.filter(Boolean))];
@@ -267,7 +268,12 @@ class CommitHistory {
     const tips = linesOf(await this.git('rev-parse', ...excluded, '--branches'));
     const [steps = []] = await this.readLogs('main-worktree/HEAD');
     const committed = steps.filter(({ words }) => words.startsWith('commit'));
-    return [...tips, ...stepsOf([committed])];
+    const worktrees = (await this.git('worktree', 'list', '--porcelain')).split('\n\n');
+    const heads = worktrees.flatMap((one) => {
+      const [, path = '', head] = /^worktree (.+)\nHEAD (\w+)\ndetached/.exec(one) ?? [];
+      return head && !isMadeForConversation(path) ? [head] : [];
+    });
+    return [...tips, ...heads, ...stepsOf([committed])];
   }
 
   /** An agent can also merge or pick what the user has committed on another branch, or take only files from there. */

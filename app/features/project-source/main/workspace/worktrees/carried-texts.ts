@@ -3,7 +3,7 @@ import { copyFile, cp, mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { succeeds } from '../../../../../../base/common/succeeds';
-import { projectBeside } from '../../../../../../base/node/git';
+import { isMadeForConversation, projectBeside } from '../../../../../../base/node/git';
 import {
   generatedDirectory,
   generatedFile,
@@ -28,10 +28,13 @@ export function isComparable(folder: string, name: string): boolean {
   return status?.isFile() === true && status.size > 0 && status.size <= LARGEST_TEXT;
 }
 
-/** A lock file or a build that the user has no more: programs write both anew, and much alike. */
+/** A lock file or a build: programs write both anew, and much alike. */
+export const isOfPrograms = (name: string): boolean =>
+  IS_LOCK_FILE.test(name) || generatedFile(name) || generatedDirectory(name, false);
+
+/** One that the user has no more. */
 export const isWrittenAnew = (worktree: string, name: string): boolean =>
-  (IS_LOCK_FILE.test(name) || generatedFile(name) || generatedDirectory(name, false)) &&
-  !statusAtOnce(pathIn(projectBeside(worktree), name));
+  isOfPrograms(name) && !statusAtOnce(pathIn(projectBeside(worktree), name));
 
 /**
  * Keeps the texts that came along and that no commit has: the user may change or remove them before the agent's
@@ -63,7 +66,7 @@ export async function readCarriedText(
   worktree: string,
   [name, version]: [string, string],
 ): Promise<string> {
-  const project = projectBeside(worktree);
+  const project = isMadeForConversation(worktree) ? projectBeside(worktree) : worktree;
   const readNow = () =>
     isComparable(project, name) ? readFile(pathIn(project, name), 'latin1') : '';
   return readFile(placeOf(worktree, version), 'latin1').catch(readNow);

@@ -23,6 +23,16 @@ export type FileVersions = ReadonlyMap<string, string>;
 
 export const contentOf = (version = ''): string => version.slice(version.indexOf(' ') + 1);
 
+/** How git lists all that lies open. */
+export const STATUS = [
+  'status',
+  '--porcelain',
+  '-z',
+  '-uall',
+  '--no-renames',
+  '--ignore-submodules=all',
+];
+
 /** How git lists what differs between two states. */
 export const RAW_LIST = ['--raw', '--no-renames', '--no-abbrev', '-z'];
 

@@ -15,6 +15,7 @@ import {
   parseRawList,
   RAW_LIST,
   readOpenVersions,
+  STATUS,
   storeOpenVersions,
 } from './file-versions';
 import { putAside } from './put-aside';
@@ -105,8 +106,6 @@ function* openInPieces(
   }
   return { names, added };
 }
-
-const STATUS = ['status', '--porcelain', '-z', '-uall', '--no-renames', '--ignore-submodules=all'];
 
 /** All that lies open, and whatever came along. */
 async function readOpen(worktree: string, carried: FileVersions): Promise<Open> {

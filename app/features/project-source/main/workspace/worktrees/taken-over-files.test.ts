@@ -102,6 +102,22 @@ it('are also those that the agent has moved, or changed once more', async () => 
   expect(await listCommitted('next')).toEqual(found);
 });
 
+it('are also those that he has begun in the project’s folder since, and not what he has only tried there', async () => {
+  await removeOwn();
+  await begin('next');
+  const files = { 'later.md': 'Later', 'readme.md': 'Half done', 'long.md': LINES.join('') };
+  for (const [name, text] of Object.entries(files)) await writeFile(join(project, name), text);
+  await inChat('next', 'echo "By the agent" > page.ts; echo "Own words" > todo.md');
+  await inChat('next', 'cp page.ts ../../shop; echo "Other words" > ../../shop/todo.md');
+  expect(await listOpen('next')).toEqual([]);
+  await inChat('next', 'cp ../../shop/later.md ../../shop/readme.md .');
+  await inChat('next', 'sed "s/^/- /" ../../shop/long.md > plan.md');
+  const found = ['later.md', 'plan.md', 'readme.md'];
+  expect(await listOpen('next')).toEqual(found);
+  await inChat('next', COMMIT);
+  expect(await listCommitted('next')).toEqual(found);
+});
+
 it('are none that the project has by now, nor what an agent writes itself', async () => {
   await removeOwn();
   await inProject('merge', '-q', '--squash', 'vostrel/first');

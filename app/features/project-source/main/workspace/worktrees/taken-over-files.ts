@@ -1,6 +1,6 @@
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
-import { lossOfCheckout } from '../../../../../../base/node/git';
+import { lossOfCheckout, projectBeside } from '../../../../../../base/node/git';
 import { statusAtOnce } from '../../../../../../base/node/status-of';
 import { pathIn } from '../checkpoints/checkpoint-git';
 import { originIn, readAgreed, readCarriedChanges } from './carried-changes';
@@ -10,11 +10,11 @@ import {
   findCarried,
   readTexts,
 } from './carried-in-commits';
-import { isComparable, isWrittenAnew, readCarriedText } from './carried-texts';
+import { isComparable, isOfPrograms, isWrittenAnew, readCarriedText } from './carried-texts';
 import { listOf } from './carry-changes';
 import { listOtherChats, readChatLog } from './chat-notes';
 import { type Change, listChanges } from './commit-changes';
-import { filterFiles, readOpenVersions } from './file-versions';
+import { type FileVersions, filterFiles, readOpenVersions, STATUS } from './file-versions';
 import { findReworkedFiles, hasText, listNeverCommitted, MOST_NEW } from './reworked-files';
 import { compareWith, type Original } from './similar-texts';
 
@@ -24,9 +24,39 @@ const MOST_COMPARED = 1000;
 const FILES_AT_ONCE = 16;
 const CHATS_AT_ONCE = 8;
 
+function* sinceInPieces(
+  entries: readonly string[],
+  { path, worktree, known }: { path: string; worktree: string; known: FileVersions },
+): Pieces<string[]> {
+  const names: string[] = [];
+  for (const entry of entries) {
+    yield;
+    const name = entry.slice(3);
+    if (known.has(name) || isOfPrograms(name)) continue;
+    const [his, its] = [path, worktree].map((folder) => statusAtOnce(pathIn(folder, name)));
+    // Whoever changes a new file keeps the time of its birth.
+    const time = /^[?A]/.test(entry) ? 'birthtimeMs' : 'ctimeMs';
+    if (his?.isFile() && !(its && its[time] <= his[time])) names.push(name);
+  }
+  return names;
+}
+
 interface OtherChat extends CarryingChat {
   /** Those that were made there. */
   commits: readonly string[];
+}
+
+/**
+ * The project's folder with what has come to lie open there since the chat began: an agent can copy that, too. What
+ * the chat had first the user has only tried.
+ */
+async function readFolderNow(worktree: string): Promise<OtherChat[]> {
+  const path = projectBeside(worktree);
+  const known = await readCarriedChanges(worktree);
+  const entries = await listOf(path, '--no-optional-locks', ...STATUS).catch(() => []);
+  const since = await inPieces(sinceInPieces(entries, { path, worktree, known }));
+  const carried = await readOpenVersions(path, since.slice(0, MOST_NEW));
+  return carried.size > 0 ? [{ path, carried, begun: [], commits: [] }] : [];
 }
 
 /** Those from which an agent can have taken over what is the user's, without what he has agreed there to send. */
@@ -199,7 +229,7 @@ function* withoutListed(found: Map<string, string>, list: readonly string[]): Pi
  */
 export async function findTakenOver(work: Work): Promise<ReadonlyMap<string, string>> {
   const { worktree, readFiles, readBases } = work;
-  const chats = await readOtherChats(worktree);
+  const chats = [...(await readOtherChats(worktree)), ...(await readFolderNow(worktree))];
   const files =
     chats.length > 0 ? (await readFiles()).filter(({ content }) => hasText(content)) : [];
   if (files.length === 0) return new Map();
