@@ -6,7 +6,7 @@ const DOUBLE_PRESS_MS = 500;
  */
 export function keepSecondPress(
   pressed: Element,
-  { timeStamp, detail }: Pick<MouseEvent, 'timeStamp' | 'detail'>,
+  { timeStamp, detail }: Pick<UIEvent, 'timeStamp' | 'detail'>,
 ): void {
   const nextPress = new AbortController();
   const isSecond = (event: MouseEvent | KeyboardEvent) =>

@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react';
 import { AppModal, classNames, Icon, IconButton } from '../kit';
+import { keepSecondPress } from '../kit/keep-second-press';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { nameAmong, type Project } from '../services/cloud/projects/project';
@@ -143,6 +144,8 @@ function ChatSearch(props: ChatSearchProps) {
       const isHere = target === input.current || results.current?.contains(target as Node);
       if (!isHere) return;
       event.preventDefault();
+      // The chat that opens may have a draft, which another press would send.
+      keepSecondPress(target as Element, event);
       chooseItem(active);
     } else if ((event.metaKey || event.ctrlKey) && followShortcut(key)) {
       event.preventDefault();

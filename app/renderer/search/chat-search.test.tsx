@@ -114,6 +114,8 @@ it('lands on the message that was found, by keyboard alone', async () => {
   );
   fireEvent.keyDown(field, { key: 'ArrowUp' });
   fireEvent.keyDown(field, { key: 'Enter' });
+  // Pressed twice, it would send the draft of the chat that opens.
+  expect(fireEvent.keyDown(document.body, { key: 'Enter' })).toBe(false);
   await waitFor(() => expect(props.onSelectConversation).toHaveBeenCalledWith({ id: 'b' }));
   expect(getSearchTarget()).toMatchObject({ conversationId: 'b', messageId: 'm-b' });
   expect(props.onClose).toHaveBeenCalled();
