@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, readdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -217,6 +217,18 @@ describe('a checkpoint', () => {
     const packs = join(store, 'objects/pack');
     const index = (await readdir(packs)).find((name) => name.endsWith('.idx')) ?? '';
     expect(await inStore('verify-pack', '-v', join(packs, index))).not.toContain('chain length');
+  });
+
+  it('takes photos in as they are, and makes texts smaller', async () => {
+    const text = 'long '.repeat(10_000);
+    const sizeOf = async (name: string) => {
+      await write(name, text + name);
+      const { commit } = await checkpoint();
+      const id = await inStore('rev-parse', `${commit}:${name}`);
+      return (await stat(join(store, 'objects', id.slice(0, 2), id.slice(2)))).size;
+    };
+    expect(await sizeOf('1.JPG')).toBeGreaterThan(text.length);
+    expect(await sizeOf('a.txt')).toBeLessThan(text.length / 10);
   });
 
   it('of a chat has a history of its own', async () => {

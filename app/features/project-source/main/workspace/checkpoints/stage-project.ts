@@ -47,6 +47,11 @@ const UNREAD =
 /** The fault lies where the checkpoint is kept, not in the project: a later try can go well. */
 const STORE_FAULT = /No space left|quota exceeded|unable to write|repository database/i;
 const NESTED_MODE = '160000';
+/** Photos, sound, films and archives are as small as they get. */
+const IS_COMPRESSED =
+  /\.(?:jpe?g|png|gif|webp|avif|hei[cf]|cr[23]|nef|arw|dng|mp3|m4a|aac|og[gv]|opus|flac|mp4|m4v|mov|mkv|webm|avi|zip|gz|bz2|xz|zst|7z|rar)$/i;
+/** Trying to make such files smaller would take most of the time. Texts beside them take little room as it is. */
+const AS_THEY_ARE = ['-c', 'core.compression=0'];
 
 /** What must not be recorded, of files that are new. Nested repositories are listed as folders. */
 function* findLeftOut(paths: readonly string[]) {
@@ -142,10 +147,12 @@ async function readList(path: string): Promise<string[]> {
 async function add(
   { inStore, workFolder }: Staging,
   base: string,
+  settings: readonly string[],
   flags: readonly string[],
   pathspecs: readonly string[],
 ) {
-  const stage = ['-c', 'advice.addEmbeddedRepo=false', '-c', `alias.stage-all=${STAGE}`];
+  const quietly = [...settings, '-c', 'advice.addEmbeddedRepo=false'];
+  const stage = [...quietly, '-c', `alias.stage-all=${STAGE}`];
   const list = join(workFolder, 'changes');
   const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
   const result = await inStore(
@@ -214,15 +221,16 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
     staging,
     staleEntries.filter((path) => !isTracked.has(path)),
   );
+  const settings = news.some((path) => IS_COMPRESSED.test(path)) ? AS_THEY_ARE : [];
   const exceptions = leftOut.map(({ path }) => `:(exclude,literal)${path}`);
   const base =
     tip ??
     (await answerOf(inStore(['hash-object', '-t', 'tree', '--stdin'], { stdin: '' }))).trim();
-  let { changes, unread } = await add(staging, base, ['-A'], ['.', ...exceptions]);
+  let { changes, unread } = await add(staging, base, settings, ['-A'], ['.', ...exceptions]);
   const forced = tracked.filter((path) => !isLeftOut.has(path));
   if (forced.length > 0) {
     const ofForced = forced.map((path) => `:(literal)${path}`);
-    const after = await add(staging, base, ['-f'], ofForced);
+    const after = await add(staging, base, settings, ['-f'], ofForced);
     changes = after.changes;
     unread = [...unread, ...after.unread];
   }
