@@ -30,11 +30,12 @@ beforeEach(async () => {
 });
 
 /** As a backup does it. */
-async function backUp(): Promise<string | null> {
+async function backUp(meanwhile = async () => {}): Promise<string | null> {
   const repositoryPath = join(folder, 'checkpoints/p.git');
   await ensureCheckpointRepository(repositoryPath);
   const identity = { name: 'V', email: 'v@x' };
   const { commit } = await createCheckpoint({ projectPath: project, repositoryPath, identity });
+  await meanwhile();
   return withProjectGitLock(project, () =>
     initializeManagedCheckout({
       root: project,
@@ -103,6 +104,16 @@ describe('the first backup of a new project', () => {
       expect(await git('status', '--porcelain')).toBe('');
     },
   );
+
+  it('brings no content again that the first commit of a chat has', async () => {
+    await git('init', '-q');
+    for (const name of ['1.jpg', '2.jpg']) await write(name);
+    await backUp(() => makeFirstCommit(project));
+    expect(await git('count-objects', '-v')).toContain('in-pack: 0\n');
+    expect(await git('fsck', '--strict')).toBe('');
+    expect(await git('ls-tree', '--name-only', 'HEAD')).toBe('1.jpg\n2.jpg');
+    expect(await git('status', '--porcelain')).toBe('');
+  });
 
   it('goes on after a break, and keeps what the user has committed meanwhile', async () => {
     await makeProject();

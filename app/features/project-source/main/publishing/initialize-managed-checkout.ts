@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, realpath, rm } from 'node:fs/promises';
+import { link, mkdtemp, readFile, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isSensitiveOnceCommitted } from '../../../../../base/common/sensitive-project-path';
@@ -10,6 +10,7 @@ import {
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
+  gitFolderOf,
   hasGitEntry,
   ifNothing,
   isAgreed,
@@ -53,6 +54,9 @@ export class UserHistoryError extends Error {
 const MAIN = 'refs/heads/main';
 /** Whatever the user has set: submodules have homes of their own. */
 const ALONE = ['--quiet', '--no-recurse-submodules'];
+/** What stays on this computer need not be made smaller for the way: with photos and films that takes minutes. */
+const FROM_DISK = '--upload-pack=git -c core.compression=0 upload-pack';
+const AS_IT_COMES = ['-c', 'fetch.unpackLimit=1'];
 const SETUP_IDENTITY: GitIdentity = { name: 'Vostrel', email: 'setup@vostrel.invalid' };
 const AS_VOSTREL = Object.entries(SETUP_IDENTITY).flatMap(([part, value]) => [
   '-c',
@@ -71,7 +75,8 @@ const headOf = (git: Git) => ask(git, 'rev-parse', '--verify', '--quiet', 'HEAD^
  * this in between, the next commit holds what is in the folder.
  */
 async function moveMain(git: Git, commit: string, before: string): Promise<void> {
-  await git(['read-tree', commit]);
+  // What it knows of the files stays, so that git need not read them all again.
+  await git(['read-tree', '--reset', commit]).catch(() => git(['read-tree', commit]));
   try {
     // Fails when somebody else has moved it.
     await git(['update-ref', MAIN, commit, before]);
@@ -98,6 +103,8 @@ const treeOf = (git: Git, commit: string) => git(['rev-parse', `${commit}^{tree}
  * then, without it.
  */
 async function withoutIgnored(git: Git, head: string, checkpoint: string): Promise<string> {
+  // A first commit of the same files was made without it. Git would take long to find nothing there.
+  if (head && (await treeOf(git, head)) === (await treeOf(git, checkpoint))) return checkpoint;
   const whole = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const input = await git(['ls-tree', '-r', '-z', '--name-only', checkpoint], whole);
   const check = git(['check-ignore', '-z', '--stdin'], { ...whole, input });
@@ -142,17 +149,34 @@ async function isOnMain(git: Git, head: string): Promise<boolean> {
   return true;
 }
 
+/**
+ * A chat may have made a first commit of the same files meanwhile. With the checkpoint's own commit the
+ * project has all of it then, and git need not bring the content again.
+ */
+async function bringCommit(git: Git, head: string, store: string, checkpoint: string) {
+  const read = ['--git-dir', store, 'cat-file', 'commit', checkpoint];
+  const input = await git(read, { preserveOutput: true });
+  const isAlone = input.startsWith(`tree ${await treeOf(git, head)}\nauthor `);
+  if (isAlone) await git(['hash-object', '-w', '-t', 'commit', '--stdin'], { input });
+}
+
 async function setUpMain(
   git: Git,
   head: string,
-  { checkpointRepository, checkpointSha }: ManagedCheckout,
+  { root, checkpointRepository, checkpointSha }: ManagedCheckout,
 ): Promise<string> {
-  await git(['fetch', ...ALONE, '--no-tags', checkpointRepository, checkpointSha]);
+  if (head) await bringCommit(git, head, checkpointRepository, checkpointSha);
+  // Git tidies up another time: an agent may be waiting for its files.
+  const fetch = [...AS_IT_COMES, 'fetch', ...ALONE, '--no-tags', '--no-auto-gc', FROM_DISK];
+  await git([...fetch, checkpointRepository, checkpointSha], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
   if ((await git(['rev-parse', 'FETCH_HEAD'])) !== checkpointSha) {
     throw new Error('Managed Git setup could not verify the initial checkpoint.');
   }
   const checkpoint = await withoutIgnored(git, head, checkpointSha);
   const main = head ? await joinCheckpoint(git, head, checkpoint) : checkpoint;
+  // The checkpoint has read the same files. A list that git has already is never replaced.
+  const index = join(gitFolderOf(root) ?? '', 'index');
+  if (!head) await link(join(checkpointRepository, 'index'), index).catch(() => {});
   if (main !== head) await moveMain(git, main, head);
   await git(['config', 'vostrel.setupCheckpoint', main]);
   return main;
