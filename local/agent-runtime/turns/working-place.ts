@@ -17,6 +17,9 @@ const PATIENCE_MS = 60_000;
 /** The project's own hooks have ten minutes for a new worktree. */
 const PATIENCE_WITH_DESKTOP_MS = 11 * 60_000;
 const PAUSE_MS = 1000;
+/** Most worktrees are there sooner. */
+const LONG_WAIT_MS = 3000;
+const LONG_WAIT = "The project's files are saved and copied first. A large folder takes a while.";
 /** The desktop is about to know it. */
 const UNCONFIRMED = /could not (?:be )?confirm/;
 
@@ -152,14 +155,18 @@ export class WorkingPlace {
     guest: TurnGuest | null,
   ): Promise<string> {
     const since = Date.now();
-    for (;;) {
-      const answer = await this.#ask(signal, guest);
-      if ('binding' in answer) return await this.#moveTo(answer, guest);
-      if (Date.now() - since >= answer.patienceMs) {
-        throw new ToolRefusal(`Nothing was changed: ${answer.refusal}`);
+    const waiting = setTimeout(() => progress(LONG_WAIT), LONG_WAIT_MS);
+    try {
+      for (;;) {
+        const answer = await this.#ask(signal, guest);
+        if ('binding' in answer) return await this.#moveTo(answer, guest);
+        if (Date.now() - since >= answer.patienceMs) {
+          throw new ToolRefusal(`Nothing was changed: ${answer.refusal}`);
+        }
+        await sleep(PAUSE_MS, undefined, { signal });
       }
-      progress('Preparing a worktree');
-      await sleep(PAUSE_MS, undefined, { signal });
+    } finally {
+      clearTimeout(waiting);
     }
   }
 
