@@ -287,7 +287,11 @@ async function addWorktree(
   const isThere = lost && (await isAgreed(git('show-ref', '--verify', ref)));
   const isWithUser = isThere && (await isCheckedOutByUser(folder, lost));
   const found = await readHead(carryFrom ?? folder);
-  if (!found.commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));
+  // A first backup may have begun just now. It holds the lock until all is sent, but main is there sooner.
+  if (!found.commit) await whenMainIsSetUp(folder);
+  if (!found.commit && !(await readHead(folder)).commit) {
+    await withProjectGitLock(folder, () => makeFirstCommit(folder));
+  }
   const head = found.commit ? found : await readHead(folder);
   const findStart = async () => {
     if (startPoint) return startPoint;
