@@ -10,6 +10,7 @@ import {
   describeGitFailure,
   runCheckpointGit,
 } from './checkpoint-git';
+import { COMPRESSED_ATTRIBUTES } from './compressed-files';
 
 /** The newest checkpoint of the project's own folder; each one's parent is the one before. */
 export const CHECKPOINT_REF = 'refs/vostrel/checkpoints';
@@ -35,10 +36,9 @@ export async function ensureCheckpointRepository(
   try {
     await answerOf(git(init, parent), 'Could not create the checkpoint repository.');
     await chmod(aside, 0o700);
-    // What a filter would keep elsewhere, as large files often are, belongs to the backup. And whoever waits
-    // for a folder of photos doesn't wait until git has looked for what they have in common.
+    // What a filter would keep elsewhere, as large files often are, belongs to the backup.
     await mkdir(join(aside, 'info'));
-    await writeFile(join(aside, 'info/attributes'), '* -filter -delta\n');
+    await writeFile(join(aside, 'info/attributes'), ['* -filter\n', ...COMPRESSED_ATTRIBUTES]);
     await rename(aside, repository);
   } catch (error) {
     await rm(aside, { recursive: true, force: true });

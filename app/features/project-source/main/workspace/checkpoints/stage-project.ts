@@ -19,6 +19,7 @@ import {
   pathInput,
   readablePath,
 } from './checkpoint-git';
+import { isAsSmallAsItGets } from './compressed-files';
 
 export interface ExcludedPath {
   /** In the project. */
@@ -47,10 +48,7 @@ const UNREAD =
 /** The fault lies where the checkpoint is kept, not in the project: a later try can go well. */
 const STORE_FAULT = /No space left|quota exceeded|unable to write|repository database/i;
 const NESTED_MODE = '160000';
-/** Photos, sound, films and archives are as small as they get. */
-const IS_COMPRESSED =
-  /\.(?:jpe?g|png|gif|webp|avif|hei[cf]|cr[23]|nef|arw|dng|mp3|m4a|aac|og[gv]|opus|flac|mp4|m4v|mov|mkv|webm|avi|zip|gz|bz2|xz|zst|7z|rar)$/i;
-/** Trying to make such files smaller would take most of the time. Texts beside them take little room as it is. */
+/** Trying to make photos and films smaller would take most of the time. Texts beside them take little room as it is. */
 const AS_THEY_ARE = ['-c', 'core.compression=0'];
 
 /** What must not be recorded, of files that are new. Nested repositories are listed as folders. */
@@ -221,7 +219,7 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
     staging,
     staleEntries.filter((path) => !isTracked.has(path)),
   );
-  const settings = news.some((path) => IS_COMPRESSED.test(path)) ? AS_THEY_ARE : [];
+  const settings = news.some(isAsSmallAsItGets) ? AS_THEY_ARE : [];
   const exceptions = leftOut.map(({ path }) => `:(exclude,literal)${path}`);
   const base =
     tip ??

@@ -1,0 +1,14 @@
+/** Photos, sound, films and archives are as small as they get. */
+const ENDINGS =
+  'jpg jpeg png gif webp avif heic heif cr2 cr3 nef arw dng mp3 m4a aac ogg ogv opus flac mp4 m4v mov mkv webm avi zip gz bz2 xz zst 7z rar'.split(
+    ' ',
+  );
+
+const isCompressed = new RegExp(`\\.(?:${ENDINGS.join('|')})$`, 'i');
+export const isAsSmallAsItGets = (path: string): boolean => isCompressed.test(path);
+
+const inBothCases = (ending: string) =>
+  ending.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`);
+
+/** For git, which else looks long for what such files have in common. */
+export const COMPRESSED_ATTRIBUTES = ENDINGS.map((ending) => `*.${inBothCases(ending)} -delta\n`);
