@@ -11,6 +11,7 @@ import { readVersionsAtSource } from './versions-at-source';
 const CARRIED = 'carried-changes';
 const AGREED = 'agreed-changes';
 const LEFT_OUT = 'left-out-changes';
+const BEGUN = 'begun-files';
 
 const fileIn = (worktree: string, name: string): string => join(notesOf(worktree), name);
 
@@ -68,6 +69,7 @@ export const passOnCarriedChanges = async (from: string, to: string): Promise<vo
   await passOnTexts(from, to);
   await noteAgreed(to, [...(await readAgreed(from))]);
   await noteLeftOut(to, [...(await readLeftOut(from))]);
+  await noteBegun(to, await readBegun(from));
 };
 
 /**
@@ -91,12 +93,22 @@ async function readNotes<Note>(
   for (const note of JSON.parse(rest)) see(note);
 }
 
-export async function readCarriedChanges(worktree: string): Promise<FileVersions> {
-  const carried = new Map<string, string>();
-  const see = ([name, version]: [string, string]) => carried.set(name, version);
-  await readNotes(fileIn(worktree, CARRIED), /^.*[\da-f]"\],/s, see);
-  return carried;
+async function readByName(worktree: string, name: string): Promise<ReadonlyMap<string, string>> {
+  const notes = new Map<string, string>();
+  const see = ([file, note]: [string, string]) => notes.set(file, note);
+  await readNotes(fileIn(worktree, name), /^.*[\da-f]"\],/s, see);
+  return notes;
 }
+
+export const readCarriedChanges = (worktree: string): Promise<FileVersions> =>
+  readByName(worktree, CARRIED);
+
+/** Who had a chat's new files first, by their names: 1 for the chat, 0 for the project's folder. */
+export type Begun = ReadonlyMap<string, string>;
+
+export const readBegun = (worktree: string): Promise<Begun> => readByName(worktree, BEGUN);
+export const noteBegun = (worktree: string, begun: Begun): Promise<void> =>
+  write(worktree, BEGUN, [...begun]);
 
 /** Its name and version when it came along. */
 export const originIn = (carried: FileVersions, name: string): string =>

@@ -27,7 +27,7 @@ export const hasText = (content: string): boolean =>
   /[^0]/.test(content) && !EMPTY_FILES.includes(content);
 
 /** The commit with which the worktree began: an agent may have moved since what was in it. */
-async function readStart(worktree: string): Promise<string> {
+export async function readStart(worktree: string): Promise<string> {
   const log = await readFile(join(gitFolderOf(worktree) ?? '', 'logs/HEAD'), 'utf8').catch(
     () => '',
   );

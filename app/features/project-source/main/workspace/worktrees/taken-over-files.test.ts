@@ -9,6 +9,7 @@ import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { noteBranchBase } from '../branch-base';
 import { findOwnCommits } from '../own-commits';
+import { noteBegunFiles } from './begun-files';
 import { noteAgreed, readCarriedChanges } from './carried-changes';
 import { findOwnFiles } from './own-files';
 import { takeOverState } from './take-over-state';
@@ -116,6 +117,21 @@ it('are also those that he has begun in the project’s folder since, and not wh
   expect(await listOpen('next')).toEqual(found);
   await inChat('next', COMMIT);
   expect(await listCommitted('next')).toEqual(found);
+});
+
+it('are told from what he has tried there by who had it first, also once either has put another file in its place', async () => {
+  await removeOwn();
+  await begin('next');
+  await writeFile(join(project, 'later.md'), LINES.join(''));
+  await inChat('next', 'cp ../../shop/later.md .; seq 1000000 1000100 > page.ts');
+  await noteBegunFiles(pathOf('next'));
+  await inChat(
+    'next',
+    'cp page.ts ../../shop; sed -i "s/50$/x/" page.ts; sed -i "s/14/15/" ../../shop/later.md',
+  );
+  expect(await listOpen('next')).toEqual(['later.md']);
+  await inChat('next', `mv page.ts site.ts; ${COMMIT}`);
+  expect(await listCommitted('next')).toEqual(['later.md']);
 });
 
 it('are none that the project has by now, nor what an agent writes itself', async () => {

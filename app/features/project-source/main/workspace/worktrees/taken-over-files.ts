@@ -3,7 +3,8 @@ import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { lossOfCheckout, projectBeside } from '../../../../../../base/node/git';
 import { statusAtOnce } from '../../../../../../base/node/status-of';
 import { pathIn } from '../checkpoints/checkpoint-git';
-import { originIn, readAgreed, readCarriedChanges } from './carried-changes';
+import { hadFirst } from './begun-files';
+import { type Begun, originIn, readAgreed, readBegun, readCarriedChanges } from './carried-changes';
 import {
   type CarryingChat,
   type CommittedFile,
@@ -26,17 +27,19 @@ const CHATS_AT_ONCE = 8;
 
 function* sinceInPieces(
   entries: readonly string[],
-  { path, worktree, known }: { path: string; worktree: string; known: FileVersions },
+  worktree: string,
+  known: FileVersions,
+  begun: Begun,
 ): Pieces<string[]> {
   const names: string[] = [];
   for (const entry of entries) {
     yield;
     const name = entry.slice(3);
     if (known.has(name) || isOfPrograms(name)) continue;
-    const [his, its] = [path, worktree].map((folder) => statusAtOnce(pathIn(folder, name)));
-    // Whoever changes a new file keeps the time of its birth.
-    const time = /^[?A]/.test(entry) ? 'birthtimeMs' : 'ctimeMs';
-    if (his?.isFile() && !(its && its[time] <= his[time])) names.push(name);
+    const isNew = /^[?A]/.test(entry);
+    const noted = isNew && begun.get(name);
+    const isTried = noted ? noted === '1' : hadFirst(worktree, name, isNew);
+    if (!isTried && statusAtOnce(pathIn(projectBeside(worktree), name))?.isFile()) names.push(name);
   }
   return names;
 }
@@ -54,7 +57,8 @@ async function readFolderNow(worktree: string): Promise<OtherChat[]> {
   const path = projectBeside(worktree);
   const known = await readCarriedChanges(worktree);
   const entries = await listOf(path, '--no-optional-locks', ...STATUS).catch(() => []);
-  const since = await inPieces(sinceInPieces(entries, { path, worktree, known }));
+  const begun = await readBegun(worktree);
+  const since = await inPieces(sinceInPieces(entries, worktree, known, begun));
   const carried = await readOpenVersions(path, since.slice(0, MOST_NEW));
   return carried.size > 0 ? [{ path, carried, begun: [], commits: [] }] : [];
 }
