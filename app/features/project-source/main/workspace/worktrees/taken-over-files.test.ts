@@ -111,9 +111,9 @@ it('are also those that he has begun in the project’s folder since, and not wh
   await inChat('next', 'echo "By the agent" > page.ts; echo "Own words" > todo.md');
   await inChat('next', 'cp page.ts ../../shop; echo "Other words" > ../../shop/todo.md');
   expect(await listOpen('next')).toEqual([]);
-  await inChat('next', 'cp ../../shop/later.md ../../shop/readme.md .');
+  await inChat('next', 'cp ../../shop/later.md ../../shop/readme.md .; cp later.md moved.md');
   await inChat('next', 'sed "s/^/- /" ../../shop/long.md > plan.md');
-  const found = ['later.md', 'plan.md', 'readme.md'];
+  const found = ['later.md', 'moved.md', 'plan.md', 'readme.md'];
   expect(await listOpen('next')).toEqual(found);
   await inChat('next', COMMIT);
   expect(await listCommitted('next')).toEqual(found);

@@ -15,7 +15,13 @@ import { isComparable, isOfPrograms, isWrittenAnew, readCarriedText } from './ca
 import { listOf } from './carry-changes';
 import { listOtherChats, readChatLog } from './chat-notes';
 import { type Change, listChanges } from './commit-changes';
-import { type FileVersions, filterFiles, readOpenVersions, STATUS } from './file-versions';
+import {
+  contentOf,
+  type FileVersions,
+  filterFiles,
+  readOpenVersions,
+  STATUS,
+} from './file-versions';
 import { findReworkedFiles, hasText, listNeverCommitted, MOST_NEW } from './reworked-files';
 import { compareWith, type Original } from './similar-texts';
 
@@ -124,6 +130,26 @@ async function findInFolder(
   });
 }
 
+/** Of the files those that are what came along to another chat, also under other names. */
+function* sameInPieces(
+  files: readonly Version[],
+  carried: FileVersions,
+): Pieces<Map<Version, Own>> {
+  const names = new Map<string, string>();
+  for (const [name, version] of carried) {
+    yield;
+    names.set(contentOf(version), name);
+  }
+  const same = new Map<Version, Own>();
+  for (const file of files) {
+    yield;
+    const { name, content } = file;
+    const from = contentOf(carried.get(name)) === content ? name : names.get(content);
+    if (from !== undefined) same.set(file, { ...file, origin: originIn(carried, from) });
+  }
+  return same;
+}
+
 /** All that is the user's in other chats, and has a content or a name of these files. */
 async function findInChats(
   worktree: string,
@@ -143,14 +169,14 @@ async function findInChats(
     sharedNames.length > 0 ? await listChanges(worktree, commits, { names: sharedNames }) : [];
   const own = await someAtOnce(CHATS_AT_ONCE, chats, async (chat): Promise<Own[]> => {
     const { carried } = chat;
-    const isSame = ({ name, content }: Version) => carried.get(name)?.endsWith(` ${content}`);
-    const [same, others] = [files.filter(isSame), files.filter((file) => !isSame(file))];
+    const same = await inPieces(sameInPieces(files, carried));
+    const others = files.filter((file) => !same.has(file));
     const isMade = new Set(chat.commits);
     const ofChat = shared.filter(({ commit }) => isMade.has(commit));
     const isShared = new Set(ofChat.map(({ name }) => name));
     const changes = all.filter(({ commit, name }) => isMade.has(commit) && isShared.has(name));
     return [
-      ...same.map((file) => ({ ...file, origin: originIn(carried, file.name) })),
+      ...same.values(),
       ...(await findInFolder(chat, others)),
       ...(await findInCommits(worktree, chat, changes)),
     ];
