@@ -106,11 +106,14 @@ it('are also those that the agent has moved, or changed once more', async () => 
 it('are also those that he has begun in the project’s folder since, and not what he has only tried there', async () => {
   await removeOwn();
   await begin('next');
-  const files = { 'later.md': 'Later', 'readme.md': 'Half done', 'long.md': LINES.join('') };
+  const files = { 'later.md': 'Later', 'long.md': LINES.join('') };
   for (const [name, text] of Object.entries(files)) await writeFile(join(project, name), text);
   await inChat('next', 'echo "By the agent" > page.ts; echo "Own words" > todo.md');
   await inChat('next', 'cp page.ts ../../shop; echo "Other words" > ../../shop/todo.md');
+  // As a formatter that both have run.
+  await inChat('next', 'sed -i "s/$/;/" ../../shop/readme.md; cp ../../shop/readme.md .');
   expect(await listOpen('next')).toEqual([]);
+  await writeFile(join(project, 'readme.md'), 'Half done');
   await inChat('next', 'cp ../../shop/later.md ../../shop/readme.md .; cp later.md moved.md');
   await inChat('next', 'sed "s/^/- /" ../../shop/long.md > plan.md');
   const found = ['later.md', 'moved.md', 'plan.md', 'readme.md'];

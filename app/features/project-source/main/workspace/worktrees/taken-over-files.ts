@@ -3,6 +3,7 @@ import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { lossOfCheckout, projectBeside } from '../../../../../../base/node/git';
 import { statusAtOnce } from '../../../../../../base/node/status-of';
 import { pathIn } from '../checkpoints/checkpoint-git';
+import { wordsIn } from '../known-lines';
 import { hadFirst } from './begun-files';
 import { type Begun, originIn, readAgreed, readBegun, readCarriedChanges } from './carried-changes';
 import {
@@ -245,11 +246,34 @@ async function findChanged(
   return found;
 }
 
-function* withoutListed(found: Map<string, string>, list: readonly string[]): Pieces<void> {
+/** Notes of the other files what they were before. */
+function* withoutListed(
+  found: Map<string, string>,
+  list: readonly string[],
+  former: Map<string, string>,
+): Pieces<void> {
   for (const entry of list) {
     yield;
-    found.delete(entry.split(/[ \t]/, 3)[2] ?? '');
+    const content = entry.split(/[ \t]/, 3)[2] ?? '';
+    found.delete(content);
+    const name = entry.slice(entry.indexOf('\t') + 1);
+    if (former.has(name)) former.set(name, content);
   }
+}
+
+/** Takes out what has the same words as before: both can have run the same formatter. */
+async function withoutFormatted(
+  { worktree, readTexts: readNow }: Work,
+  found: Map<string, string>,
+  files: readonly Version[],
+  former: ReadonlyMap<string, string>,
+): Promise<void> {
+  const changed = files.filter(({ name, content }) => found.has(content) && former.get(name));
+  const before = changed.map(({ name }) => ({ name, content: former.get(name) ?? '' }));
+  const words = new Map<string, string>();
+  for await (const [{ name }, text] of readTexts(worktree, before)) words.set(name, wordsIn(text));
+  for await (const [{ name, content }, text] of readNow(changed))
+    if (wordsIn(text) === words.get(name)) found.delete(content);
 }
 
 /**
@@ -268,9 +292,12 @@ export async function findTakenOver(work: Work): Promise<ReadonlyMap<string, str
   const others = files.filter(({ content, isNew }) => isNew && !found.has(content));
   for (const [content, origin] of await findChanged(work, chats, own, others.slice(0, MOST_NEW)))
     found.set(content, origin);
+  const changed = files.filter(({ content, isNew }) => !isNew && found.has(content));
+  const former = new Map(changed.map(({ name }) => [name, '']));
   for (const base of found.size > 0 ? await readBases() : []) {
     const list = await listOf(worktree, 'ls-tree', '-r', '-z', '--full-tree', base);
-    await inPieces(withoutListed(found, list));
+    await inPieces(withoutListed(found, list, former));
   }
+  await withoutFormatted(work, found, changed, former);
   return found;
 }
