@@ -127,7 +127,9 @@ it('are told from what he has tried there by who had it first, also once either 
   await begin('next');
   await writeFile(join(project, 'later.md'), LINES.join(''));
   await inChat('next', 'cp ../../shop/later.md .; seq 1000000 1000100 > page.ts');
+  await inChat('next', 'echo Tried > readme.md; git commit -qam Readme');
   await noteBegunFiles(pathOf('next'));
+  await inChat('next', 'cp readme.md ../../shop; echo "Gone on" > readme.md');
   await inChat(
     'next',
     'cp page.ts ../../shop; sed -i "s/50$/x/" page.ts; sed -i "s/14/15/" ../../shop/later.md',
@@ -135,6 +137,8 @@ it('are told from what he has tried there by who had it first, also once either 
   expect(await listOpen('next')).toEqual(['later.md']);
   await inChat('next', `mv page.ts site.ts; ${COMMIT}`);
   expect(await listCommitted('next')).toEqual(['later.md']);
+  await inChat('next', 'echo "Half done" > ../../shop/readme.md; cp ../../shop/readme.md copy.md');
+  expect(await listOpen('next')).toEqual(['copy.md']);
 });
 
 it('are none that the project has by now, nor what an agent writes itself', async () => {

@@ -66,7 +66,8 @@ async function readFolderNow(worktree: string): Promise<OtherChat[]> {
   const entries = await listOf(path, '--no-optional-locks', ...STATUS).catch(() => []);
   const begun = await readBegun(worktree);
   const since = await inPieces(sinceInPieces(entries, worktree, known, begun));
-  const carried = await readOpenVersions(path, since.slice(0, MOST_NEW));
+  const open = await readOpenVersions(path, since.slice(0, MOST_NEW));
+  const carried = await filterFiles(open, (name) => !begun.has(originIn(open, name)));
   return carried.size > 0 ? [{ path, carried, begun: [], commits: [] }] : [];
 }
 
