@@ -86,7 +86,7 @@ export const codeBackups: Service<CodeBackups, CustodyNeeds & { conversations: C
         }),
       async initializeCheckout({ projectPath, pushBaseUrl, certificate, ...checkout }) {
         await credentialBroker.start();
-        await initializeManagedCheckout({
+        return initializeManagedCheckout({
           ...checkout,
           root: projectPath,
           connection: credentialBroker.connectionFor(checkout.projectId, {

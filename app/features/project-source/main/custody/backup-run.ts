@@ -1,7 +1,10 @@
 import { realpath } from 'node:fs/promises';
 import { withProjectGitLock } from '../../../../../base/node/git';
 import type { GitIdentity } from '../publishing/commit';
-import { UserHistoryError } from '../publishing/initialize-managed-checkout';
+import {
+  type InitializedCheckout,
+  UserHistoryError,
+} from '../publishing/initialize-managed-checkout';
 import {
   CHECKPOINT_REF,
   ensureCheckpointRepository,
@@ -51,8 +54,10 @@ export interface CheckoutToInitialize {
 export interface BackupServices {
   client: Pick<ForgeCustodyClient, 'refreshCapability' | 'mintWrite'>;
   checkpointRepositoryPath: (accountId: string, projectId: string) => Promise<string>;
-  /** Makes the project a checkout of Vostrel Git; the caller holds its git lock. */
-  initializeCheckout?: (checkout: CheckoutToInitialize) => Promise<unknown>;
+  /** Makes the project a checkout of Vostrel Git; the caller holds its git lock, but not to send its main. */
+  initializeCheckout?: (
+    checkout: CheckoutToInitialize,
+  ) => Promise<Pick<InitializedCheckout, 'sendMain'>>;
   checkpoint?: (request: CheckpointRequest) => Promise<CheckpointResult>;
   push?: typeof pushCheckpoint;
   now: () => number;
@@ -159,7 +164,7 @@ export async function runBackup(
   const { pushBaseUrl, certificate } = token;
   const initialize = async () => {
     check();
-    await services.initializeCheckout?.({
+    return services.initializeCheckout?.({
       projectId,
       projectPath: folder,
       checkpointRepository: repositoryPath,
@@ -170,7 +175,13 @@ export async function runBackup(
   };
   // It moves branches, which a chat's worktree has of its own.
   if (isProject) {
-    await withProjectGitLock(folder, initialize).catch((error) => {
+    const setUp = async () => {
+      const initialized = await withProjectGitLock(folder, initialize);
+      check();
+      // Chats and the user go on meanwhile.
+      await initialized?.sendMain();
+    };
+    await setUp().catch((error) => {
       if (error instanceof BackupEnd) throw error;
       failAs(error instanceof UserHistoryError ? 'history-of-user' : 'setup')(error);
     });

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { withProjectGitLock } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { ManagedCustodyState } from '../../contract/custody';
 import { makeFolder } from '../project-fixture';
@@ -133,7 +134,7 @@ describe('a backup', () => {
   });
 
   it('takes what chats work on, each for itself', async () => {
-    const initializeCheckout = vi.fn(async () => {});
+    const initializeCheckout = vi.fn(async () => ({ sendMain: async () => {} }));
     const { service, checkpoint, push } = build({ initializeCheckout });
     const chats = ['one', 'two'].map((id) => [id, input.projectPath] as const);
     const folders = { ...input, findChats: async () => new Map(chats) };
@@ -163,7 +164,9 @@ describe('a backup', () => {
   });
 
   it('gives a project its place again that has come back from a backup, changed or not', async () => {
-    const initializeCheckout = vi.fn(async () => {});
+    // A large main is long on its way: nobody has to wait for the folder's lock meanwhile.
+    const sendMain = () => withProjectGitLock(input.projectPath, async () => {});
+    const initializeCheckout = vi.fn(async () => ({ sendMain }));
     const { service } = build({ initializeCheckout });
     const git = (...args: string[]) => runGit(args, input.projectPath);
     await git('init', '-q');

@@ -36,7 +36,7 @@ async function backUp(meanwhile = async () => {}): Promise<string | null> {
   const identity = { name: 'V', email: 'v@x' };
   const { commit } = await createCheckpoint({ projectPath: project, repositoryPath, identity });
   await meanwhile();
-  return withProjectGitLock(project, () =>
+  const initialized = await withProjectGitLock(project, () =>
     initializeManagedCheckout({
       root: project,
       projectId: 'proj_0123456789ab',
@@ -45,6 +45,8 @@ async function backUp(meanwhile = async () => {}): Promise<string | null> {
       connection: { remoteUrl: `file://${host}`, credentialHelper: '' },
     }),
   );
+  await initialized.sendMain();
+  return initialized.commit;
 }
 
 /** A new project, whose first commit Vostrel has made. */

@@ -20,6 +20,7 @@ import {
   runGit,
   settingOf,
   withoutGitHooks,
+  withProjectGitLock,
 } from '../../../../../base/node/git';
 import { ensureStarterBaseline } from '../starters/starter-baseline';
 import type { GitIdentity } from './commit';
@@ -236,14 +237,14 @@ async function pushMain(
   git: Git,
   main: string,
   remote: string,
-  { projectId, connection: { remoteUrl } }: ManagedCheckout,
+  { root, projectId, connection: { remoteUrl } }: ManagedCheckout,
 ): Promise<void> {
   // It carries the whole project.
   await git(['push', ...ALONE, remote, `${main}:${MAIN}`], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
   if ((await readHostMain(git, remoteUrl)) !== main) {
     throw new Error(`Managed repository ${projectId} did not confirm its initial main branch.`);
   }
-  await followRemote(git, remote, 'main');
+  await withProjectGitLock(root, () => followRemote(git, remote, 'main'));
 }
 
 /**
@@ -255,7 +256,7 @@ async function sendMainAgain(git: Git, remote: string, checkout: ManagedCheckout
   if (!main) return;
   try {
     if (await readHostMain(git, checkout.connection.remoteUrl)) {
-      await followRemote(git, remote, 'main');
+      await withProjectGitLock(checkout.root, () => followRemote(git, remote, 'main'));
     } else if (!(await holdsSecrets(git, main, remote))) {
       await pushMain(git, main, remote, checkout);
     }
@@ -324,28 +325,50 @@ export async function whenMainIsSetUp(root: string): Promise<void> {
   if (setups.isUnderWay(key)) await setups.run(key, async () => null).catch(() => {});
 }
 
+const sendings = new SharedFlights<void>();
+
+/** Whoever publishes from a new project goes on with the main that the host gets. */
+export async function whenMainIsSent(root: string): Promise<void> {
+  const key = canonicalPathKey(root);
+  if (sendings.isUnderWay(key)) await sendings.run(key, async () => {}).catch(() => {});
+}
+
+export interface InitializedCheckout {
+  /** The one that is checked out, if there is one. */
+  commit: string | null;
+  /** Brings main to the host. That takes long in a large project: the caller holds no lock. */
+  sendMain: () => Promise<void>;
+}
+
 /**
  * Makes a project a checkout of Vostrel Git, whose main begins with the first checkpoint. Done once;
- * afterwards it only keeps the connection right. The caller holds the project's git lock. Answers the
- * commit that is checked out, if there is one.
+ * afterwards it only keeps the connection right. The caller holds the project's git lock.
  */
-export async function initializeManagedCheckout(checkout: ManagedCheckout): Promise<string | null> {
+export async function initializeManagedCheckout(
+  checkout: ManagedCheckout,
+): Promise<InitializedCheckout> {
   const root = await realpath(checkout.root);
   const git: Git = (args, options) =>
     runGit(args, root, {
       gitPath: checkout.gitPath ?? resolvedGitPath,
       ...options,
     });
+  const key = canonicalPathKey(root);
   return withoutGitHooks(async () => {
-    const setup = await setups.run(canonicalPathKey(root), () => setUp(checkout, root, git));
-    if (setup?.isCutOff) await sendMainAgain(git, setup.remote, checkout);
-    if (!setup?.main) return setup?.head || null;
+    const setup = await setups.run(key, () => setUp(checkout, root, git));
+    const { head = '', remote = '', isCutOff } = setup ?? {};
     const { remoteUrl } = checkout.connection;
-    const main = await mergeHostMain(root, git, setup.main, setup.remote, remoteUrl);
-    if (await holdsSecrets(git, main, setup.remote)) return main;
-    await pushMain(git, main, setup.remote, checkout);
-    await git(['config', 'vostrel.initialized', 'true']);
-    await ask(git, 'config', '--unset-all', 'vostrel.setupCheckpoint');
-    return main;
+    const main = setup?.main && (await mergeHostMain(root, git, setup.main, remote, remoteUrl));
+    const send = async () => {
+      if (isCutOff) await sendMainAgain(git, remote, checkout);
+      if (!main || (await holdsSecrets(git, main, remote))) return;
+      await pushMain(git, main, remote, checkout);
+      await withProjectGitLock(root, async () => {
+        await git(['config', 'vostrel.initialized', 'true']);
+        await ask(git, 'config', '--unset-all', 'vostrel.setupCheckpoint');
+      });
+    };
+    const sendMain = () => sendings.run(key, () => withoutGitHooks(send));
+    return { commit: main || head || null, sendMain };
   });
 }

@@ -5,6 +5,7 @@ import {
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import { listGitWorktrees, worktreesOfRepository } from '../roots/worktree-list';
+import { whenMainIsSent } from './initialize-managed-checkout';
 import { removeLegacyManagedHooks } from './legacy-hooks';
 import {
   configureManagedRemote,
@@ -32,7 +33,7 @@ export async function readyManagedCheckout(
   const [projectFolder] = await worktreesOfRepository(checkout, await listGitWorktrees(checkout));
   if (!projectFolder) throw new Error('Vostrel Git needs a git repository of the project itself.');
 
-  return withProjectGitLock(projectFolder, async () => {
+  const ready = await withProjectGitLock(projectFolder, async () => {
     const settings = await readCheckoutSettings(projectFolder, gitPath);
     // First, or the next backup takes the branches for its own and moves them.
     if (settingOf(settings, 'vostrel.initialized') !== 'true') {
@@ -44,4 +45,6 @@ export async function readyManagedCheckout(
     await removeLegacyManagedHooks(projectFolder, gitPath, settings);
     return { projectFolder, remote };
   });
+  await whenMainIsSent(projectFolder);
+  return ready;
 }

@@ -287,7 +287,7 @@ async function addWorktree(
   const isThere = lost && (await isAgreed(git('show-ref', '--verify', ref)));
   const isWithUser = isThere && (await isCheckedOutByUser(folder, lost));
   const found = await readHead(carryFrom ?? folder);
-  // A first backup may have begun just now. It holds the lock until all is sent, but main is there sooner.
+  // A first backup may have begun just now. It asks the host with the lock held, but main is there sooner.
   if (!found.commit) await whenMainIsSetUp(folder);
   if (!found.commit && !(await readHead(folder)).commit) {
     await withProjectGitLock(folder, () => makeFirstCommit(folder));
