@@ -76,7 +76,9 @@ export async function gatherCustodyProbe(
     async () => answerOf(await git('remote', 'get-url', 'origin')) ?? '',
   );
   const existingGitHubRepo = parseGitHubRepositoryFullName(origin);
-  const isManagedCheckout = setting('vostrel.managed') === 'true';
+  // That it is managed is written last: a first backup may be at it, or have been cut short.
+  const isManagedCheckout =
+    setting('vostrel.managed') === 'true' || setting('vostrel.repository') !== null;
   const { sourceProvider = 'github' } = facts;
   const hasNoOwnHistory = !head || head === setting('vostrel.starterbaseline');
   const isElsewhere = originRemoteUrl !== null && !existingGitHubRepo;

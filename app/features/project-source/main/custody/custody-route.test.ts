@@ -39,6 +39,12 @@ describe('the place of a project', () => {
     await setOrigin('https://127.0.0.1:4711/01/proj_0123456789ab.git')(folder);
     await runGit(['config', 'vostrel.managed', 'true'], folder);
   };
+  const beginSetup = async (folder: string) => {
+    await runGit(['init', '-q'], folder);
+    await runGit(['config', 'vostrel.repository', '01/proj_0123456789ab'], folder);
+    const url = 'https://127.0.0.1:4711/01/proj_0123456789ab.git';
+    await runGit(['config', 'remote.origin.url', url], folder);
+  };
   const nothing = async () => {};
 
   it.each<[string, (folder: string) => Promise<unknown>, CustodyProbeFacts, string]>([
@@ -55,6 +61,7 @@ describe('the place of a project', () => {
     ['a new project after a restart', makeNew, onVostrelGit, 'forge'],
     ['a project with a history of its own', makeRepository, onVostrelGit, 'prompt-gh'],
     ['a project that is backed up', makeManaged, onVostrelGit, 'forge'],
+    ['a project in the midst of its first backup', beginSetup, onVostrelGit, 'forge'],
     ['a project that was backed up', makeManaged, { sourceProvider: 'vostrel' }, 'local'],
     [
       'a clone from GitHub',
