@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import fs from 'node:fs';
-import { mkdir, readdir, rm, utimes, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -114,9 +114,12 @@ it('are also those that he has begun in the project’s folder since, and not wh
   await inChat('next', 'sed -i "s/$/;/" ../../shop/readme.md; cp ../../shop/readme.md .');
   expect(await listOpen('next')).toEqual([]);
   await writeFile(join(project, 'readme.md'), 'Half done');
+  await appendFile(join(project, '.git/info/exclude'), 'secret.md\n');
+  await writeFile(join(project, 'secret.md'), 'Never sent');
   await inChat('next', 'cp ../../shop/later.md ../../shop/readme.md .; cp later.md moved.md');
+  await inChat('next', 'cp ../../shop/secret.md public.md');
   await inChat('next', 'sed "s/^/- /" ../../shop/long.md > plan.md');
-  const found = ['later.md', 'moved.md', 'plan.md', 'readme.md'];
+  const found = ['later.md', 'moved.md', 'plan.md', 'public.md', 'readme.md'];
   expect(await listOpen('next')).toEqual(found);
   await inChat('next', COMMIT);
   expect(await listCommitted('next')).toEqual(found);

@@ -43,10 +43,10 @@ function* sinceInPieces(
     yield;
     const name = entry.slice(3);
     if (known.has(name) || isOfPrograms(name)) continue;
-    const isNew = /^[?A]/.test(entry);
+    const isNew = /^[?A!]/.test(entry);
     const noted = isNew && begun.get(name);
     const isTried = noted ? noted === '1' : hadFirst(worktree, name, isNew);
-    if (!isTried && statusAtOnce(pathIn(projectBeside(worktree), name))?.isFile()) names.push(name);
+    if (!isTried && isComparable(projectBeside(worktree), name)) names.push(name);
   }
   return names;
 }
@@ -63,7 +63,9 @@ interface OtherChat extends CarryingChat {
 async function readFolderNow(worktree: string): Promise<OtherChat[]> {
   const path = projectBeside(worktree);
   const known = await readCarriedChanges(worktree);
-  const entries = await listOf(path, '--no-optional-locks', ...STATUS).catch(() => []);
+  // Under another name his private files are ignored no more.
+  const list = ['--no-optional-locks', ...STATUS, '--ignored=matching'];
+  const entries = await listOf(path, ...list).catch(() => []);
   const begun = await readBegun(worktree);
   const since = await inPieces(sinceInPieces(entries, worktree, known, begun));
   const open = await readOpenVersions(path, since.slice(0, MOST_NEW));
