@@ -27,6 +27,8 @@ export interface ListedWorktree {
   path: string;
   /** Null while none is checked out. */
   branch: string | null;
+  /** The commit that is checked out; null where there is none. */
+  head: string | null;
   /** Only the repository itself, without files. */
   isBare: boolean;
   /** Somebody needs it as it is. */
@@ -41,6 +43,7 @@ export const parseWorktrees = (listing: string): ListedWorktree[] =>
   listing.split('\0\0').flatMap((record) => {
     const [, path] = /^worktree ([^\0]+)/.exec(record) ?? [];
     const [, branch = null] = /\0branch refs\/heads\/([^\0]+)/.exec(record) ?? [];
+    const [, head = null] = /\0HEAD (?!0+\0)(\w+)/.exec(record) ?? [];
     const has = (word: string) => new RegExp(`\\0${word}(?:[\\0 ]|$)`).test(record);
-    return path ? [{ path, branch, isBare: has('bare'), isLocked: has('locked') }] : [];
+    return path ? [{ path, branch, head, isBare: has('bare'), isLocked: has('locked') }] : [];
   });

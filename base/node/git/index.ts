@@ -90,6 +90,7 @@ export {
   type MergedCommits,
   type MergeRepository,
   mergeTrees,
+  NOBODY,
   repositoryOf,
   squashMerge,
 } from './squash-merge';

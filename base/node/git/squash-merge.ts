@@ -77,7 +77,7 @@ async function mergeInWorktree(
 }
 
 /** For what is in no branch, whoever commits. */
-const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
+export const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
 
 const runIn = (
   { gitPath, gitFolder, env }: MergeRepository,

@@ -3,6 +3,7 @@ import {
   ifNothing,
   isMadeForConversation,
   parseGitSettings,
+  parseWorktrees,
   projectBeside,
   runGit,
   splitList,
@@ -268,11 +269,10 @@ class CommitHistory {
     const tips = linesOf(await this.git('rev-parse', ...excluded, '--branches'));
     const [steps = []] = await this.readLogs('main-worktree/HEAD');
     const committed = steps.filter(({ words }) => words.startsWith('commit'));
-    const worktrees = (await this.git('worktree', 'list', '--porcelain')).split('\n\n');
-    const heads = worktrees.flatMap((one) => {
-      const [, path = '', head] = /^worktree (.+)\nHEAD (\w+)\ndetached/.exec(one) ?? [];
-      return head && !isMadeForConversation(path) ? [head] : [];
-    });
+    const worktrees = parseWorktrees(await this.git('worktree', 'list', '--porcelain', '-z'));
+    const heads = worktrees.flatMap(({ path, branch, head }) =>
+      head && !branch && !isMadeForConversation(path) ? [head] : [],
+    );
     return [...tips, ...heads, ...stepsOf([committed])];
   }
 

@@ -82,7 +82,7 @@ export async function findInWork(
   isKnown?: (name: string) => boolean,
 ): Promise<HeldLines> {
   if (gone.length === 0) return new Map();
-  const all = [...(await readOpenWork(checkout, gone)), ...work];
+  const all = [...work, ...(await readOpenWork(checkout, gone))];
   const comparison = { seesKeys: true, isKnown };
   const held = new Map(await findHeldLines(checkout, gone, all, comparison));
   const most = [...held].filter(([, { isMost, isFew }]) => isMost && !isFew);

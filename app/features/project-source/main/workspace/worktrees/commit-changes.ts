@@ -21,8 +21,8 @@ function* changesInPieces(fields: readonly string[]): Pieces<Change[]> {
   let commit = '';
   for (let place = 0; place < fields.length; place += 1) {
     yield;
-    // The first one follows its commit, or its two trees, on a line of its own.
-    const field = (fields[place] ?? '').replace(/^.*\n/, '');
+    // The first one follows its commit on a line of its own.
+    const field = (fields[place] ?? '').trimStart();
     if (!field.startsWith(':')) {
       commit = field;
       continue;

@@ -287,10 +287,11 @@ async function addWorktree(
   const isThere = lost && (await isAgreed(git('show-ref', '--verify', ref)));
   const isWithUser = isThere && (await isCheckedOutByUser(folder, lost));
   const found = await readHead(carryFrom ?? folder);
-  // A first backup may have begun just now. It asks the host with the lock held, but main is there sooner.
-  if (!found.commit) await whenMainIsSetUp(folder);
-  if (!found.commit && !(await readHead(folder)).commit) {
-    await withProjectGitLock(folder, () => makeFirstCommit(folder));
+  if (!found.commit) {
+    // A first backup may have begun just now. It asks the host with the lock held, but main is there sooner.
+    await whenMainIsSetUp(folder);
+    const { commit } = await readHead(folder);
+    if (!commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));
   }
   const head = found.commit ? found : await readHead(folder);
   const findStart = async () => {

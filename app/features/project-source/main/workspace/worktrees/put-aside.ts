@@ -1,6 +1,5 @@
+import { NOBODY } from '../../../../../../base/node/git';
 import type { Git } from './file-versions';
-
-const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
 
 /** Where git keeps what Vostrel has put aside, each under its own commit's name. The user's stash stays his. */
 const PUT_ASIDE = 'refs/vostrel/put-aside';

@@ -1,12 +1,12 @@
 import { appendFile, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { NOBODY } from '../../../../../../base/node/git';
 import { run } from '../run';
 import { notesOf } from './chat-notes';
 import { WORKTREE_BRANCH_PREFIX } from './worktree-names';
 
 /** Whoever takes one takes the newest. */
 const MOST_STASHES = 20;
-const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
 const STEP = /^\w+ (\w+) .*> (\d+) .*\t((?:WIP on|On) (.+?): .*)$/;
 
 const readLines = async (file: string): Promise<string[]> =>
