@@ -57,6 +57,16 @@ const PDF = `%PDF-1.4
 3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 300] >> endobj
 trailer << /Root 1 0 R >>`;
 
+/** Answers once every kind of worker has begun. */
+const WORK = `(async () => {
+  const hears = (port) => new Promise((resolve) => { port.onmessage = ({ data }) => resolve(data); });
+  const module = (text) => URL.createObjectURL(new Blob([text], { type: 'text/javascript' }));
+  const worker = hears(new Worker(module('postMessage("worker")')));
+  const shared = hears(new SharedWorker(module('onconnect = ({ ports }) => ports[0].postMessage("shared")')).port);
+  await new OfflineAudioContext(1, 128, 44100).audioWorklet.addModule(module(''));
+  return [await worker, await shared].join();
+})()`;
+
 const ENDLESS = '<title>Endless</title><p>It goes on.';
 
 let folder: string;
@@ -118,6 +128,7 @@ beforeAll(async () => {
     '/next': '<title>Next</title>',
     '/asks': "<script>document.title = confirm('Begin?')</script>",
     '/framed': FRAMED,
+    '/works': `<script>${WORK}.then((works) => parent.postMessage(works, '*'))</script>`,
     '/cookie': 'A cookie.',
     '/file': 'A file.',
     '/plan.pdf': PDF,
@@ -723,6 +734,17 @@ describe('the main process and its guests', () => {
       await guests[0].sendInput({ type: 'char', key: '\\r' });
       await guests[0].sendInput({ type: 'keyUp', key: 'Enter' });`);
     expect(await ask(program, 'button.textContent')).toBe('true');
+  });
+
+  it('let the workers of a page begin, and those of its frames', async () => {
+    const other = site.origin.replace('localhost', '127.0.0.1');
+    await run(`await guests[0].load('${site.origin}/next')`);
+    expect(await ask(program, WORK)).toBe('worker,shared');
+    const inFrame = `new Promise((resolve) => {
+      addEventListener('message', ({ data }) => resolve(data));
+      document.body.innerHTML = '<iframe src="${other}/works">';
+    })`;
+    expect(await ask(program, inFrame)).toBe('worker,shared');
   });
 
   it('share the theme', async () => {

@@ -14,6 +14,10 @@ export class EmbeddedPages {
   follow = async (parent = this.page): Promise<void> => {
     parent.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const session = new ProtocolSession(parent.connection, sessionId, targetInfo.targetId);
+      if (targetInfo.type !== 'iframe') {
+        letBegin(session);
+        return;
+      }
       this.parents.set(session.targetId, parent);
       void this.welcome(session);
     });
@@ -22,7 +26,8 @@ export class EmbeddedPages {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter: [{ type: 'iframe' }],
+      // The page's workers wait as well, whether they are asked for here or not.
+      filter: [{ type: 'iframe' }, { type: 'worker' }, { type: 'worklet' }],
     });
   };
 
@@ -40,6 +45,10 @@ export class EmbeddedPages {
   private async welcome(session: ProtocolSession): Promise<void> {
     // Whatever fails: the frame must not wait for ever.
     await Promise.allSettled([this.follow(session), this.prepare(session)]);
-    await session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+    letBegin(session);
   }
+}
+
+function letBegin(session: ProtocolSession): void {
+  session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
 }
