@@ -4,6 +4,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { get } from 'node:https';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
+import { generate } from 'selfsigned';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { linkRuntime } from '../test-clients';
 import { startTestService, type TestCaller, type TestService } from '../test-service';
@@ -138,14 +139,30 @@ describe('Vostrel Git', () => {
     await late.close();
   });
 
-  it('is offered with a new certificate when the old one is damaged', async () => {
-    const damaged = await startTestService((folder) => {
-      mkdirSync(join(folder, 'repositories'));
-      writeFileSync(join(folder, 'repositories', 'certificate.json'), '\0'.repeat(800));
+  /** As a clock that was wrong has it made. */
+  async function certificateOf(from: string, to: string): Promise<string> {
+    const made = await generate([{ name: 'commonName', value: 'Vostrel' }], {
+      keyType: 'ec',
+      notBeforeDate: new Date(from),
+      notAfterDate: new Date(to),
     });
-    const caller = await damaged.signIn('host');
-    expect(await caller.json('GET', '/forge/custody')).toMatchObject({ enabled: true });
-    await damaged.close();
+    return JSON.stringify({ certificate: made.cert, key: made.private });
+  }
+
+  it.each([
+    ['is damaged', async () => '\0'.repeat(800)],
+    ['has run out', () => certificateOf('1970-01-01', '1999-12-31')],
+    ['has yet to begin', () => certificateOf('2170-01-01', '2199-12-31')],
+  ])('is offered with a new certificate when the old one %s', async (_what, make) => {
+    const old = await make();
+    const restored = await startTestService((folder) => {
+      mkdirSync(join(folder, 'repositories'));
+      writeFileSync(join(folder, 'repositories', 'certificate.json'), old);
+    });
+    const project = await openHostedProject(await restored.signIn('host'), 'restored');
+    expect(await project.git('ls-remote', project.address(await project.mint()))).toBe('');
+    await project.remove();
+    await restored.close();
   });
 
   it('refuses web pages', async () => {

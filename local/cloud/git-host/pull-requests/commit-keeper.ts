@@ -40,6 +40,12 @@ export function createCommitKeeper({ git }: Pick<Repositories, 'git'>) {
   const has = async (projectId: string, commit: string, branchCommit: string) =>
     (await git(projectId, ['rev-list', '--max-count=1', commit, `^${branchCommit}`])) === '';
 
+  /** A merge that was broken off leaves its commit to nobody, and git takes that away after a while. */
+  async function isThere(projectId: string, commit: string): Promise<boolean> {
+    const ask = ['cat-file', '--batch-check=%(objecttype)'];
+    return (await git(projectId, ask, { input: `${commit}\n` })) === 'commit';
+  }
+
   async function keep(pullRequest: Numbered, { head, base }: ProposedCommits): Promise<void> {
     const input = `update ${headOf(pullRequest)} ${head}\nupdate ${baseOf(pullRequest)} ${base}\n`;
     await git(pullRequest.project_id, ['update-ref', '--stdin'], { input });
@@ -70,7 +76,11 @@ export function createCommitKeeper({ git }: Pick<Repositories, 'git'>) {
       const key = `${project_id}/${number}`;
       if (seen.get(key) === state) return 'open';
 
-      if (merge_commit && (await has(project_id, merge_commit, base))) return 'merged';
+      const isMerged =
+        merge_commit &&
+        (await isThere(project_id, merge_commit)) &&
+        (await has(project_id, merge_commit, base));
+      if (isMerged) return 'merged';
       const isReached = await has(project_id, head ?? kept, base);
       if (isReached && (await has(project_id, kept, base))) return 'reached';
       if (!head) return 'closed';

@@ -1,4 +1,6 @@
+import { GitUnanswered } from '../../../../base/node/git';
 import { CloudError } from '../../area';
+import { isDiskFull } from '../../failure-answer';
 import type { CommitKeeper, ProposedCommits, References } from './commit-keeper';
 import type { PullRequest, PullRequestStore } from './pull-request-store';
 
@@ -51,7 +53,15 @@ export function createFollowedPullRequests(store: PullRequestStore, keeper: Comm
     if (stored.length === 0) return [];
     const references = await keeper.references(projectId);
     const found: Followed[] = [];
-    for (const entry of stored) found.push(await follow(entry, references));
+    for (const entry of stored) {
+      try {
+        found.push(await follow(entry, references));
+      } catch (error) {
+        if (error instanceof GitUnanswered || isDiskFull(error)) throw error;
+        // One whose commits can't be read any more keeps nobody from the others, nor from a push.
+        console.error(`[git-host] pull request ${entry.number} of ${projectId}:`, error);
+      }
+    }
     return found.filter(({ pullRequest }) => isOf(state, pullRequest.state));
   }
 

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
@@ -131,6 +131,34 @@ describe('a pull request', () => {
     );
     expect(await project.git('-C', repository, 'show', 'main:feature.txt')).toBe('new');
     expect((await merge(number, head)).status).toBe(409);
+  });
+
+  it('is open again when its merge was broken off, and git has taken the commit away', async () => {
+    const head = await pushBranch('broken-off');
+    const { number } = await propose('broken-off');
+    const lock = join(repository, 'refs/heads/main.lock');
+    await writeFile(lock, '');
+    expect((await merge(number, head)).status).toBe(500);
+    await rm(lock);
+    await project.git('-C', repository, 'prune', '--expire=now');
+
+    await project.commit('after.txt', 'pushed');
+    await project.git('push', '--quiet', address, 'HEAD:refs/heads/after');
+    expect((await project.ask(owner, { action: 'get', number })).body.state).toBe('open');
+    expect(await merge(number, head)).toMatchObject({ status: 200, body: { merged: true } });
+  });
+
+  it('keeps nobody from the others when its commits can’t be read', async () => {
+    const [gone, head] = [await pushBranch('gone'), await pushBranch('beside')];
+    const [lost, { number }] = [await propose('gone'), await propose('beside')];
+    const object = join(repository, 'objects', gone.slice(0, 2), gone.slice(2));
+    await rename(object, `${object}.away`);
+    await service.restart();
+    const { items } = (await project.ask(owner, { action: 'list', state: 'open' })).body;
+    expect(items.map((one: { number: number }) => one.number)).toContain(number);
+    expect(items.map((one: { number: number }) => one.number)).not.toContain(lost.number);
+    expect((await merge(number, head)).status).toBe(200);
+    await rename(`${object}.away`, object);
   });
 
   it('is refused what would lose or repeat something', async () => {
