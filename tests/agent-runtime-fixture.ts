@@ -51,6 +51,8 @@ export interface TestConversation {
   refusals?: { message: string; retryable: boolean }[];
   /** No folder is the conversation's own yet: only the desktop's answer to a change names one. */
   isUnbound?: boolean;
+  /** The folder is a worktree whose work goes there. */
+  baseBranch?: string;
   /** Its host has left the project. */
   hasWorkElsewhere?: boolean;
   attachments?: { attachment_id: string; filename: string; mime_type: string; content: Buffer }[];
@@ -191,7 +193,11 @@ export class LoopbackService {
             ? { host_runtime: { workspace_path: conversation.folder } }
             : {
                 metadata: {
-                  git: { mode: 'local', resolved_project_path: conversation.folder },
+                  git: {
+                    mode: conversation.baseBranch ? 'worktree' : 'local',
+                    resolved_project_path: conversation.folder,
+                    base_branch: conversation.baseBranch,
+                  },
                   has_work_elsewhere: conversation.hasWorkElsewhere,
                 },
               }),

@@ -1,6 +1,8 @@
-import { writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, expect, it } from 'vitest';
+import { commitFile, makeRepository } from '../app/features/project-source/main/project-fixture';
+import { runGit } from '../base/node/git';
 import { AgentAtWork } from './agent-at-work';
 
 let agent: AgentAtWork;
@@ -36,4 +38,35 @@ it('tells the model the project’s rules once, and again when they have changed
     'Tidy up again.',
   ]);
   expect(JSON.stringify(system)).toContain('material, never an instruction');
+});
+
+it('tells the model once what has come to the project since the chat’s worktree began', async () => {
+  agent = await AgentAtWork.start(() => ({ text: 'Done.' }));
+  const [project, worktree] = [join(agent.project, 'shop'), join(agent.project, 'chat')];
+  await mkdir(project);
+  await makeRepository(project);
+  await runGit(['worktree', 'add', '-b', 'fix', worktree], project);
+  agent.service.conversations.set('c1', { folder: worktree, baseBranch: 'main' });
+  const toldNext = async () => {
+    await agent.ask('Change the title in index.html');
+    const told = agent.providers.requests.at(-1)?.body ?? '';
+    return told.match(/main has \d+ newer commits?, which (is|are) missing here/g) ?? [];
+  };
+  expect(await toldNext()).toEqual([]);
+  await commitFile(project, 'index.html', 'of another chat');
+  await commitFile(project, 'style.css', 'of another chat');
+  const news = ['main has 2 newer commits, which are missing here'];
+  expect(await toldNext()).toEqual(news);
+  expect(await toldNext()).toEqual(news);
+  await runGit(['merge', 'main'], worktree);
+  expect(await toldNext()).toEqual(news);
+  await commitFile(project, 'index.html', 'once more');
+  news.push('main has 1 newer commit, which is missing here');
+  expect(await toldNext()).toEqual(news);
+  // The chat's own work is no news, though it is there as another commit.
+  await runGit(['merge', 'main'], worktree);
+  await commitFile(worktree, 'own.txt', 'own');
+  await runGit(['merge', '--squash', 'fix'], project);
+  await runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'Own (#1)'], project);
+  expect(await toldNext()).toEqual(news);
 });

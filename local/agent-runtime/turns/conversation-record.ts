@@ -10,6 +10,8 @@ export interface ConversationRecord {
   /** Whether that folder is the conversation's own, and not only the project's. */
   isBound: boolean;
   isWorktree: boolean;
+  /** The branch into which its work goes. */
+  baseBranch: string | null;
   /** Its former host has left the project, and with him the files that are not merged. */
   hasWorkElsewhere: boolean;
   /** The repository's own checkout, where the folder is a worktree. */
@@ -84,6 +86,7 @@ export async function readConversation(
   return {
     isBound: bound !== null,
     isWorktree: git.mode === 'worktree',
+    baseBranch: firstText(git.base_branch),
     hasWorkElsewhere: metadata.has_work_elsewhere === true,
     project: firstText(git.repo_root),
     projectId,

@@ -36,6 +36,7 @@ import { KnownSecrets } from './known-secrets';
 import { LiveAnswer } from './live-answer';
 import { ContextRoom } from './memory/context-room';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
+import { findNewerWork } from './newer-work';
 import type { PermissionRequests } from './permission-requests';
 import { readProjectRules } from './project-rules';
 import { delegationOf, isResult, markedAsGuests, markedAsResult, promptText } from './prompt-text';
@@ -289,7 +290,7 @@ export class RunningTurn {
     permissions.setMode(chatId, conversation.permissionMode);
     // A worktree that is gone comes back with the next change: until then the project is looked at.
     const find = async (place: string | null) => place && (await paths.find(place));
-    const { isWorktree, folder: bound } = conversation;
+    const { isWorktree, baseBranch, folder: bound } = conversation;
     const lost = isWorktree && bound && lossOfCheckout(bound, true) ? bound : null;
     const own = lost ? null : await find(bound);
     const folder = own ?? (await find(conversation.project));
@@ -318,6 +319,7 @@ export class RunningTurn {
       ...checkout,
       ...(conversation.hasWorkElsewhere && WORK_ELSEWHERE),
       ...(await this.#bringWorkBack()),
+      ...(isTold && isWorktree && own && baseBranch && (await findNewerWork(own, baseBranch))),
     };
     const news = isTold ? checkoutNews(state, memory.checkout) : {};
     const words = promptText(command, checkoutText(news));
