@@ -8,8 +8,19 @@ const keyOf = (accountId: string) => `vostrel.model-routing-intent.${accountId}`
 export const readRoutingIntent = (accountId: string): RoutingIntent =>
   readStored(windowStorage('localStorage'), keyOf(accountId)) === 'manual' ? 'manual' : 'auto';
 
-export const storeRoutingIntent = (accountId: string, intent: RoutingIntent): void =>
+type Follower = (intent: RoutingIntent) => void;
+const followers = new Map<Follower, string>();
+
+/** Hears of each choice of the account, wherever it is made. */
+export function followRoutingIntent(accountId: string, follower: Follower): () => void {
+  followers.set(follower, accountId);
+  return () => void followers.delete(follower);
+}
+
+export function storeRoutingIntent(accountId: string, intent: RoutingIntent): void {
   writeStored(windowStorage('localStorage'), keyOf(accountId), intent);
+  for (const [follower, followed] of followers) if (followed === accountId) follower(intent);
+}
 
 const shownKeyOf = (accountId: string) => `vostrel.model-routing-shown.${accountId}`;
 

@@ -5,6 +5,7 @@ import { credentialChannels } from '../../../shared/channels/credentials';
 import type { RoutingRequest } from '../../conversation/sending/submission-inputs';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
 import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+import { storeRoutingIntent } from './routing-intent';
 import { useAutoModelRouting } from './use-auto-model-routing';
 
 const GPT = { provider: 'openai', model_id: 'gpt' };
@@ -82,6 +83,12 @@ it('chooses for each prompt until the user does', async () => {
   const later = openPage(AVAILABLE);
   await waitFor(() => expect(later.auto().option?.disabledReason).toBeUndefined());
   expect(later.auto().option?.active).toBe(false);
+
+  // The settings choose for all open chats.
+  act(() => later.auto().option?.onSelect?.());
+  expect([auto().option?.active, later.auto().option?.active]).toEqual([true, true]);
+  act(() => storeRoutingIntent('ada', 'manual'));
+  expect([auto().option?.active, later.auto().option?.active]).toEqual([false, false]);
 });
 
 it('is named as last time until the check is done, and the first time nothing is', async () => {

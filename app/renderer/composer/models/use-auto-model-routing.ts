@@ -16,6 +16,7 @@ import { type AutoCheck, autoAccess, CLASSIFIER } from './auto-access';
 import { type AutoAvailability, fetchAutoAvailability, requestAutoChoice } from './auto-requests';
 import type { AutoRouteOption } from './auto-route-option';
 import {
+  followRoutingIntent,
   type RoutingIntent,
   readRoutingIntent,
   storeAutoShown,
@@ -144,12 +145,10 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
 
   // A new record for each choice, so that one that was taken back in between is noticed.
   const [routing, setRouting] = useState(() => ({ intent: readRoutingIntent(accountId) }));
+  useEffect(() => followRoutingIntent(accountId, (intent) => setRouting({ intent })), [accountId]);
   const latest = useLatest({ ...inputs, routing });
   const choose = useCallback(
-    (intent: RoutingIntent) => {
-      storeRoutingIntent(accountId, intent);
-      setRouting({ intent });
-    },
+    (intent: RoutingIntent) => storeRoutingIntent(accountId, intent),
     [accountId],
   );
 

@@ -5,6 +5,7 @@ import { SERVICE_AWAY } from '../../../shared/sentences';
 import { keepUnsavedDefaults } from '../../account/preferences/unsaved-defaults';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { ModelPicker } from '../../composer/models/model-picker';
+import { storeRoutingIntent } from '../../composer/models/routing-intent';
 import { Button, ErrorBanner, Icon } from '../../kit';
 import {
   type ProviderAvailability,
@@ -108,7 +109,12 @@ export function PreferencesSettings({
                 availableProviders={providers}
                 disabled={isUsingFallback}
                 disabledReason={RELOAD_FIRST}
-                onChange={(selection) => draft.choose({ default_model_selection: selection })}
+                onChange={(selection) => {
+                  draft.choose({ default_model_selection: selection });
+                  // Else new chats would go on with “Auto”.
+                  const { user } = authSession.getState();
+                  if (user) storeRoutingIntent(user.id, 'manual');
+                }}
                 onConnectProvider={() => openSection('api-keys')}
               />
             </div>
@@ -122,7 +128,9 @@ export function PreferencesSettings({
             />
           </FieldRow>
           {isServiceOnThisComputer && (
-            <p>Here Vostrel’s own agent codes with every model, whatever you choose.</p>
+            <p>
+              On this computer Vostrel’s own agent writes the code, whichever agent you choose here.
+            </p>
           )}
         </div>
         <div className="preferences__state">
