@@ -184,6 +184,8 @@ export function ChatControls(props: ChatControlsProps) {
         ))}
       {composer.showChatLanding && !question && !isReadOnly && (
         <SuggestedPrompts
+          key={parts.draft.composerScopeKey}
+          scopeKey={parts.draft.composerScopeKey}
           mode={page.activeProject?.project_origin}
           disabled={lockOf(sendFacts) !== undefined}
           onSelect={fillIn}

@@ -11,6 +11,7 @@ import {
   PopoverTrigger,
   Textarea,
 } from '../kit';
+import { useLatest } from '../kit/use-latest';
 import { useHoverPopover } from './use-hover-popover';
 import '../attachments/chips.css';
 import './annotations.css';
@@ -91,10 +92,19 @@ export function SelectedTextAnnotations({
   const [edit, setEdit] = useState<CommentEdit | null>(null);
   const editButton = useRef<HTMLButtonElement>(null);
   const popover = useHoverPopover(edit !== null);
-  if (annotations.length === 0) return null;
-
   const remove = readOnly ? undefined : onRemove;
   const update = readOnly ? undefined : onUpdateComment;
+  const latest = useLatest({ edit, update });
+  // Whoever looks into another chat before he saves has not cancelled.
+  useEffect(
+    () => () => {
+      const { edit, update } = latest();
+      if (edit) update?.(edit.id, edit.text);
+    },
+    [latest],
+  );
+  if (annotations.length === 0) return null;
+
   const noun = annotations.length === 1 ? 'annotation' : 'annotations';
   const endEdit = () => {
     editButton.current?.focus();

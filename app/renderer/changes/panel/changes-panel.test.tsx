@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolder } from '../../../../base/node/remove-folder-fixture';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { forgetAllTexts } from '../../services/kept-texts/kept-texts-fixture';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { GitContextRefreshProvider } from '../git-context/git-context-provider';
 import { linkedPullRequestKey, namedPullRequest } from '../pull-requests/linked-pull-requests';
@@ -23,6 +24,7 @@ import { openChange } from './open-change';
 beforeEach(() => void vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600));
 afterEach(() => {
   cleanup();
+  forgetAllTexts();
   vi.restoreAllMocks();
 });
 
@@ -291,6 +293,24 @@ it('offers to commit what is staged alone as long as there is more', async () =>
   await git('add', 'other.txt');
   await vi.waitFor(() => expect(screen.queryByText('Commit staged')).toBeNull());
   screen.getByRole('button', { name: 'Commit changes' });
+});
+
+it('has the words for a commit until it is made, wherever the user looks meanwhile', async () => {
+  const { write, show, runGitAction } = await open();
+  await write('new.txt', 'first\n');
+  const { unmount } = show();
+  const field = () => screen.findByLabelText<HTMLTextAreaElement>('Describe this commit');
+  fireEvent.change(await field(), { target: { value: 'Say it first' } });
+  unmount();
+  show();
+  expect((await field()).value).toBe('Say it first');
+  const press = () => fireEvent.click(screen.getByRole('button', { name: 'Commit changes' }));
+  press();
+  await screen.findByText('index.lock exists');
+  expect((await field()).value).toBe('Say it first');
+  runGitAction.mockResolvedValueOnce({ success: true, error: '' });
+  press();
+  await vi.waitFor(async () => expect((await field()).value).toBe(''));
 });
 
 it('does not say of a lost folder that nothing has changed in it', async () => {

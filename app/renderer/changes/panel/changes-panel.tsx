@@ -4,6 +4,7 @@ import type { GitOperation } from '../../../features/project-source/contract/git
 import { Icon, PanelSkeleton } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import type { RightRailBodyProps } from '../../regions';
+import { useKeptText } from '../../services/kept-texts/use-kept-text';
 import { GitActionResult } from '../git-context/git-action-result';
 import { type GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
 import { changeLists } from '../lists/change-lists';
@@ -52,7 +53,7 @@ function ChangeDetail({ title, onBack, children }: DetailProps) {
   );
 }
 
-function OpenChangesPanel(props: ChangesPanelProps) {
+function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: string }) {
   const { conversationId, projectPath, isPanelActive, onHeaderActionsChange } = props;
   // Until it is loaded, the record is that of the chat before.
   const conversation = props.conversation?.id === conversationId ? props.conversation : null;
@@ -61,7 +62,7 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   const checkouts = useCheckouts({ ...props, conversation }, actionView);
   const states = checkouts.map(({ state }) => state);
   const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
-  const [message, setMessage] = useState('');
+  const [message, setMessage] = useKeptText('commit', place);
   /** The key of a change, or the address of a pull request. */
   const [opened, setOpened] = useState<string | null>(null);
   const [hasList, setHasList] = useState(false);
@@ -247,6 +248,6 @@ function OpenChangesPanel(props: ChangesPanelProps) {
 /** What has changed in a chat's checkouts. Another chat is another panel. */
 export function ChangesPanel(props: ChangesPanelProps) {
   const { conversationId, projectPath, remoteConversationId } = props;
-  const place = conversationId ?? remoteConversationId ?? projectPath;
-  return <OpenChangesPanel key={place} {...props} />;
+  const place = conversationId ?? remoteConversationId ?? projectPath ?? '';
+  return <OpenChangesPanel key={place} place={place} {...props} />;
 }

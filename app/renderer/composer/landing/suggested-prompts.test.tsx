@@ -6,7 +6,9 @@ import { SuggestedPrompts } from './suggested-prompts';
 
 it('asks what a website is for before it suggests the prompt', () => {
   const onSelect = vi.fn();
-  render(<SuggestedPrompts mode="new" onSelect={onSelect} />);
+  const open = () =>
+    render(<SuggestedPrompts mode="new" scopeKey="shop:new-conversation" onSelect={onSelect} />);
+  let { unmount } = open();
   const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }));
   press('Build a website for my idea');
   press('Cancel');
@@ -19,6 +21,10 @@ it('asks what a website is for before it suggests the prompt', () => {
   ] as const) {
     expect(screen.getByRole<HTMLButtonElement>('button', { name: next }).disabled).toBe(true);
     fireEvent.change(screen.getByRole('textbox'), { target: { value: answer } });
+    // Whoever looks into another chat goes on where he was.
+    unmount();
+    ({ unmount } = open());
+    expect(screen.getByRole<HTMLInputElement>('textbox').value).toBe(answer);
     press(next);
   }
   const [[prompt]] = onSelect.mock.calls as [[string]];

@@ -10,7 +10,8 @@ import {
   SparklesIcon,
   useAnimatedIconHover,
 } from '../../kit';
-import { WebsiteBriefForm } from './website-brief-form';
+import { useKeptText } from '../../services/kept-texts/use-kept-text';
+import { answersOf, WebsiteBriefForm } from './website-brief-form';
 import './landing.css';
 
 interface SuggestedPrompt {
@@ -121,20 +122,30 @@ interface SuggestedPromptsProps {
   onSelect(prompt: string): void;
   disabled?: boolean;
   mode?: 'imported' | 'new';
+  /** Names the chat among what its user has written. */
+  scopeKey: string;
 }
 
 export function SuggestedPrompts({
   onSelect,
   disabled = false,
   mode = 'imported',
+  scopeKey,
 }: SuggestedPromptsProps) {
-  const [brief, setBrief] = useState<'open' | 'left' | null>(null);
+  const [answers, keepAnswers] = useKeptText('brief', scopeKey);
+  const [brief, setBrief] = useState<'open' | 'left' | null>(answers ? 'open' : null);
   if (brief === 'open' && mode === 'new') {
     return (
       <WebsiteBriefForm
+        answers={answersOf(answers)}
+        onChange={(next) => keepAnswers(next.join('') ? JSON.stringify(next) : '')}
         disabled={disabled}
-        onCancel={() => setBrief('left')}
+        onCancel={() => {
+          keepAnswers('');
+          setBrief('left');
+        }}
         onComplete={(prompt) => {
+          keepAnswers('');
           setBrief(null);
           onSelect(prompt);
         }}

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react';
+import type { FormEvent } from 'react';
 import { Button, Field, Input } from '../../kit';
 
 const questions = [
@@ -32,28 +32,31 @@ const websiteBriefPrompt = ({ audience, goal, content }: WebsiteBrief) =>
     'Treat these answers as requirements. If one critical implementation detail is still missing, ask one focused follow-up question before coding; otherwise start building.',
   ].join('\n');
 
+/** Of the questions so far; the last one is still being written. */
+export const answersOf = (kept: string): string[] => (kept ? JSON.parse(kept) : ['']);
+
 interface WebsiteBriefFormProps {
+  answers: readonly string[];
+  onChange(answers: string[]): void;
   disabled: boolean;
   onCancel(): void;
   onComplete(prompt: string): void;
 }
 
 /** Asks what a website is for, one question after the other, and makes a prompt of the answers. */
-export function WebsiteBriefForm({ disabled, onCancel, onComplete }: WebsiteBriefFormProps) {
-  const [brief, setBrief] = useState<WebsiteBrief>({ audience: '', goal: '', content: '' });
-  const [step, setStep] = useState(0);
-  const [answer, setAnswer] = useState('');
+export function WebsiteBriefForm(props: WebsiteBriefFormProps) {
+  const { answers, onChange, disabled, onCancel, onComplete } = props;
+  const step = answers.length - 1;
+  const answer = answers[step] ?? '';
   const question = questions[step] ?? questions[0];
   const isLast = step === questions.length - 1;
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (disabled || !answer.trim()) return;
-    const answered = { ...brief, [question.key]: answer.trim() };
-    if (isLast) return onComplete(websiteBriefPrompt(answered));
-    setBrief(answered);
-    setAnswer('');
-    setStep(step + 1);
+    if (!isLast) return onChange([...answers, '']);
+    const [audience = '', goal = '', content = ''] = answers.map((text) => text.trim());
+    onComplete(websiteBriefPrompt({ audience, goal, content }));
   };
 
   return (
@@ -66,7 +69,7 @@ export function WebsiteBriefForm({ disabled, onCancel, onComplete }: WebsiteBrie
           value={answer}
           placeholder={question.placeholder}
           disabled={disabled}
-          onChange={(event) => setAnswer(event.target.value)}
+          onChange={(event) => onChange([...answers.slice(0, step), event.target.value])}
         />
       </Field>
       <div className="website-brief__actions">

@@ -2,6 +2,9 @@ import type { TextKind } from './kept-texts';
 import { keptTexts } from './texts-of-account';
 
 const KINDS: Record<TextKind, true> = {
+  brief: true,
+  comment: true,
+  commit: true,
   draft: true,
   edit: true,
   files: true,

@@ -9,6 +9,9 @@ const CLOSES_WITHIN_MS = 5000;
 
 /** What kinds of texts there are; the place, which ends with the chat's id, says where they belong. */
 export type TextKind =
+  | 'brief'
+  | 'comment'
+  | 'commit'
   | 'draft'
   | 'edit'
   | 'files'

@@ -5,13 +5,20 @@ import type { PullRequestState } from '../linked-pull-requests';
 import type { PullRequestDetails } from '../use-pull-request';
 import { pullRequestStateClass, pullRequestStateIcon } from './pull-request-state-icon';
 
+const whatBecameOf: Record<PullRequestState, (author: string) => string> = {
+  Open: (author) => `${author} wants to merge`,
+  Merged: (author) => `The work of ${author} was merged`,
+  Closed: (author) => `${author} wanted to merge`,
+};
+
 function Branches({ details }: { details: PullRequestDetails }) {
-  const { author, authorEmail, avatarUrl, baseBranch, headBranch } = details;
+  const { author, authorEmail, avatarUrl, baseBranch, headBranch, state } = details;
   return (
     <p className="request-header__branches">
       <PersonAvatar name={author} seed={authorEmail} src={avatarUrl} size="sm" />
-      {author} wants to merge into {baseBranch ? <code>{baseBranch}</code> : 'the target branch'}{' '}
-      from {headBranch ? <code>{headBranch}</code> : 'the source branch'}
+      {whatBecameOf[state](author)} into{' '}
+      {baseBranch ? <code>{baseBranch}</code> : 'the target branch'} from{' '}
+      {headBranch ? <code>{headBranch}</code> : 'the source branch'}
     </p>
   );
 }

@@ -12,6 +12,7 @@ import {
 } from '../../../kit';
 import { countOf } from '../../../kit/counted';
 import type { PromptPassage } from '../../../regions';
+import { useKeptText } from '../../../services/kept-texts/use-kept-text';
 import type { PullRequestDetails, PullRequestPlace } from '../use-pull-request';
 import { type PullRequestComment, usePullRequestActivity } from '../use-pull-request-activity';
 import { PullRequestFilesChanged } from './changed-files';
@@ -67,7 +68,7 @@ export function PullRequestDetailView(props: PullRequestDetailViewProps) {
   const discussion = usePullRequestActivity(props.activityProjectId, place, details.headSha);
   const { activity, canComment, postComment } = discussion;
   const [view, setView] = useState<View>('conversation');
-  const [text, setText] = useState('');
+  const [text, setText] = useKeptText('comment', `${place.url} ${place.conversationId}`);
   const draft = {
     text,
     set: setText,
