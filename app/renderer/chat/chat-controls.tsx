@@ -99,7 +99,7 @@ export function ChatControls(props: ChatControlsProps) {
     parts.draft.offerText(prompt);
     composing.focusComposer();
   };
-  const repeatOffer = useRepeatOffer(session, page.availableProviders, fillIn);
+  const repeatOffer = useRepeatOffer(session, page.availableProviders);
   const removedPrompts = useRemovedPrompts(session, composing.focusComposer);
   return (
     <div

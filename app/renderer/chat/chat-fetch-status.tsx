@@ -1,8 +1,10 @@
 import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { DotMatrixSpinner, Skeleton } from '../kit';
+import { isServiceOnThisComputer } from '../services/session/window-settings';
 import './chat-fetch-status.css';
 
 const SLOW_AFTER_MS = 4000;
+const SLOW = 'This is taking longer than usual.';
 /** Whatever is there at once shows none. */
 const SKELETON_AFTER_MS = 150;
 
@@ -39,8 +41,9 @@ function useHint(waited: number): string | null {
     const timer = setTimeout(() => setSlow(true), SLOW_AFTER_MS - waited);
     return () => clearTimeout(timer);
   }, [waited]);
+  if (isServiceOnThisComputer) return isSlow ? SLOW : null;
   if (!isOnline) return 'You appear to be offline. Check your connection.';
-  return isSlow ? 'This is taking longer than usual. Your connection may be slow.' : null;
+  return isSlow ? `${SLOW} Your connection may be slow.` : null;
 }
 
 /** Where the words of an answer, a prompt and another answer will stand. */

@@ -1,4 +1,4 @@
-import { renderHook } from '@testing-library/react';
+import { act, renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import { unheardPrompts } from './marked-prompts';
@@ -57,6 +57,7 @@ it('remembers over a restart which prompts no AI has read', async () => {
 });
 
 it('offers no prompt after one that an AI could read', () => {
+  const handleRetryMessage = vi.fn();
   const session = (prompts: string[], asked = rehearsal) =>
     ({
       thread: {
@@ -69,6 +70,7 @@ it('offers no prompt after one that an AI could read', () => {
           },
         },
       },
+      chat: { handleRetryMessage },
       pendingTurn: null,
       runtime: {},
       // Who lets the choice to Vostrel keeps what he chose before.
@@ -76,7 +78,7 @@ it('offers no prompt after one that an AI could read', () => {
       liveRows: prompts.map((content) => ({ type: 'user', content, clientMessageId: content })),
     }) as unknown as ChatSession;
   const { result, rerender } = renderHook(
-    ([chat, connected]) => useRepeatOffer(chat, providers(connected), () => {}),
+    ([chat, connected]) => useRepeatOffer(chat, providers(connected)),
     { initialProps: [session(['a']), {}] as [ChatSession, Partial<ProviderAvailability>] },
   );
   expect(result.current).toBeNull();
@@ -87,5 +89,11 @@ it('offers no prompt after one that an AI could read', () => {
   // Its AI has answered before the last provider was taken away for a while.
   rerender([session(['c'], opus), {}]);
   rerender([session(['c'], opus), { anthropic: true }]);
+  expect(result.current).toBeNull();
+
+  rerender([session(['d']), {}]);
+  rerender([session(['d']), { anthropic: true }]);
+  act(() => void result.current?.action?.onClick());
+  expect(handleRetryMessage).toHaveBeenCalledExactlyOnceWith('d');
   expect(result.current).toBeNull();
 });

@@ -1,6 +1,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import { projection, record } from '../conversation/actor/actor-records-fixture';
+import { exportActorCheckpoint } from '../conversation/thread/actor-checkpoint';
 import { createConversationThread } from '../conversation/thread/conversation-thread';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { ChatSession } from './use-chat-session';
@@ -35,6 +36,10 @@ it('gives the user back what others have taken out of the queue, and nothing els
   thread.applyProjection(projection(1, [cancel('a', 'ann')]));
   rerender('bcd');
   expect(result.current).toBeNull();
+  // Whoever comes back to the chat still knows that it was he.
+  const kept = exportActorCheckpoint(thread.readState());
+  const again = createConversationThread('c1', kept, [], () => {}).readState();
+  expect(again.commandsById.get('a')?.canceledBy).toBe('ann');
 
   const byBob = [...'bcd'].map((id, index) => ({
     ...cancel(id, 'bob'),

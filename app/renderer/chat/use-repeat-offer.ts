@@ -7,9 +7,8 @@ import type { ChatSession } from './use-chat-session';
 
 /** Offers the last prompt again to the first AI that is connected after it. */
 export function useRepeatOffer(
-  { thread, liveRows, parts, isTurnActive, runtime }: ChatSession,
+  { thread, chat, liveRows, parts, isTurnActive, runtime }: ChatSession,
   providers: Parameters<typeof isUnheard>[0]['providers'],
-  fillIn: (prompt: string) => void,
 ): ChatAlert | null {
   const [, setAnswered] = useState(0);
   // The AIs of a chat's host are his own to connect.
@@ -46,7 +45,7 @@ export function useRepeatOffer(
       label: 'Ask again',
       onClick() {
         forget();
-        fillIn(prompt);
+        void chat.handleRetryMessage(commandId);
       },
     },
   };

@@ -1,6 +1,6 @@
-import { scheduleUndoableAction } from '../../services/action-snackbar';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { failureText } from '../../services/cloud/errors/failure-text';
+import { scheduleRemoval } from '../../services/leaving-rows';
 import { archiveConversationWithBrowser } from '../../services/placement/close-browser';
 import { showAlert } from '../../services/show-alert';
 import { askToArchive, type Confirm, mayStillArchive } from './ask-to-archive';
@@ -16,7 +16,7 @@ export async function archiveChat(
   const wish = await askToArchive([{ id }], confirm);
   if (!wish) return;
   const name = title || 'New chat';
-  scheduleUndoableAction(`Archiving chat “${name}”…`, async () => {
+  scheduleRemoval([id], `Archiving chat “${name}”…`, async () => {
     try {
       if (!(await mayStillArchive(wish, id))) {
         return showAlert(`“${name}” stays\nAn agent began to work there before it was archived.`);

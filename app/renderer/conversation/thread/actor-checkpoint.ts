@@ -23,6 +23,7 @@ function recordOf(entry: ActorCommandEntry): ActorCommandRecord | null {
     execution_sequence: entry.executionSequence,
     state,
     delivered_to_command_id: entry.deliveredToCommandId,
+    canceled_by: entry.canceledBy ?? undefined,
     interrupt_deferred: entry.interruptDeferred,
     user_message_id: entry.userMessageId ?? '',
     assistant_message_id: entry.assistantMessageId ?? '',

@@ -1,3 +1,4 @@
+import { act, renderHook } from '@testing-library/react';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { notePrompt } from '../../conversation/sending/sent-prompts';
 import { runtimeHandoffClient } from '../../handoff/runtime-handoff-client';
@@ -5,6 +6,7 @@ import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
+import { useIsLeaving } from '../../services/leaving-rows';
 import { waitingAlerts } from '../../services/show-alert';
 import { createSidebarOperations } from './sidebar-operations';
 
@@ -65,6 +67,7 @@ beforeEach(() => {
 
 it('asks before it removes a chat, and then waits whether it is taken back', async () => {
   inputs.confirm.mockResolvedValueOnce(false);
+  const rows = renderHook(() => ['c1', 'c2'].map(useIsLeaving));
   await operations.removeChat(chats[0] as never);
   expect(snackbar).toBeNull();
 
@@ -73,7 +76,10 @@ it('asks before it removes a chat, and then waits whether it is taken back', asy
   // It is on its way already.
   await operations.removeChat(chats[0] as never);
   expect(inputs.confirm).toHaveBeenCalledTimes(2);
-  snackbar?.onUndo();
+  rows.rerender();
+  expect(rows.result.current).toEqual([true, false]);
+  act(() => void snackbar?.onUndo());
+  expect(rows.result.current).toEqual([false, false]);
   await letItClose();
   expect(cloudApi.deleteConversation).not.toHaveBeenCalled();
 
@@ -82,6 +88,8 @@ it('asks before it removes a chat, and then waits whether it is taken back', asy
   expect(snackbar).toMatchObject({ message: 'Removing chat “Two”…' });
   await letItClose();
   expect(cloudApi.deleteConversation).toHaveBeenCalledExactlyOnceWith('c2');
+  rows.rerender();
+  expect(rows.result.current).toEqual([false, false]);
   expect(inputs.onDeleteConversation).toHaveBeenCalledWith('c2');
 });
 

@@ -10,12 +10,12 @@ import {
   tellUnmergedWork,
 } from '../../handoff/remove-chat-confirm-text';
 import { tellIfLate } from '../../kit';
-import { scheduleUndoableAction } from '../../services/action-snackbar';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
+import { scheduleRemoval } from '../../services/leaving-rows';
 import {
   archiveConversationWithBrowser,
   closeProjectBrowsers,
@@ -157,7 +157,8 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
         showAlert(`“${name}” stays\nAn agent began to work there before it was removed.`);
       };
       const removeLater = () => attempt(failure, removeUnlessBusy).finally(stay);
-      scheduleUndoableAction(message, removeLater, stay);
+      const ids = [id, ...chats.map((chat) => chat.id)];
+      scheduleRemoval(ids, message, removeLater, stay);
     } catch (error) {
       stay();
       throw error;
@@ -201,7 +202,8 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
       await archiveConversationWithBrowser(id);
     };
     const message = `Archiving ${counted(count)} of ${project.name}…`;
-    scheduleUndoableAction(message, async () => {
+    const ids = chats.map(({ id }) => id);
+    scheduleRemoval(ids, message, async () => {
       const outcomes = await tellIfLate(message, settleEach(chats, archive));
       const isArchived = (index: number) => outcomes[index]?.status === 'fulfilled';
       if (!chats.every((_chat, index) => isArchived(index))) showAlert(CHATS_NOT_ARCHIVED);
@@ -292,7 +294,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const question = `Leave project "${name}"?\nIt will be removed from your Vostrel app and you will lose access. The shared project, conversations, and local files will not be deleted.\n${unmerged}`;
     if (!(await confirm(question.trim(), 'Leave project'))) return stay();
     const leave = () => endMembership(project).finally(stay);
-    scheduleUndoableAction(`Leaving project “${name}”…`, leave, stay);
+    scheduleRemoval([id], `Leaving project “${name}”…`, leave, stay);
   }
 
   return {

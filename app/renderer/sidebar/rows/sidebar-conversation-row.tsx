@@ -3,6 +3,7 @@ import { memo } from 'react';
 import { ChatTitleField } from '../../conversation/records/chat-title-field';
 import { Button, classNames, Icon } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { useIsLeaving } from '../../services/leaving-rows';
 import { useAuth } from '../../services/session/auth-provider';
 import { canManageChat } from './can-manage-chat';
 import { ConversationHostAvatar } from './conversation-host-avatar';
@@ -51,7 +52,11 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
   return (
     <li
       data-conversation-id={id}
-      className={classNames('sidebar-row', isMenuOpen && 'is-menu-open')}
+      className={classNames(
+        'sidebar-row',
+        isMenuOpen && 'is-menu-open',
+        useIsLeaving(id) && 'is-dimmed',
+      )}
       style={{ top }}
     >
       <div

@@ -2,6 +2,7 @@ import { AppWindow, Ellipsis } from 'lucide-react';
 import { memo } from 'react';
 import { Button, Icon, PickerItem } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
+import { useIsLeaving } from '../../services/leaving-rows';
 import { ProjectArtwork } from './project-artwork';
 import { QuestionMark } from './question-mark';
 
@@ -37,6 +38,7 @@ export const ProjectChoice = memo(function ProjectChoice({
   return (
     <PickerItem
       role={role}
+      className={useIsLeaving(project.id) ? 'is-dimmed' : undefined}
       selected={isActive}
       title={path || name}
       icon={<ProjectArtwork project={project} />}

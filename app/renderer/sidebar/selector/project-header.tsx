@@ -5,6 +5,7 @@ import { projectGradientStyle } from '../../identity/project-gradient';
 import { projectIconFor } from '../../identity/project-icon';
 import { Button, classNames, Icon, RenameField } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
+import { useIsLeaving } from '../../services/leaving-rows';
 import { ActionMenu } from '../action-menu';
 import type { SidebarAction } from '../sidebar-action';
 import { askingProjects } from './asking-projects';
@@ -27,6 +28,7 @@ export function ProjectHeader({
   onProjectAppearanceChange,
   ...choices
 }: ProjectHeaderProps) {
+  const isLeaving = useIsLeaving(activeProject?.id ?? '');
   const [selector, setSelector] = useState<HTMLElement | null>(null);
   const [isOpen, setIsOpen] = useState(false);
   const [choice, setChoice] = useState(0);
@@ -54,7 +56,11 @@ export function ProjectHeader({
 
   return (
     <div
-      className={classNames('project-selector', activeProject && 'project-selector--project')}
+      className={classNames(
+        'project-selector',
+        activeProject && 'project-selector--project',
+        isLeaving && 'is-dimmed',
+      )}
       style={activeProject ? projectGradientStyle(activeProject.gradient) : undefined}
     >
       {isOwn && !isRenamed ? (
