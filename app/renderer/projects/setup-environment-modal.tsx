@@ -22,6 +22,7 @@ const texts = {
   },
 };
 
+const CREATE_REPOSITORY = 'Create a Git repository here';
 const MOST_NAMES = 8;
 
 /** Agents would find them missing from the project. */
@@ -89,6 +90,9 @@ export function SetupEnvironmentModal({
         <p id={`${id}-text`}>
           {folder && `The folder ${folder} `}
           {introduction}
+          {onCreateRepository &&
+            !repositoryAround &&
+            ` To work in this folder, press “${CREATE_REPOSITORY}”.`}
           {repositoryAround && ` It belongs to the repository in ${repositoryAround}.`}
           {onCreateRepository &&
             repositoriesInside.length > 0 &&
@@ -104,7 +108,7 @@ export function SetupEnvironmentModal({
         </Button>
         {onCreateRepository && (
           <Button onClick={repositoryAround ? onOpenRepository : onCreateRepository}>
-            {repositoryAround ? 'Open that repository' : 'Create a Git repository here'}
+            {repositoryAround ? 'Open that repository' : CREATE_REPOSITORY}
           </Button>
         )}
       </footer>
