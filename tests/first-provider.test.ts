@@ -75,7 +75,6 @@ it('a new user reads that an AI is missing, and connects one, which all chats as
 
   await page.getByRole('button', { name: /^Build a shop/ }).click(WAIT);
   await press('Ask again');
-  await page.locator(':focus', { hasText: 'Build a shop' }).press('Enter', WAIT);
   await answer.waitFor(WAIT);
   expect(await card.count()).toBe(0);
 });
