@@ -53,11 +53,14 @@ const LONGEST_COMPLAINT = 1000;
 /** Several that close at once on a busy computer take seconds; ended before, they lose sign-ins. */
 const CLOSING_MS = 20_000;
 
+/** The sandbox refuses to start as root; `--test-type` hides the warning bar about it. */
+export const SANDBOX_SWITCHES = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
+
 /**
  * Where no locale has UTF-8, as in containers and over SSH, the browser can't read a folder such as
  * "/home/zoë": its storage would crash again and again.
  */
-function localeFor(folder: string): Record<string, string> {
+export function localeFor(folder: string): Record<string, string> {
   if (/^[ -~]*$/.test(folder)) return {};
   const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
   return stdout?.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' };
@@ -90,15 +93,13 @@ export class BrowserProcess {
     arguments: extra = [],
     env = {},
   }: BrowserLaunch): BrowserProcess {
-    const isRoot = process.getuid?.() === 0;
     const child = spawn(
       executable,
       [
         '--remote-debugging-pipe',
         `--user-data-dir=${profileFolder}`,
         ...QUIET_SWITCHES,
-        // The sandbox refuses to start as root; `--test-type` hides the warning bar about it.
-        ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+        ...SANDBOX_SWITCHES,
         ...extra,
       ],
       // A process group of its own: a signal to our terminal is for us to hand on.

@@ -23,7 +23,13 @@ export interface ChromiumShellOptions extends ApplicationFacts {
 export function startChromium(options: ChromiumShellOptions) {
   const executable = findBrowser();
   const { acquireLock, makeWay, registerLinkScheme, isLinkSchemeHandler, ...system } =
-    createSystemServices((launch) => application.emit('second-launch', launch));
+    createSystemServices(
+      (launch) => application.emit('second-launch', launch),
+      async (url) => {
+        const { openInOwnBrowser } = await import('./own-browser');
+        await openInOwnBrowser(await executable, join(application.userDataFolder, 'browser'), url);
+      },
+    );
   const { theme } = system;
   const restoreTheme = rememberTheme(theme, () => join(application.userDataFolder, 'theme'));
   const isHeadless = options.isHeadless ?? !hasDisplay();

@@ -68,7 +68,7 @@ describe.skipIf(!hasBus)('on a message bus of its own', () => {
   });
 
   it('selects a file in the file manager', async () => {
-    await createOpener().revealPath(import.meta.filename);
+    await createOpener(vi.fn()).revealPath(import.meta.filename);
     expect(desktop.revealed).toEqual([pathToFileURL(import.meta.filename).href]);
   });
 });

@@ -7,9 +7,18 @@ const TAKEN_AFTER_MS = 4000;
  * Starts a program that opens something for the user, as a process that outlives this one. Fails
  * when the program cannot be started or soon says that it failed.
  */
-export function handOver(program: string, parameters: string[], what = 'it'): Promise<void> {
+export function handOver(
+  program: string,
+  parameters: string[],
+  what = 'it',
+  env: Record<string, string> = {},
+): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, parameters, { detached: true, stdio: 'ignore' });
+    const child = spawn(program, parameters, {
+      detached: true,
+      stdio: 'ignore',
+      env: { ...process.env, ...env },
+    });
     const timer = setTimeout(resolve, TAKEN_AFTER_MS);
     child.once('error', ({ code, message }: NodeJS.ErrnoException) => {
       clearTimeout(timer);

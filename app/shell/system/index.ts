@@ -11,12 +11,15 @@ import { createSecrets } from './secrets';
 import { createTheme } from './theme';
 import { updates } from './updates';
 
-export function createSystemServices(onSecondLaunch: (launch: SecondLaunch) => void) {
+export function createSystemServices(
+  onSecondLaunch: (launch: SecondLaunch) => void,
+  browse: (url: string) => Promise<void>,
+) {
   const lock = createInstanceLock(onSecondLaunch);
   const secrets = createSecrets();
   return {
     dialogs: createDialogs(),
-    opener: createOpener(),
+    opener: createOpener(browse),
     secrets,
     images: createImages(),
     theme: createTheme(),

@@ -1,6 +1,7 @@
 import { access } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { messageOf } from '../../../base/common/message-of';
 import type { ShellOpener } from '../system';
 import { handOver } from './hand-over';
 import { openMessageBus } from './message-bus';
@@ -11,10 +12,11 @@ const OPENERS: Partial<Record<NodeJS.Platform, [program: string, ...parameters: 
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
 };
 
+const isOfWeb = (address: string) => /^https?:/.test(address);
+
 const open = (address: string) => {
   const [program, ...parameters] = OPENERS[process.platform] ?? ['xdg-open'];
-  const what = /^https?:/.test(address) ? 'your browser' : undefined;
-  return handOver(program, [...parameters, address], what);
+  return handOver(program, [...parameters, address], isOfWeb(address) ? 'your browser' : undefined);
 };
 
 /** Asks the desktop's file manager; not every desktop has one that listens. */
@@ -34,11 +36,20 @@ async function selectInFileManager(path: string): Promise<void> {
   }
 }
 
-export function createOpener(): ShellOpener {
+/** `browse` opens what lies in the web where the system can't. */
+export function createOpener(browse: (url: string) => Promise<void>): ShellOpener {
   return {
     async openUrl(url) {
       // An address always begins with its scheme, never with the dash of an option.
-      await open(new URL(url).href);
+      const { href } = new URL(url);
+      try {
+        await open(href);
+      } catch (error) {
+        if (!isOfWeb(href)) throw error;
+        await browse(href).catch(() => {
+          throw new Error(`${messageOf(error)} Open this address in one yourself: ${href}`);
+        });
+      }
     },
 
     async openPath(path) {

@@ -11,7 +11,8 @@ const hasDesktopTools = spawnSync('xdg-open', ['--version']).status === 0;
 describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
   let folder: string;
   let browser: string;
-  const opener = createOpener();
+  const browse = vi.fn(async (_url: string) => {});
+  const opener = createOpener(browse);
 
   beforeAll(async () => {
     folder = await mkdtemp(join(tmpdir(), 'opening-'));
@@ -56,14 +57,18 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     );
   });
 
-  it('fails when nothing opens it, or there is nothing', async () => {
+  it('fails when nothing opens it, or there is nothing, but for what another browser shows', async () => {
     vi.stubEnv('BROWSER', join(folder, 'missing'));
     // Without end, since a program that is still busy after a while counts as one that opened it.
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     onTestFinished(() => void vi.useRealTimers());
-    await expect(opener.openUrl('https://example.com/')).rejects.toThrow(
-      'could not open your browser',
-    );
+    const url = 'https://example.com/?a=1&b=%20';
+    await opener.openUrl(url);
+    expect(browse).toHaveBeenCalledWith(url);
+    browse.mockRejectedValueOnce(new Error('No display'));
+    await expect(opener.openUrl(url)).rejects.toThrow(`yourself: ${url}`);
+    await expect(opener.openUrl('mailto:zoe@example.com')).rejects.toThrow('could not open it');
+    expect(browse).toHaveBeenCalledTimes(2);
     await expect(opener.openPath(join(folder, 'nothing'))).rejects.toThrow('ENOENT');
     await expect(opener.openUrl('--version')).rejects.toThrow('Invalid URL');
   });
