@@ -1,24 +1,43 @@
 import { expect, it } from 'vitest';
-import { findServer } from './find-server';
+import { findAnyServer, findServer } from './find-server';
 import { filesOf } from './project-files-fixture';
 
 const express = (code: string) => `const app = require('express')();\n${code}\napp.listen(3000);`;
+const FLASK = "app = Flask(__name__)\n@app.route('/api/guests')\ndef guests(): ...";
 
 it.each([
-  [express("app.get('/api/guests', list);")],
-  [express("app.use('/api', guests);")],
-  ["import { createServer } from 'node:http';\ncreateServer((q) => q.url === '/add').listen(80)"],
+  ['index.js', express("app.get('/api/guests', list);")],
+  ['index.js', express("app.use('/api', guests);")],
   [
+    'index.mjs',
+    "import { createServer } from 'node:http';\ncreateServer((q) => q.url === '/add').listen(80)",
+  ],
+  [
+    'index.js',
     "import { Server } from 'socket.io';\nnew Server(http).on('connection', greet); http.listen(80)",
   ],
   [
+    'index.js',
     "import { WebSocketServer } from 'ws';\nnew WebSocketServer({ port: 8080 }).on('connection', greet)",
   ],
   [
+    'index.js',
     "const server = require('@hapi/hapi').server({ port: 80 });\nserver.route({ method: 'GET', path: '/guests' })",
   ],
-])('a page needs the server beside it: %s', async (code) => {
-  expect(await findServer(filesOf({ 'index.html': '', 'index.js': code }))).toBe('index.js');
+  [
+    'server.ts',
+    "import express, { type Request } from 'express';\nconst app = express();\napp.get<{ id: string }>('/guests/:id', show);\napp.listen(80)",
+  ],
+  ['main.py', FLASK],
+  ['main.py', 'from fastapi import FastAPI\napi = FastAPI()\n@api.post("/guests")\ndef add(): ...'],
+  [
+    'server.py',
+    'from http.server import HTTPServer\nclass Guests:\n  def do_POST(self): ...\nHTTPServer(("", 80), Guests).serve_forever()',
+  ],
+])('a page needs the server beside it: %s with %s', async (name, code) => {
+  expect(await findServer(filesOf({ 'index.html': '', [name]: code }))).toMatchObject({
+    file: name,
+  });
 });
 
 it.each([
@@ -29,6 +48,26 @@ it.each([
   ],
   ['app.js', "fetch('/api/guests'); socket.on('connection', greet); media.listen()"],
   ['vite.config.js', express("app.get('/api/guests', list);")],
+  [
+    'serve.py',
+    'from http.server import *\nHTTPServer(("", 80), SimpleHTTPRequestHandler).serve_forever()',
+  ],
+  ['bot.py', 'import aiohttp\nbot.run(TOKEN)'],
 ])('a page can do without %s: %s', async (name, code) => {
   expect(await findServer(filesOf({ 'index.html': '', [name]: code }))).toBeNull();
+});
+
+it('finds the server that lies nearest to the top, and scripts in PHP where there is no other', async () => {
+  const api = express("app.get('/api/guests', list);");
+  const pages = { 'index.html': '', 'forms/contact.php': '', 'tests/mock.js': api };
+  const find = (others: Record<string, string>) =>
+    findAnyServer(filesOf({ ...pages, ...others }), async (path) => path.startsWith('dist/'));
+  expect(await find({ 'dist/examples.js': api })).toEqual({
+    file: 'forms/contact.php',
+    language: 'php',
+  });
+  expect(await find({ 'apps/api/src/main.py': FLASK, 'backend/server.js': api })).toEqual({
+    file: 'backend/server.js',
+    language: 'node',
+  });
 });

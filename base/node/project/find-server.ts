@@ -1,29 +1,122 @@
+import { join } from 'node:path';
 import type { ProjectFiles } from './project-files';
 
-const PROGRAM = /^(?!.*\.(?:config|test|spec)\.)[^.].*\.[cm]?js$/;
-const USES_NETWORK =
-  /(?:\brequire\(|\bfrom|\bimport)\s*['"](?:node:)?(?:https?|express|fastify|koa|hono|polka|restify|@hapi\/hapi|@hono\/node-server|socket\.io|ws)['"]/;
-const LISTENS = /\.listen\(|\bserve\(|[sS]erver\(\s*(?:\d|\{[^}]*\bport\b)/;
-/** Addresses of its own, or connections that stay open: many pages have a server that only shows them. */
-const ANSWERS = new RegExp(
-  [
-    /\.on\(\s*['"]connection['"]/,
-    /\.(?:get|post|put|patch|delete|all|route)\(\s*['"`]\/\w[^'"`.]*['"`]/,
-    /\.use\(\s*['"`]\/\w[^'"`.]*['"`]\s*,(?!\s*\w+\.static\()/,
-    /(?:url|pathname)\s*(?:===?|\.startsWith\()\s*['"`]\/\w[^'"`.]*['"`]/,
-    /\bcase\s*['"`]\/\w[^'"`.]*['"`]/,
-    /\bpath:\s*['"`]\/\w[^'"`.]*['"`]/,
-  ]
-    .map(({ source }) => source)
-    .join('|'),
-);
+/** A program of a project that answers requests. */
+export interface ProjectServer {
+  file: string;
+  language: 'node' | 'python' | 'php';
+}
 
-/** A program at the top of a project that pages beside it can't do without. */
-export async function findServer(files: ProjectFiles): Promise<string | null> {
-  for (const name of await files.names('')) {
-    if (!PROGRAM.test(name)) continue;
-    const text = (await files.read(name)) ?? '';
-    if ([USES_NETWORK, LISTENS, ANSWERS].every((form) => form.test(text))) return name;
+/** By which the source of a server is known, in one language. */
+interface ServerSigns {
+  language: ProjectServer['language'];
+  program: RegExp;
+  usesNetwork: RegExp;
+  listens: RegExp;
+  /** Addresses of its own, or connections that stay open: many pages have a server that only shows them. */
+  answers: RegExp;
+}
+
+const anyOf = (...forms: RegExp[]) => new RegExp(forms.map(({ source }) => source).join('|'));
+
+const SIGNS: ServerSigns[] = [
+  {
+    language: 'node',
+    program: /^(?!.*\.(?:config|test|spec|d)\.)[^.].*\.[cm]?[jt]s$/,
+    usesNetwork:
+      /(?:\brequire\(|\bfrom|\bimport)\s*['"](?:node:)?(?:https?|express|fastify|koa|hono|polka|restify|@hapi\/hapi|@hono\/node-server|socket\.io|ws)['"]/,
+    listens: /\.listen\(|\bserve\(|[sS]erver\(\s*(?:\d|\{[^}]*\bport\b)/,
+    answers: anyOf(
+      /\.on\(\s*['"]connection['"]/,
+      /\.(?:get|post|put|patch|delete|all|route)(?:<[^()]*>)?\(\s*['"`]\/\w[^'"`.]*['"`]/,
+      /\.use\(\s*['"`]\/\w[^'"`.]*['"`]\s*,(?!\s*\w+\.static\()/,
+      /(?:url|pathname)\s*(?:===?|\.startsWith\()\s*['"`]\/\w[^'"`.]*['"`]/,
+      /\bcase\s*['"`]\/\w[^'"`.]*['"`]/,
+      /\bpath:\s*['"`]\/\w[^'"`.]*['"`]/,
+    ),
+  },
+  {
+    language: 'python',
+    program: /^(?!test_|.*_test\.)[^.].*\.py$/,
+    usesNetwork:
+      /^\s*(?:from|import)\s+(?:aiohttp|bottle|django|falcon|fastapi|flask|http\.server|litestar|quart|sanic|socketserver|starlette|tornado|websockets|wsgiref)\b|\b(?:Flask|FastAPI)\(/m,
+    listens:
+      /\b(?:Flask|FastAPI|Quart|Sanic|Litestar|Starlette)\(|\bserve_forever\(|\bserve\(|\brun(?:_app)?\(|\.listen\(|\bexecute_from_command_line\b/,
+    answers: anyOf(
+      /@\w+\.(?:route|get|post|put|patch|delete|websocket)\(\s*['"]\/\w/,
+      /\bdef do_(?:POST|PUT|PATCH|DELETE)\b/,
+      /\bpath\s*(?:==|\.startswith\()\s*['"]\/\w[^'".]*['"]/,
+      /\badd_(?:get|post|put|patch|delete|route|url_rule|api_route)\(/,
+      /\bwebsockets\.serve\(|\(\s*r?['"]\/\w[^'".]*['"]\s*,\s*\w+Handler\b/,
+      /\bexecute_from_command_line\b/,
+    ),
+  },
+];
+
+/** What programs leave beside those of the author, and what only tries them out. */
+const NO_SERVERS = /^(?:node_modules|vendor|venv|tests?|__tests__|__mocks__|e2e|examples?)$|\./;
+const MOST_FOLDERS = 4;
+
+const signsOf = (path: string) => {
+  const name = path.split('/').at(-1) ?? '';
+  return SIGNS.find(({ program }) => program.test(name));
+};
+
+/** Whether this is the source of a server, be it one that only shows pages. */
+export const isServerSource = (path: string, text: string): boolean =>
+  [signsOf(path)].some((signs) => signs?.usesNetwork.test(text) && signs.listens.test(text));
+
+/** Django's own way in, whatever stands there. */
+const DJANGO = 'manage.py';
+
+async function serverAmong(
+  files: ProjectFiles,
+  folder: string,
+  names: readonly string[],
+  isNeeded = (text: string, { answers }: ServerSigns) => answers.test(text),
+): Promise<ProjectServer | null> {
+  for (const name of names) {
+    const file = join(folder, name);
+    const signs = signsOf(name);
+    if (!signs) continue;
+    const text = (await files.read(file)) ?? '';
+    const isServer = name === DJANGO || (isServerSource(name, text) && isNeeded(text, signs));
+    if (isServer) return { file, language: signs.language };
   }
   return null;
+}
+
+/** A program at the top of a project that pages beside it can't do without. */
+export const findServer = async (files: ProjectFiles): Promise<ProjectServer | null> =>
+  serverAmong(files, '', await files.names(''));
+
+/** The same for a project without pages, which its server has to make. */
+export async function findOnlyServer(files: ProjectFiles): Promise<ProjectServer | null> {
+  const names = await files.names('');
+  const server = await serverAmong(files, '', names, () => true);
+  if (server) return server;
+  return names.includes('index.php') ? { file: 'index.php', language: 'php' } : null;
+}
+
+/** The one that lies nearest to the top, wherever that is; scripts in PHP only where there is no other. */
+export async function findAnyServer(
+  files: ProjectFiles,
+  isBuilt: (path: string) => Promise<boolean>,
+): Promise<ProjectServer | null> {
+  let folders = [''];
+  let script: string | undefined;
+  for (let depth = 0; depth <= MOST_FOLDERS; depth += 1) {
+    const inner: string[] = [];
+    for (const folder of folders) {
+      const names = await files.names(folder);
+      const server = await serverAmong(files, folder, names);
+      if (server && !(await isBuilt(server.file))) return server;
+      script ??= names.map((name) => join(folder, name)).find((name) => name.endsWith('.php'));
+      inner.push(
+        ...names.filter((name) => !NO_SERVERS.test(name)).map((name) => join(folder, name)),
+      );
+    }
+    folders = inner;
+  }
+  return script === undefined ? null : { file: script, language: 'php' };
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { filesOf } from './project-files-fixture';
-import { whatToWrite } from './what-to-write';
+import { tellServer, whatToWrite } from './what-to-write';
 
 const web = (scripts: object) => ({ 'apps/web/package.json': { name: 'web', scripts } });
 const packages = { 'pnpm-workspace.yaml': "packages:\n  - 'apps/*'\n" };
@@ -54,6 +54,9 @@ it.each([
   expect(await whatToWrite(filesOf(Object.fromEntries(files)))).toContain(advice);
 });
 
+const FASTAPI = "api = FastAPI()\n@api.get('/guests')";
+const EXPRESS = "import express from 'express'; app.get('/guests', list); app.listen(80)";
+
 it.each([
   [{ 'manage.py': '' }, '"start":"python3 manage.py runserver $PORT"'],
   [
@@ -62,6 +65,46 @@ it.each([
   ],
   [{ 'main.py': 'api = FastAPI()' }, '-m uvicorn main:api --port $PORT'],
   [{ 'notes.py': 'print(1)' }, 'a "start" script in package.json'],
-])('tells how the server in Python starts of %j', async (files, advice) => {
-  expect(await whatToWrite(filesOf(files))).toContain(advice);
+  [{ 'index.php': '<?php' }, '{"scripts":{"start":"php -S $HOST:$PORT"}}.'],
+  [
+    { 'index.html': '', 'main.py': FASTAPI },
+    'pip install fastapi uvicorn","start":".venv/bin/python -m uvicorn main:api --port $PORT"}}, and have the server answer “/” with index.html.',
+  ],
+  [
+    { 'index.html': '', 'server.ts': EXPRESS },
+    '{"scripts":{"start":"tsx server.ts"},"dependencies":{"tsx":"^4"}}, and have the server listen on the port that the variable PORT names and answer “/” with index.html.',
+  ],
+  [
+    { 'server.ts': EXPRESS, 'package.json': '{}' },
+    'write "start": "tsx server.ts" into the scripts of package.json, and "tsx": "^4" into its dependencies',
+  ],
+])('tells how the server of %j starts', async (files, advice) => {
+  expect(await whatToWrite(filesOf(files as Record<string, string>))).toContain(advice);
+});
+
+it.each([
+  [
+    { 'api/main.py': FASTAPI, 'api/requirements.txt': '' },
+    'api/main.py',
+    [
+      'pip install -r api/requirements.txt fastapi uvicorn',
+      'cd api && ../.venv/bin/python -m uvicorn main:api',
+    ],
+  ],
+  [
+    {
+      'server/src/main.js': '',
+      'server/src/package.json': '{}',
+      'package.json': '{"scripts":{"build":"vite build"}}',
+    },
+    'server/src/main.js',
+    [
+      '"build": "vite build && npm install --prefix server/src"',
+      '"start": "cd server/src && node main.js"',
+    ],
+  ],
+])('tells how a server further in starts: %j', async (files, file, advice) => {
+  const language = file.endsWith('.py') ? 'python' : 'node';
+  const told = await tellServer(filesOf(files as Record<string, string>), { file, language });
+  for (const part of advice) expect(told).toContain(part);
 });

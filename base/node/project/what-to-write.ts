@@ -1,6 +1,7 @@
+import { basename, dirname, join, relative } from 'node:path';
 import { recordOf } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
-import { findServer } from './find-server';
+import { findOnlyServer, findServer, type ProjectServer } from './find-server';
 import { scriptsForRoot } from './monorepo-scripts';
 import { type PackageManifest, packagesOf, readPackageManifest } from './package-manager';
 import type { ProjectFiles } from './project-files';
@@ -18,38 +19,100 @@ const NO_EXPO_PAGES =
 const tellBuild = (build: string) =>
   `To make the pages of this project, write "build": "${build}" into the scripts of package.json.`;
 
-export const tellServer = (file: string) =>
-  `This project has a server in ${file}. To make it the app, write "start": "node ${file}" into the scripts of package.json, and have it listen on the port that the variable PORT names.`;
+type Scripts = Record<string, string>;
 
-const tellApp = (scripts: Record<string, string>) => {
-  const lines = Object.entries(scripts).map(([name, script]) => `"${name}": "${script}"`);
-  return `This project has several packages. To make one of them the app, write ${lines.join(' and ')} into the scripts of the package.json at its top.`;
-};
+const linesOf = (scripts: Scripts) =>
+  Object.entries(scripts)
+    .map(([name, script]) => `"${name}": "${script}"`)
+    .join(' and ');
 
-/** How the server of a project in Python starts, which has no package.json to say it. */
-async function pythonServer(files: ProjectFiles): Promise<string | null> {
-  if (await files.has('manage.py')) return 'manage.py runserver $PORT';
-  for (const name of await files.names('')) {
-    if (!name.endsWith('.py')) continue;
-    const text = (await files.read(name)) ?? '';
-    const module = name.slice(0, -'.py'.length);
-    if (/\bFlask\(/.test(text)) return `-m flask --app ${module} run --port $PORT`;
-    const [, app] = /^(\w+) *= *FastAPI\(/m.exec(text) ?? [];
-    if (app) return `-m uvicorn ${module}:${app} --port $PORT`;
+const tellApp = (scripts: Scripts) =>
+  `This project has several packages. To make one of them the app, write ${linesOf(scripts)} into the scripts of the package.json at its top.`;
+
+/** Its words differ where there is no package.json yet. */
+function tellScripts(manifest: PackageManifest | null, scripts: Scripts, packages = {}): string {
+  const hasPackages = Object.keys(packages).length > 0;
+  if (!manifest) {
+    const text = { scripts, ...(hasPackages && { dependencies: packages }) };
+    return `add a file package.json with this text: ${JSON.stringify(text)}`;
   }
-  return null;
+  const more = hasPackages ? `, and ${linesOf(packages)} into its dependencies` : '';
+  return `write ${linesOf(scripts)} into the scripts of package.json${more}`;
 }
 
-async function tellPython(files: ProjectFiles): Promise<string | null> {
-  const server = await pythonServer(files);
-  if (!server) return null;
-  const scripts = (await files.has('requirements.txt'))
-    ? {
-        build: 'python3 -m venv .venv && .venv/bin/pip install -r requirements.txt',
-        start: `.venv/bin/python ${server}`,
-      }
-    : { start: `python3 ${server}` };
-  return `To make the server of this project the app, add a file package.json with this text: ${JSON.stringify({ scripts })}`;
+interface ServerStart {
+  start: string;
+  /** What has to be there before; null where it needs nothing. */
+  build: string | null;
+  /** Else the server itself has to look for the port that it gets. */
+  isGivenPort?: true;
+  packages?: Record<string, string>;
+}
+
+/** How a module in Python is started by its framework, and with what that comes. */
+function pythonModule(module: string, text: string): [start: string, packages: string] | null {
+  if (/\bFlask\(/.test(text)) return [`-m flask --app ${module} run --port $PORT`, 'flask'];
+  const [, app] = /^(\w+) *= *FastAPI\(/m.exec(text) ?? [];
+  return app ? [`-m uvicorn ${module}:${app} --port $PORT`, 'fastapi uvicorn'] : null;
+}
+
+async function startPython(
+  files: ProjectFiles,
+  folder: string,
+  name: string,
+  text: string,
+): Promise<ServerStart> {
+  const isDjango = name === 'manage.py';
+  const known = pythonModule(name.slice(0, -'.py'.length), text);
+  const [start, packages] = isDjango ? ['manage.py runserver $PORT', ''] : (known ?? [name, '']);
+  const listed = [join(folder, 'requirements.txt'), 'requirements.txt'];
+  const lists = await Promise.all(listed.map(files.has));
+  const list = listed[lists.indexOf(true)];
+  const isGivenPort = (isDjango || known !== null) && { isGivenPort: true as const };
+  if (!list && !packages) return { start: `python3 ${start}`, build: null, ...isGivenPort };
+  const wanted = [list && `-r ${list}`, packages].filter(Boolean).join(' ');
+  const place = folder && `${relative(folder, '')}/`;
+  return {
+    start: `${place}.venv/bin/python ${start}`,
+    build: `python3 -m venv .venv && .venv/bin/pip install ${wanted}`,
+    ...isGivenPort,
+  };
+}
+
+async function startOf(
+  files: ProjectFiles,
+  { file, language }: ProjectServer,
+): Promise<ServerStart> {
+  const [folder, name] = [dirname(file).replace(/^\.$/, ''), basename(file)];
+  if (language === 'php') return { start: 'php -S $HOST:$PORT', build: null, isGivenPort: true };
+  if (language === 'python') {
+    return startPython(files, folder, name, (await files.read(file)) ?? '');
+  }
+  const hasPackages = folder !== '' && (await files.has(join(folder, 'package.json')));
+  const build = hasPackages ? `npm install --prefix ${folder}` : null;
+  // An older Node.js reads no types, and a newer one not all of them.
+  return /ts$/.test(name)
+    ? { start: `tsx ${name}`, build, packages: { tsx: '^4' } }
+    : { start: `node ${name}`, build };
+}
+
+/** What would make a server of the project the app. */
+export async function tellServer(files: ProjectFiles, server: ProjectServer): Promise<string> {
+  const manifest = await readPackageManifest(files);
+  const { start, build, isGivenPort, packages } = await startOf(files, server);
+  const folder = server.language === 'php' ? '.' : dirname(server.file);
+  const before = recordOf(manifest?.scripts).build;
+  const builds = [before, build].filter(hasText).join(' && ');
+  const scripts = {
+    ...(build && { build: builds }),
+    start: folder === '.' ? start : `cd ${folder} && ${start}`,
+  };
+  const duties = [
+    !isGivenPort && 'listen on the port that the variable PORT names',
+    server.language !== 'php' && (await files.has('index.html')) && 'answer “/” with index.html',
+  ].filter(Boolean);
+  const duty = duties.length > 0 ? `, and have the server ${duties.join(' and ')}` : '';
+  return `This project has a server in ${server.file}. To make it the app, ${tellScripts(manifest, scripts, packages)}${duty}.`;
 }
 
 function tellAdapter({ dependencies, devDependencies }: PackageManifest): string {
@@ -59,11 +122,16 @@ function tellAdapter({ dependencies, devDependencies }: PackageManifest): string
   return `This project needs "@sveltejs/adapter-node": "${version}" in place of "@sveltejs/adapter-auto", in package.json and where it is imported.`;
 }
 
+async function tellOnlyServer(files: ProjectFiles): Promise<string> {
+  const server = await findOnlyServer(files);
+  return server ? tellServer(files, server) : NO_APP;
+}
+
 /** For the author of a project that makes no app: what would make it one. */
 export async function whatToWrite(files: ProjectFiles): Promise<string> {
   const [manifest, server] = await Promise.all([readPackageManifest(files), findServer(files)]);
-  if (server) return tellServer(server);
-  if (!manifest) return (await tellPython(files)) ?? NO_APP;
+  if (server) return tellServer(files, server);
+  if (!manifest) return tellOnlyServer(files);
   const packages = packagesOf(manifest);
   if (packages.includes('@sveltejs/adapter-auto')) return tellAdapter(manifest);
   if (packages.includes('@11ty/eleventy')) return tellBuild('eleventy');
@@ -73,5 +141,5 @@ export async function whatToWrite(files: ProjectFiles): Promise<string> {
   if (!build && hasText(buildPages)) return tellBuild(buildPages);
   if (await lacksQwikServer(files)) return NO_QWIK_SERVER;
   const missing = await scriptsForRoot(files, manifest);
-  return missing ? tellApp(missing) : NO_APP;
+  return missing ? tellApp(missing) : tellOnlyServer(files);
 }

@@ -24,6 +24,7 @@ import { outlookTools } from '../tools/outlook-tools';
 import type { ProjectPaths } from '../tools/project-paths';
 import type { ProjectTasks } from '../tools/project-tasks';
 import { PUBLISH_TOOL, publishTool } from '../tools/publish-tool';
+import { publishedOutputTool } from '../tools/published-output-tool';
 import { bringWorkBack } from '../tools/shared-stash';
 import { taskBoardTools } from '../tools/task-board-tools';
 import { agentInstructions } from './agent-instructions';
@@ -348,6 +349,7 @@ export class RunningTurn {
         ? [
             ...taskBoardTools(conversation.projectId, requests, () => this.#guest !== null),
             deploymentEnvironmentTool(conversation.projectId, requests),
+            publishedOutputTool(conversation.projectId, requests),
           ]
         : []),
       ...desktopTools().map((tool) =>

@@ -123,6 +123,33 @@ it.each([
   expect(cloud_run_uri).toContain(text);
 });
 
+it('a default address at which the project is developed becomes the live one, and no other', async () => {
+  const shop = await open('Signed in');
+  const defaults = {
+    APP_URL: 'http://localhost:3000/auth/callback?from=mail',
+    ORIGINS: 'http://127.0.0.1:4100,ws://localhost:4200',
+    MODEL_URL: 'http://localhost:11434',
+    MAIL: 'smtp://localhost:3000',
+  };
+  const lines = Object.entries(defaults).map(([name, value]) => `${name}=${value}\n`);
+  const commit = shop.commit({
+    '.env.example': `PORT=4100\n${lines.join('')}`,
+    'package.json': JSON.stringify({
+      scripts: { dev: 'next dev -p 4200', start: 'node server.js' },
+    }),
+    'server.js': `const { APP_URL, ORIGINS, MODEL_URL, MAIL, PORT } = process.env;
+      require('node:http').createServer((_, answer) =>
+        answer.end(JSON.stringify({ APP_URL, ORIGINS, MODEL_URL, MAIL }))).listen(PORT);`,
+  });
+  const { cloud_run_uri } = await shop.until(await shop.publish(commit), 'live');
+  const url = String(cloud_run_uri);
+  expect(JSON.parse((await visit(url)).text)).toEqual({
+    ...defaults,
+    APP_URL: `${url}/auth/callback?from=mail`,
+    ORIGINS: `${url},${url.replace('http', 'ws')}`,
+  });
+});
+
 it('new values count once the app runs with them, and of two that save one is told to look again', async () => {
   const shop = await open('Values');
   const run = await shop.publish(shop.commit(greeter()));

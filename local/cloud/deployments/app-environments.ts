@@ -10,6 +10,7 @@ import { openText, sealText } from '../sealed-text';
 import { DATA_VARIABLE, type DeclaredVariable, readDeclaredVariables } from './declared-variables';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
+import { ownAddresses } from './own-address';
 import { removeForgotten } from './remove-folder';
 
 export type Values = Record<string, string>;
@@ -79,9 +80,13 @@ export function createAppEnvironments(options: EnvironmentOptions) {
 
   /** What a version starts with: always the values with which it was built. */
   async function of(run: Deployment): Promise<AppEnvironment> {
-    const declared = await readDeclaredVariables(join(versions, run.id));
+    const version = join(versions, run.id);
+    const [declared, atLiveAddress] = await Promise.all([
+      readDeclaredVariables(version),
+      ownAddresses(version, options.addressOf(run.project_id)),
+    ]);
     const fallbacks = declared.flatMap(({ name, fallback }) =>
-      fallback === null ? [] : [[name, fallback]],
+      fallback === null ? [] : [[name, atLiveAddress(fallback)]],
     );
     const values = valuesOf(run);
     const folder = dataFolderOf(run.project_id);

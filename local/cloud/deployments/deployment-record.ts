@@ -10,6 +10,8 @@ interface DeploymentView {
 }
 
 const LONGEST_LOG = 64 * 1024;
+/** A live app has printed more, of which the cause of a crash may be far from the end. */
+const LONGEST_LIVE_LOG = 256 * 1024;
 
 /** A run as the project's members see it. */
 export const deploymentRecord = (
@@ -24,7 +26,7 @@ export const deploymentRecord = (
   failure_stage: deployment.failure_stage,
   error: deployment.error,
   stage_detail: deployment.missing,
-  runner_output: log.slice(-LONGEST_LOG) || null,
+  runner_output: log.slice(deployment.is_deployed ? -LONGEST_LIVE_LOG : -LONGEST_LOG) || null,
   cloud_run_uri: deployment.is_deployed ? address : null,
   deployed: deployment.is_deployed === 1,
   ...(deployment.awaited_names && {

@@ -3,8 +3,9 @@ import { SharedFlights } from '../../../base/common/single-flight';
 import { filesIn } from '../../../base/node/project/project-files';
 import { onceUnlocked } from '../locked-database';
 import type { AppEnvironments } from './app-environments';
+import type { AppOutput } from './app-output';
 import { buildVersion } from './build-version';
-import { findBuiltFiles, noteBuiltFiles, noteFirstStart } from './built-files';
+import { builtPart, findBuiltFiles, noteBuiltFiles, noteFirstStart } from './built-files';
 import type { createCommitSource } from './commit-source';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { fetchVersion } from './fetch-version';
@@ -25,6 +26,7 @@ interface DeploymentRunOptions {
   startCommand: StartCommand;
   environments: AppEnvironments;
   folders: VersionFolders;
+  output: AppOutput;
   /** Where the commit is; fails with a sentence for the user. */
   findSource: ReturnType<typeof createCommitSource>;
   /** The name and port under which the app will be found. */
@@ -59,7 +61,7 @@ async function orEnd(site: Site, work: () => Promise<void>): Promise<Site> {
 
 /** Takes runs from their commits to their addresses. One is built at a time, while others start. */
 export function createDeploymentRuns(options: DeploymentRunOptions) {
-  const { store, sites, startCommand, environments, folders } = options;
+  const { store, sites, startCommand, environments, folders, output } = options;
   /** One for each project, so that its runs keep their order. */
   const underWay = new Map<string, RunUnderWay>();
   /** Two builds at once would leave the user little of his computer. */
@@ -104,13 +106,14 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     letOthersBuild(running);
     const former = store.deployedOf(run.project_id);
     let missing: string | null = null;
+    let printed = log;
     await replaceVersion(sites, former, {
       signal,
       log,
       async start(hear, limit) {
-        const onOutput: OnOutput = (...output) => {
-          log.append(...output);
-          hear(...output);
+        const onOutput: OnOutput = (...text) => {
+          printed.append(...text);
+          hear(...text);
         };
         const site = await startSite({ ...started, signal: limit, onOutput });
         return orEnd(site, async () => {
@@ -121,7 +124,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
           const found = [
             await lookAtFirstPage(site, host, files, limit),
             await lostSessions(version),
-            await unstartedServer(site, files),
+            await unstartedServer(site, files, await builtPart(version)),
           ];
           missing = found.filter(Boolean).join(' ') || null;
         });
@@ -133,6 +136,9 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
             store.goLive(run.id, log.text, missing);
           }),
         );
+        // What it prints from here on is no publish's any more.
+        printed = output.of(run.id);
+        printed.hide(environment.secrets);
         sites.take(run.id, site);
         if (former) void removeVersion(former.id, LONG_ANSWERS_MS);
       },
@@ -143,6 +149,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     leaving.run(id, async () => {
       await sites.retire(id, patienceMs);
       await folders.remove(id);
+      output.forget(id);
     });
 
   async function follow(run: Deployment, running: RunUnderWay): Promise<void> {
@@ -225,7 +232,8 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     logOf(run: Deployment): string {
       const running = runningOf(run.id);
       if (running) return running.log.text;
-      return underWay.size > 0 && run.status === 'queued' ? WAITING : run.log;
+      if (underWay.size > 0 && run.status === 'queued') return WAITING;
+      return run.is_deployed ? run.log + output.of(run.id).text : run.log;
     },
 
     cancel(run: Deployment): void {

@@ -96,6 +96,11 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
     `SELECT d.* FROM deployments d JOIN deployment_addresses a ON a.project_id = d.project_id
      WHERE a.label = ? AND d.is_deployed`,
   );
+  const noteVisit = run('UPDATE deployment_addresses SET visited_at = ? WHERE project_id = ?');
+  const deployedByVisit = all<{ id: string }>(
+    `SELECT d.id FROM deployments d JOIN deployment_addresses a ON a.project_id = d.project_id
+     WHERE d.is_deployed ORDER BY max(coalesce(a.visited_at, ''), d.updated_at) DESC`,
+  );
   const deployedByLabel = new Map<string, Deployment>();
 
   /** Null when the run has gone with its project. */
@@ -177,6 +182,10 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
       if (known) deployedByLabel.set(label, known);
       return known;
     },
+    /** Somebody uses the project's app. */
+    noteVisit: (projectId: string) => void noteVisit(time(), projectId),
+    /** The live versions, the one that was visited last first. Going live counts as a visit. */
+    deployedByVisit: () => deployedByVisit().map(({ id }) => id),
     /** After projects were removed, whose runs go with them. */
     forgetAddresses: () => deployedByLabel.clear(),
   };

@@ -14,6 +14,7 @@ import type { ProjectStore } from '../projects/project-store';
 import { readBody, readQuery } from '../request-body';
 import type { Accounts } from '../sign-in/accounts';
 import { createAppEnvironments } from './app-environments';
+import { createAppOutput } from './app-output';
 import { createCommitSource } from './commit-source';
 import { deploymentRecord } from './deployment-record';
 import { createDeploymentRuns } from './deployment-runs';
@@ -21,6 +22,7 @@ import { createDeploymentStore, type Deployment, isUnderWay } from './deployment
 import { addEnvironmentRoutes } from './environment-routes';
 import { createEnvironmentStore } from './environment-store';
 import { createLiveSites } from './live-sites';
+import { followRequests } from './quiet-requests';
 import { startSite } from './site';
 import { labelFrom, labelOfHost } from './site-label';
 import { createVersionCommands } from './version-commands';
@@ -63,13 +65,19 @@ export function createDeployments(services: DeploymentServices) {
     key: context.keyFor('app-environments'),
   });
 
+  const requests = followRequests();
+  const output = createAppOutput(folders.of);
   const sites = createLiveSites({
     store,
     async start(run, signal) {
-      const { variables } = await environments.of(run);
+      const { variables, secrets } = await environments.of(run);
+      const log = output.of(run.id);
+      log.hide(secrets);
+      log.note('The app starts.');
       const version = { folder: folders.of(run.id), variables };
-      return startSite({ ...version, startCommand, signal, onOutput() {} });
+      return startSite({ ...version, startCommand, signal, onOutput: log.append });
     },
+    onEnded: (id, reason) => output.of(id).note(reason),
   });
   const runs = createDeploymentRuns({
     store,
@@ -77,6 +85,7 @@ export function createDeployments(services: DeploymentServices) {
     startCommand,
     environments,
     folders,
+    output,
     hostOf,
     holdService,
     findSource: createCommitSource(dataFolder, projects, accounts.byProfile('host').id),
@@ -131,6 +140,7 @@ export function createDeployments(services: DeploymentServices) {
     name: 'deployments',
     start() {
       void tidy().finally(runs.wake);
+      void requests.atRest().then(sites.wake);
     },
     routes(app) {
       addEnvironmentRoutes(app, {
@@ -231,6 +241,7 @@ export function createDeployments(services: DeploymentServices) {
     answer(request: IncomingMessage, response: ServerResponse): boolean {
       const label = labelOfHost(request.headers.host, port());
       if (label) void sites.answer(label, request, response);
+      else requests.note();
       return label !== null;
     },
     upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {

@@ -7,6 +7,7 @@ import {
 } from 'node:http';
 import { connect } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
 
 export const HERE = '127.0.0.1';
 /** Apps end idle connections on their own, some after few seconds: these are given up before. */
@@ -18,11 +19,31 @@ function withoutConnection(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
   return rest;
 }
 
-/** Brings a request to the app, and its answer back; fails only while nothing was answered. */
+/** Asks for the whole file as it is, with which an answer can be compared. */
+function askingForAll(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
+  const { range, 'accept-encoding': _, ...rest } = headers;
+  return rest;
+}
+
+async function answerUnless(
+  withheld: Buffer,
+  answer: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
+  const text = await buffer(answer);
+  if (text.equals(withheld)) response.writeHead(404).end('Not found.\n');
+  else response.writeHead(answer.statusCode ?? 502, withoutConnection(answer.headers)).end(text);
+}
+
+/**
+ * Brings a request to the app, and its answer back unless that is the file to be withheld; fails only while
+ * nothing was answered.
+ */
 export function forwardRequest(
   port: number,
   request: IncomingMessage,
   response: ServerResponse,
+  withheld: Buffer | null = null,
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     // Nobody waits any more: the app took its time to start.
@@ -34,9 +55,13 @@ export function forwardRequest(
         agent,
         method: request.method,
         path: request.url,
-        headers: withoutConnection(request.headers),
+        headers: withoutConnection(withheld ? askingForAll(request.headers) : request.headers),
       },
       (answer) => {
+        if (withheld) {
+          answerUnless(withheld, answer, response).catch(() => response.destroy());
+          return;
+        }
         // A short answer leaves as one piece.
         response.cork();
         setImmediate(() => response.uncork());
@@ -54,7 +79,7 @@ export function forwardRequest(
       if (response.headersSent) response.destroy();
       // The app has just given up this connection; a read can be asked for again.
       else if (forwarded.reusedSocket && isRead) {
-        forwardRequest(port, request, response).then(resolve, reject);
+        forwardRequest(port, request, response, withheld).then(resolve, reject);
       } else reject(error);
     });
     response.once('close', () => {

@@ -1,15 +1,18 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { html } from 'hono/html';
+import { messageOf } from '../../../base/common/message-of';
 import { succeeds } from '../../../base/common/succeeds';
 import { servicePage, servicePageHeaders } from '../service-page';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { Site } from './site';
 
 interface LiveSiteOptions {
-  store: Pick<DeploymentStore, 'deployedAt'>;
+  store: Pick<DeploymentStore, 'read' | 'deployedAt' | 'deployedByVisit' | 'noteVisit'>;
   /** Starts a version that was built before. */
   start(deployment: Deployment, signal: AbortSignal): Promise<Site>;
+  /** Hears of each version whose program has ended by itself, or did not begin. */
+  onEnded(id: string, reason: string): void;
 }
 
 interface LiveSite {
@@ -21,6 +24,8 @@ interface LiveSite {
   /** Those among them that wait for an answer which has an end. */
   answers: number;
   timer?: NodeJS.Timeout;
+  /** Nothing of it runs. */
+  isMerePages: boolean;
 }
 
 interface Successor {
@@ -30,7 +35,13 @@ interface Successor {
   settled: Promise<void>;
 }
 
+/** So many programs run whether or not somebody uses them: the others rest. */
+const MOST_AWAKE = 5;
 const IDLE_MS = 15 * 60_000;
+/** Which app was visited last need not be known any better. */
+const VISIT_MS = 60_000;
+/** Before one that has ended by itself is started again. It doubles with each time, up to the longest. */
+const FIRST_PAUSE_MS = 10_000;
 /** For answers that are under way while their version ends. */
 const LAST_ANSWERS_MS = 5000;
 /** Where another version answers already, nobody has to hurry. */
@@ -50,9 +61,13 @@ async function explain(response: ServerResponse, status: number, title: string, 
   response.end(String(page));
 }
 
-/** The published apps. Their programs run only while somebody uses them. */
-export function createLiveSites({ store, start }: LiveSiteOptions) {
+/** The published apps. Most of their programs run only while somebody uses them. */
+export function createLiveSites({ store, start, onEnded }: LiveSiteOptions) {
   const sites = new Map<string, LiveSite>();
+  /** By project. */
+  const visitedAt = new Map<string, number>();
+  /** By version, how long it waits if it ends by itself. */
+  const pauses = new Map<string, number>();
   /** By the version whose place they are to take. */
   const successors = new Map<string, Successor>();
   let isClosed = false;
@@ -60,22 +75,70 @@ export function createLiveSites({ store, start }: LiveSiteOptions) {
   function keep(id: string, begin: (signal: AbortSignal) => Promise<Site>): LiveSite {
     const starting = new AbortController();
     const site = begin(starting.signal);
-    const live: LiveSite = { site, starting, visits: 0, answers: 0 };
+    const live: LiveSite = { site, starting, visits: 0, answers: 0, isMerePages: false };
     sites.set(id, live);
-    const forget = () => {
+    const begun = performance.now();
+    const forget = (reason: string) => {
       clearTimeout(live.timer);
-      if (sites.get(id) === live) sites.delete(id);
+      if (sites.get(id) !== live) return;
+      sites.delete(id);
+      onEnded(id, reason);
+      tryAgain(id, performance.now() - begun);
     };
-    // The next request starts it again.
-    site.then(({ ended }) => ended.then(forget), forget);
+    site.then(
+      ({ ended, isMerePages = false }) => {
+        live.isMerePages = isMerePages;
+        void ended.then((code) => forget(`The app ended${code ? ` with exit code ${code}` : ''}.`));
+      },
+      (error) => forget(messageOf(error)),
+    );
     rest(id, live);
     return live;
   }
 
+  /** Whoever asks for the app meanwhile starts it at once. */
+  function tryAgain(id: string, ranForMs: number): void {
+    const before = ranForMs < IDLE_MS ? pauses.get(id) : undefined;
+    const pause = before ? Math.min(2 * before, IDLE_MS) : FIRST_PAUSE_MS;
+    pauses.set(id, pause);
+    setTimeout(() => void wake(), pause).unref();
+  }
+
+  /** The versions that run whether or not somebody uses them. */
+  function* awake(): Generator<string> {
+    let programs = 0;
+    for (const id of store.deployedByVisit()) {
+      yield id;
+      if (!sites.get(id)?.isMerePages) programs += 1;
+      if (programs === MOST_AWAKE) return;
+    }
+  }
+
+  /** One after the other, so that the user keeps most of his computer. */
+  async function wake(): Promise<void> {
+    for (const id of awake()) {
+      if (isClosed) return;
+      const deployment = successors.has(id) ? null : store.read(id);
+      if (deployment?.is_deployed) await siteOf(deployment).site.catch(() => {});
+    }
+  }
+
   function rest(id: string, live: LiveSite): void {
     clearTimeout(live.timer);
-    live.timer = setTimeout(() => void end(id), IDLE_MS);
+    live.timer = setTimeout(() => {
+      if (live.isMerePages) return;
+      if ([...awake()].includes(id)) rest(id, live);
+      else void end(id);
+    }, IDLE_MS);
     live.timer.unref();
+  }
+
+  function noteVisit({ project_id }: Deployment): void {
+    const now = performance.now();
+    if (now - (visitedAt.get(project_id) ?? Number.NEGATIVE_INFINITY) < VISIT_MS) return;
+    visitedAt.set(project_id, now);
+    // Another program may have locked the database for a moment: the next visit is noted.
+    void succeeds(Promise.resolve().then(() => store.noteVisit(project_id)));
   }
 
   async function end(id: string): Promise<void> {
@@ -139,6 +202,9 @@ export function createLiveSites({ store, start }: LiveSiteOptions) {
   }
 
   return {
+    /** Starts the apps that were visited last. */
+    wake,
+
     /** A version that was just started is the one to use. */
     take: (id: string, site: Site) => void keep(id, async () => site),
 
@@ -178,6 +244,7 @@ export function createLiveSites({ store, start }: LiveSiteOptions) {
       try {
         const deployment = await deployedAt(label);
         if (deployment) {
+          noteVisit(deployment);
           const answer = (site: Site) => site.answer(request, response);
           return await use(deployment, answer, isEndless(request) ? 0 : 1);
         }

@@ -1,20 +1,20 @@
 import { createReadStream } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { extname, join, sep } from 'node:path';
+import { extname, join, relative, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { getMimeType } from 'hono/utils/mime';
+import { HIDDEN, type PrivateFiles } from './private-files';
 
-const pathOf = (request: IncomingMessage): string | null => {
+/** Null for one that can't be a file's. */
+export const pathOf = (request: IncomingMessage): string | null => {
   try {
-    return decodeURIComponent(new URL(request.url ?? '/', 'http://site').pathname);
+    const path = decodeURIComponent(new URL(request.url ?? '/', 'http://site').pathname);
+    return path.includes('\0') ? null : path;
   } catch {
     return null;
   }
 };
-
-/** Names with a dot in front are the project's own affair, such as its history. */
-const isHidden = (path: string) => /\/\.(?!well-known(?:\/|$))/.test(path);
 
 interface PageFile {
   path: string;
@@ -70,6 +70,7 @@ function answerText(response: ServerResponse, status: number, text: string): voi
 /** Answers a request with a file of the version. */
 export async function answerWithFile(
   pages: string,
+  { isPrivate }: Pick<PrivateFiles, 'isPrivate'>,
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
@@ -78,7 +79,7 @@ export async function answerWithFile(
     return;
   }
   const path = pathOf(request);
-  if (path === null || path.includes('\0') || isHidden(path)) {
+  if (path === null || HIDDEN.test(path)) {
     answerText(response, 404, 'Not found.');
     return;
   }
@@ -91,7 +92,7 @@ export async function answerWithFile(
   }
   const wantsPage = (request.headers.accept ?? '').includes('text/html');
   const found = await findFile(pages, path, wantsPage);
-  if (!found) {
+  if (!found || (await isPrivate(relative(await realpath(pages), found.file.path)))) {
     answerText(response, 404, 'Not found.');
     return;
   }

@@ -9,6 +9,17 @@ export class RunLog {
   /** What each stream has begun: a program may write to two at once. */
   #begun = new Map<string, string>();
   #redaction = new Redaction([]);
+  readonly #keep: (text: string) => void;
+
+  /** `keep` gets what is added, without the secrets. */
+  constructor(keep: (text: string) => void = () => {}) {
+    this.#keep = keep;
+  }
+
+  /** Goes on with what was kept before. */
+  resume(text: string): void {
+    this.#text = text.slice(-KEPT);
+  }
 
   /** From here on these stand in no line. */
   hide(secrets: readonly string[]): void {
@@ -26,6 +37,12 @@ export class RunLog {
     for (const [stream, line] of this.#begun) if (line !== '') this.append('\n', stream);
   }
 
+  /** Of an app that runs for days. */
+  note(text: string): void {
+    this.endLine();
+    this.append(`[${new Date().toLocaleString()}] ${text}\n`);
+  }
+
   /** Says what the run does next. */
   heading(text: string): void {
     this.endLine();
@@ -40,7 +57,9 @@ export class RunLog {
     // Progress bars write one line over and over.
     const last = (line: string) => line.replace(/\r$/, '').replace(/^.*\r/, '');
     const plain = lines.map((line) => last(stripVTControlCharacters(line)));
-    this.#text += `${this.#redaction.redact(plain, KEPT).join('\n')}\n`;
+    const text = `${this.#redaction.redact(plain, KEPT).join('\n')}\n`;
+    this.#keep(text);
+    this.#text += text;
     if (this.#text.length > 2 * KEPT) this.#text = this.#text.slice(-KEPT);
   }
 }

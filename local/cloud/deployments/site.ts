@@ -5,14 +5,15 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { checkPortReady } from '../../../base/node/check-port-ready';
 import { freePort } from '../../../base/node/free-port';
 import { ownPrograms } from '../../../base/node/project/project-commands';
-import { filesIn } from '../../../base/node/project/project-files';
+import { filesIn, type ProjectFiles } from '../../../base/node/project/project-files';
 import { findApp } from '../../../base/node/project/what-makes-app';
 import { whatToWrite } from '../../../base/node/project/what-to-write';
 import { portsOf } from './app-ports';
 import { builtPart } from './built-files';
 import { forwardRequest, forwardUpgrade, HERE } from './forward';
 import { LostStart } from './lost-start';
-import { answerWithFile } from './page-files';
+import { answerWithFile, pathOf } from './page-files';
+import { createPrivateFiles } from './private-files';
 import type { OnOutput, StartCommand } from './version-commands';
 
 /** One version that answers requests. */
@@ -42,7 +43,7 @@ const START_MS = 10 * 60_000;
 const LOST_AFTER_MS = 60_000;
 const LOOK_EVERY_MS = 50;
 
-async function startApp(script: string, options: SiteStart): Promise<Site> {
+async function startApp(script: string, built: ProjectFiles, options: SiteStart): Promise<Site> {
   const { folder, startCommand, signal, onOutput, lostAfterMs = LOST_AFTER_MS } = options;
   const port = await freePort();
   let start: LostStart | null = null;
@@ -81,11 +82,16 @@ async function startApp(script: string, options: SiteStart): Promise<Site> {
     await app.end();
     throw error;
   }
+  const { withheldAt } = createPrivateFiles(folder, built.has);
   return {
     otherPorts: async () => (await portsOf(app.pid)).filter((other) => other !== port),
     ended: app.ended,
     end: app.end,
-    answer: (request, response) => forwardRequest(port, request, response),
+    async answer(request, response) {
+      const path = pathOf(request);
+      const withheld = path?.includes('.') ? await withheldAt(path) : null;
+      await forwardRequest(port, request, response, withheld);
+    },
     upgrade: (request, socket, head) => forwardUpgrade(port, request, socket, head),
   };
 }
@@ -93,13 +99,15 @@ async function startApp(script: string, options: SiteStart): Promise<Site> {
 /** Brings a built version to life: by its own server, or by its files. */
 export async function startSite(options: SiteStart): Promise<Site> {
   const files = filesIn(options.folder);
-  const app = await findApp(files, await builtPart(options.folder));
+  const built = await builtPart(options.folder);
+  const app = await findApp(files, built);
   if (!app) throw new Error(await whatToWrite(files));
-  if ('script' in app) return startApp(app.script, options);
+  if ('script' in app) return startApp(app.script, built, options);
   const pages = join(options.folder, app.pages);
+  const privateFiles = createPrivateFiles(pages, (path) => built.has(join(app.pages, path)));
   return {
     isMerePages: true,
-    answer: (request, response) => answerWithFile(pages, request, response),
+    answer: (request, response) => answerWithFile(pages, privateFiles, request, response),
     async upgrade(_request, socket) {
       socket.destroy();
     },

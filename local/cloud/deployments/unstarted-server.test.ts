@@ -4,8 +4,12 @@ import { unstartedServer } from './unstarted-server';
 
 it('tells of a server beside mere pages, which nobody starts', async () => {
   const files = filesOf({
-    'api.js': "require('express')().get('/api/goods', list).listen(3001)",
+    'package.json': '{}',
+    'backend/api.js': "require('express')().get('/api/goods', list).listen(3001)",
   });
-  expect(await unstartedServer({ isMerePages: true }, files)).toContain('"start": "node api.js"');
-  expect(await unstartedServer({}, files)).toBeNull();
+  const nothing = filesOf({});
+  expect(await unstartedServer({ isMerePages: true }, files, nothing)).toMatch(
+    /^Only the pages are shown\. .*"start": "cd backend && node api.js"/,
+  );
+  expect(await unstartedServer({}, files, nothing)).toBeNull();
 });

@@ -65,4 +65,5 @@ export const STEPS: string[] = [
    INSERT INTO given_addresses SELECT project_id, label FROM deployment_addresses;
    DROP TABLE deployment_addresses;
    ALTER TABLE given_addresses RENAME TO deployment_addresses;`,
+  'ALTER TABLE deployment_addresses ADD COLUMN visited_at TEXT',
 ];

@@ -158,8 +158,8 @@ function RunRows({
 }) {
   const { publisher, onShowLogs } = props;
   const version = deploymentVersionLabel(run);
-  // Those that ended badly have the log that says why. Whoever followed a publish folds them away himself.
-  const hasStages = isOpen || run.status !== 'live' || isProvisioningUrl(run);
+  // With the log, which says why a publish has failed, and goes on while the app is live.
+  const hasStages = isOpen || run.status !== 'live' || isPublished(run);
   return (
     <>
       <tr>

@@ -58,7 +58,8 @@ export function PublishedAddress({
         )}
       </div>
       <p className="publish-panel__note">
-        An address on this computer. It works while Vostrel runs.
+        An address on this computer. It works while Vostrel runs. The five apps visited last run all
+        the time; others rest after 15 minutes, and the next visit wakes them.
       </p>
     </section>
   );

@@ -1,0 +1,41 @@
+import { z } from 'zod';
+import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
+import { type AgentTool, defineTool, LONGEST_ANSWER } from './agent-tool';
+import { ToolRefusal } from './contained-path';
+
+const publishedRuns = z.array(
+  z.object({ deployed: z.boolean().nullish(), runner_output: z.string().nullish() }),
+);
+
+/** What the user sees by “View logs”. */
+export const publishedOutputTool = (
+  projectId: string,
+  requests: Pick<CloudRequests, 'json'>,
+): AgentTool =>
+  defineTool({
+    name: 'read_published_output',
+    onlyReads: true,
+    worksInFolder: false,
+    description:
+      'Read what the published app has printed last, also since it went live. It says why the app has crashed or answers with errors.',
+    input: z.object({}),
+    view: () => ({
+      verb: 'Read',
+      target: 'what the published app prints',
+      // It has whatever the app prints of those who use it.
+      reach: 'look_signed_in',
+    }),
+    async run(_, { signal }) {
+      const path = `/deployments?project_id=${encodeURIComponent(projectId)}`;
+      try {
+        const { runs } = await requests.json({ path, signal });
+        const live = publishedRuns.parse(runs).find(({ deployed }) => deployed);
+        if (!live) return { text: 'No version of this project is live.' };
+        const output = live.runner_output?.trim().slice(-LONGEST_ANSWER);
+        return { text: output || 'It has printed nothing.' };
+      } catch (error) {
+        if (!(error instanceof CloudRefusal || error instanceof CloudUnreachable)) throw error;
+        throw new ToolRefusal(`The output can’t be read: ${error.message}`);
+      }
+    },
+  });

@@ -1,0 +1,105 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { visit } from './deployment-fixture';
+import { startSite } from './site';
+import { createVersionCommands } from './version-commands';
+
+const SECRET = 'sesame';
+const API = `import express from 'express';
+  import { connect } from './db';
+  const app = express();
+  app.get('/api/guests', async () => fs.read('data/guests.json'));
+  app.listen(80); // ${SECRET}`;
+const COMMON: Record<string, string> = {
+  'index.html': `<a href="/examples/fetch.ts">Example</a> python bot.py
+    <script type=module src=js/app.js></script>
+    <script type="py" src="game/main.py"></script>`,
+  'js/app.js': `import { sum } from '../shared/sum.js'; load(\`levels/\${level}.json\`); play("goods.db")`,
+  'shared/sum.js': 'export const sum = 1',
+  'levels/1.json': '{}',
+  'js/later.js': '',
+  'goods.db': 'goods',
+  'examples/fetch.ts': 'fetch()',
+  'game/main.py': 'import pyscript',
+  'film/list.m3u8': '#EXTM3U\n0.ts\n',
+  'film/0.ts': 'a film',
+};
+const PRIVATE: Record<string, string> = {
+  'backend/server.ts': API,
+  'backend/db.ts': `connect('${SECRET}')`,
+  'backend/db.js': `connect('${SECRET}')`,
+  'backend/data/guests.json': SECRET,
+  'backend/app.py': `app = Flask(__name__) # ${SECRET}`,
+  'bot.py': `run('${SECRET}')`,
+  'contact.php': `<?php echo strrev('${SECRET}');`,
+  'dump.sql': SECRET,
+  'guests.db': SECRET,
+  'docker-compose.yml': `PASSWORD=${SECRET}`,
+  'service-account.json': SECRET,
+  'package.json': `{"description":"${SECRET}"}`,
+};
+
+async function openSite(files: Record<string, string>) {
+  const folder = mkdtempSync(join(tmpdir(), 'private-'));
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), text);
+  }
+  const { signal } = new AbortController();
+  const startCommand = createVersionCommands();
+  const site = await startSite({ folder, variables: {}, startCommand, signal, onOutput() {} });
+  const door = createServer((request, response) => void site.answer(request, response));
+  await new Promise<void>((resolve) => door.listen(0, '127.0.0.1', resolve));
+  onTestFinished(async () => {
+    door.close();
+    await site.end();
+    rmSync(folder, { recursive: true });
+  });
+  const { port } = door.address() as AddressInfo;
+  return async (path: string) => {
+    const { status, text } = await visit(`http://127.0.0.1:${port}/${path}`, { Accept: '*/*' });
+    return { status, text };
+  };
+}
+
+/** As many are written: it shows whatever lies beside it, and says what nobody may read. */
+const SHOWS_ALL = `const { createServer } = require('node:http');
+  const { readFile } = require('node:fs');
+  createServer((request, response) => {
+    if (request.url === '/guests.db') return response.end('No guests');
+    readFile('.' + request.url, (error, text) => {
+      response.writeHead(error ? 404 : 200, { 'Content-Type': 'text/plain' });
+      response.end(text);
+    });
+  }).listen(process.env.PORT, process.env.HOST); // ${SECRET}`;
+
+it.each([
+  ['mere pages', {}, 404],
+  [
+    'a server that shows all that lies beside it',
+    {
+      'server.js': SHOWS_ALL,
+      '.env.local': SECRET,
+      'package.json': `{"description":"${SECRET}","scripts":{"start":"node server.js"}}`,
+    },
+    200,
+  ],
+])(
+  '%s show what pages name, and neither secrets nor the source of a server',
+  async (_kind, own, found) => {
+    const files = { ...COMMON, ...PRIVATE, ...own };
+    const ask = await openSite(files);
+    for (const [path, text] of Object.entries(COMMON)) {
+      expect([path, await ask(path)]).toEqual([path, { status: 200, text }]);
+    }
+    for (const path of Object.keys({ ...PRIVATE, ...own })) {
+      const { status, text } = await ask(path);
+      expect([path, status]).toEqual([path, path === 'guests.db' ? found : 404]);
+      expect(text).not.toContain(SECRET);
+    }
+  },
+);
