@@ -1,5 +1,17 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { namedError } from './named-error';
+
+/** What tools have really printed, with fewer calls in their stacks; each below the reason that people get. */
+const failedBuilds = readFileSync(join(import.meta.dirname, 'failed-builds.txt'), 'utf8')
+  .split(/^=== /m)
+  .slice(1)
+  .map((build) => [build.slice(0, build.indexOf('\n')), build.slice(build.indexOf('\n'))]);
+
+it.each(failedBuilds)('names file and cause: %s', (reason, output) => {
+  expect(namedError(String(output))).toBe(reason);
+});
 
 it.each([
   [
@@ -62,6 +74,15 @@ it.each([
      npm error Could not resolve dependency:
      npm error peer react@"^18.3.1" from react-dom@18.3.1`,
     'Could not resolve dependency: peer react@"^18.3.1" from react-dom@18.3.1',
+  ],
+  [
+    `/app/server.js:3
+     const prices = { error: teas };
+                             ^
+
+     ReferenceError: teas is not defined
+         at Object.<anonymous> (/app/server.js:3:25)`,
+    '/app/server.js:3 ReferenceError: teas is not defined',
   ],
   ['Nothing to say.', null],
 ])('finds in what a program printed why it failed', (output, reason) => {

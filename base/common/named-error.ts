@@ -1,50 +1,95 @@
-/** What programs print around the reason of a failure. */
-const FRAME =
-  /ELIFECYCLE|Lifecycle script|exited \(\d+\)|^(?:\$ |at |throw |Emitted 'error' event|npm (?:warn|notice) )/i;
+/**
+ * Programs set the name of an error off from its reason, as in "TypeError: …", "error TS2304: …", "[ERROR] …"
+ * and "1:7  error  …". Where it is a word like others, the sentence only says that something went wrong.
+ */
+const NAMED = /error(?:s?|s? [\w [\]]+)(?::|\s{2}|\] )|\bERR_\w+\s{2}/i;
+const BEGINS_WITH_NAME = /^\w*Error\b/;
 const OF_NPM = /^npm (?:error|ERR!) *(?:(?:notarget|network|engine|ERESOLVE) )?/;
+const NEWS_OF_NPM = /^npm (?:warn|notice) /i;
 /** What npm says before it comes to its reason. */
 const DETAIL = /^(?:code|errno|syscall|path|command) |^\d*$/;
 const NO_PROGRAM = /: (?:command )?not found$/;
-const PLACE = /^[╭┌]─+\[ *(.+?) *\]$/;
+/** Alone on its line, above what is wrong there. */
+const FILE = /^(?!.*node_modules)(?:file:\/\/)?[^\s:]*\/[^\s:]+\.\w+(?::\d+)*:?$/;
+/** Below what is wrong there. */
+const PLACE =
+  /^(?:[╭┌,][─-]+\[|file: |at )(?!.*(?:node_modules|node:)).*?([^\s([:]+\.\w+(?::\d+)*)/;
+const CALL = /^at /;
+/** What package managers are about to run, and tools point at in code. */
+const ECHO = /^[>$] /;
 const LONGEST = 300;
+/** Of a line. Some are whole files. */
+const READ = 4 * LONGEST;
 
-/** The line, with what follows where it only announces that, and where in the code it is. */
+/** As tools do below a piece of code. */
+const onlyMarks = (line = '') => /[\^~]/.test(line) && !/\w/.test(line);
+
+/** What a program has said, without pieces of code, and errors that only wrap the next one. */
+function spokenLines(output: string): string[] {
+  const lines = output.split('\n').map((line) =>
+    line
+      .replace(/^[\s│]+/, '')
+      .slice(0, READ)
+      .trim(),
+  );
+  const spoken = lines.filter(
+    (line, place) => /\w/.test(line) && !ECHO.test(line) && !onlyMarks(lines[place + 1]),
+  );
+  return spoken.filter(
+    (line, place) =>
+      !(BEGINS_WITH_NAME.test(line) && BEGINS_WITH_NAME.test(spoken[place + 1] ?? '')),
+  );
+}
+
+/** The line, with what it announces, and the file. */
 function whole(lines: readonly string[], place: number): string {
   let text = lines[place] ?? '';
-  for (let next = place + 1; next < lines.length; next++) {
-    const line = lines[next] ?? '';
-    const [, spot] = PLACE.exec(line) ?? [];
-    if (spot) return `${text} (${spot})`;
-    if (!text.endsWith(':') || FRAME.test(line)) break;
-    text = `${text} ${line}`;
-  }
-  return text;
+  let next = place + 1;
+  while (text.endsWith(':') && next < lines.length) text = `${text} ${lines[next++]}`;
+  // Below a file may stand a list.
+  const above = lines.slice(/^\d+:\d+ /.test(text) ? 0 : Math.max(place - 1, 0), place);
+  const file = above.findLast((line) => FILE.test(line));
+  const [, below] = PLACE.exec(lines[next] ?? '') ?? [];
+  text = text.replace(/\s+/g, ' ').slice(0, LONGEST);
+  if (file) return `${file} ${text}`;
+  return below ? `${text} (${below})` : text;
 }
 
-function lastOf(lines: readonly string[], form: RegExp): string | null {
-  const place = lines.findLastIndex((line) => form.test(line) && !FRAME.test(line));
-  return place < 0 ? null : whole(lines, place);
+/** The first error that has a name: others may come of it. */
+function firstNamed(lines: readonly string[]): number {
+  let place = lines.findIndex((line) => NAMED.test(line));
+  while (lines[place]?.endsWith(':')) {
+    const next = FILE.test(lines[place + 1] ?? '') ? place + 2 : place + 1;
+    if (!NAMED.test(lines[next] ?? '')) break;
+    place = next;
+  }
+  return place;
 }
+
+/** Without a name, what stands below a file, or above the calls that led there. */
+const firstPlaced = (lines: readonly string[]): number =>
+  lines.findIndex(
+    (line, place) =>
+      !CALL.test(line) && (FILE.test(lines[place - 1] ?? '') || CALL.test(lines[place + 1] ?? '')),
+  );
 
 /** Of all that npm says about packages, the sentence that names one. */
-function reasonOfNpm(lines: readonly string[]): string | null {
+function reasonOfNpm(lines: readonly string[]): number {
   const named = lines.findIndex((line) => /^Could not resolve dependency:/.test(line));
-  const place = named < 0 ? lines.findIndex((line) => !DETAIL.test(line)) : named;
-  return place < 0 ? null : whole(lines, place);
+  return named < 0 ? lines.findIndex((line) => !DETAIL.test(line)) : named;
 }
 
-/** Why a program failed, by the last error that it has named. */
+/** Why a program failed, by what it has printed. */
 export function namedError(output: string): string | null {
-  const lines = output
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean);
-  const own = lines.filter((line) => !OF_NPM.test(line));
+  const lines = spokenLines(output);
+  const own = lines.filter((line) => !OF_NPM.test(line) && !NEWS_OF_NPM.test(line));
   const ofNpm = lines.flatMap((line) => (OF_NPM.test(line) ? line.replace(OF_NPM, '') : []));
-  const reason =
-    lastOf(own, /error\b/i) ??
-    lastOf(own, NO_PROGRAM) ??
-    lastOf(ofNpm, /error\b/i) ??
-    reasonOfNpm(ofNpm);
-  return reason?.slice(0, LONGEST) || null;
+  const found = [
+    [own, firstNamed(own)],
+    [own, own.findIndex((line) => NO_PROGRAM.test(line))],
+    [own, firstPlaced(own)],
+    [ofNpm, reasonOfNpm(ofNpm)],
+  ] as const;
+  const [said = own, place = -1] = found.find(([, at]) => at >= 0) ?? [];
+  return place < 0 ? null : whole(said, place);
 }

@@ -30,12 +30,23 @@ function hasServer({ manifest }: ProjectPart): boolean {
   return hasText(start) && (MOSTLY_SERVERS.test(start) || !showsBuild(start, others));
 }
 
+async function showsPages(part: ProjectPart): Promise<boolean> {
+  const { has } = part.files;
+  return hasServer(part) || (await has('index.html')) || (await has('src/index.html'));
+}
+
+/** By custom the handbook lies in "docs": that is the app only where there is no other one. */
+async function withoutHandbook(parts: ProjectPart[]): Promise<ProjectPart[]> {
+  const others = parts.filter(({ folder }) => !/(?:^|\/)docs$/.test(folder));
+  return (await Promise.all(others.map(showsPages))).includes(true) ? others : parts;
+}
+
 /** What the root of a monorepo has to say, so that one of its packages is the app; null where none can be. */
 export async function scriptsForRoot(
   files: ProjectFiles,
   root: PackageManifest,
 ): Promise<Record<string, string> | null> {
-  const parts = await projectParts(files);
+  const parts = await withoutHandbook(await projectParts(files));
   const manager = await chosenManager(files, root);
   const { build } = scriptsOf(root);
   const nameOf = ({ manifest, folder }: ProjectPart) => String(manifest.name ?? folder);

@@ -3,6 +3,7 @@ import { filesOf } from './project-files-fixture';
 import { tellServer, whatToWrite } from './what-to-write';
 
 const web = (scripts: object) => ({ 'apps/web/package.json': { name: 'web', scripts } });
+const docs = { 'apps/docs/package.json': { name: 'docs', scripts: { start: 'next start' } } };
 const packages = { 'pnpm-workspace.yaml': "packages:\n  - 'apps/*'\n" };
 const npm = { workspaces: ['apps/*'] };
 const yarn = { ...npm, packageManager: 'yarn@4.9.1' };
@@ -24,6 +25,13 @@ it.each([
     web({ build: 'next build', start: 'next start' }),
     '"build": "npm run build --workspaces --if-present" and "start": "npm start --workspace web"',
   ],
+  [npm, { ...docs, ...web({ start: 'next start' }) }, '"start": "npm start --workspace web"'],
+  [
+    npm,
+    { ...docs, ...web({ build: 'vite build' }), 'apps/web/index.html': '' },
+    '&& cp -r apps/web/dist ."',
+  ],
+  [npm, { ...docs, ...web({ build: 'tsc' }) }, '"start": "npm start --workspace docs"'],
   [
     { scripts: { build: 'pnpm -r build' } },
     { ...packages, ...web({ build: 'vite build', start: 'vite' }) },

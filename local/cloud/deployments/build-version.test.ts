@@ -27,6 +27,14 @@ it('a build that watches its files does not go on for ever', async () => {
   if (pid) expect(isAlive(Number(pid))).toBe(false);
 });
 
+it('names a file that fails as the project calls it', async () => {
+  const building = build(
+    'echo "Error: no tea"; echo "    at $PWD/src/tea.js:3:1"; exit 1',
+    new RunLog(),
+  );
+  await expect(building).rejects.toThrow('exit code 1: Error: no tea (src/tea.js:3:1)');
+});
+
 it('hides a secret also when a warning comes in the middle of it', async () => {
   const log = new RunLog();
   log.hide(['open sesame']);

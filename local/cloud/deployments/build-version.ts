@@ -39,7 +39,7 @@ async function runToItsEnd(script: string, env: NodeJS.ProcessEnv, options: Buil
       `${script} did not end within ${minutes} minutes. A build has to end by itself.`,
     );
   }
-  const reason = namedError(log.text.slice(begin));
+  const reason = namedError(log.text.slice(begin))?.replaceAll(`${folder}/`, '');
   const ending = code === null ? 'was ended' : `ended with exit code ${code}`;
   throw new Error(`${script} ${ending}${reason ? `: ${reason}` : '.'}`);
 }

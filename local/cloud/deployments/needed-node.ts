@@ -10,6 +10,12 @@ const ASKED_FOR = [
   /engine "node" is incompatible.*?Expected version "([^"]+)"/g,
 ];
 
+/** As Node.js itself says that it lacks something, and the first one that has it. */
+const LACKS: readonly (readonly [RegExp, string])[] = [
+  [/No such built-in module: node:sqlite/, '>=22.13'],
+  [/Unknown file extension "\.[cm]?ts"|^\/.*\.[cm]?ts:\d+\n.*\n.*\^\n\nSyntaxError: /m, '>=22.18'],
+];
+
 /** What a version that did not work asks for, where another Node.js is installed. */
 export async function neededNode(folder: string, log: string): Promise<string | null> {
   const { default: semver } = await import('semver');
@@ -18,7 +24,8 @@ export async function neededNode(folder: string, log: string): Promise<string | 
   if (!installed) return null;
   const { engines } = (await readPackageManifest(filesIn(folder))) ?? {};
   const printed = ASKED_FOR.flatMap((form) => Array.from(log.matchAll(form), ([, one]) => one));
-  const wanted = [recordOf(engines).node, ...printed].flatMap((range) => {
+  const lacking = LACKS.flatMap(([form, range]) => (form.test(log) ? range : []));
+  const wanted = [recordOf(engines).node, ...printed, ...lacking].flatMap((range) => {
     if (typeof range !== 'string' || !semver.validRange(range)) return [];
     if (semver.satisfies(installed, range)) return [];
     const least = range.split('||').flatMap((one) => semver.minVersion(one) ?? []);

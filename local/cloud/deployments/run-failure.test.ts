@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -86,6 +87,19 @@ it.each([
   // The live version does without.
   const live = { folder, log };
   expect(await describeRunFailure(new Error(ENDED), { ...failed, live })).toBe(ENDED);
+});
+
+it.each([
+  ['sqlite.js', "require('node:sqlite')", 'Node.js 22.13 or newer'],
+  ['module.ts', "import 'node:fs'; const port: number = 1", 'Node.js 22.18 or newer'],
+  ['script.ts', "require('node:fs'); const port: number = 1", 'Node.js 22.18 or newer'],
+])('says what the installed Node.js lacks for %s', async (name, code, needed) => {
+  const folder = folderWith({ [name]: code });
+  const { status, stderr } = spawnSync('node', [join(folder, name)], { encoding: 'utf8' });
+  const failed = { folder, log: stderr, given: [], live: null };
+  const text = await describeRunFailure(new Error(ENDED), failed);
+  if (status === 0) expect(text).toBe(ENDED);
+  else expect(text).toContain(needed);
 });
 
 it.each([
