@@ -30,7 +30,7 @@ it('what a chat makes has an address, changes there, and goes offline again', as
 
   await press('Publish current workspace');
   const question = page.getByRole('dialog', { name: 'Publish Shop?' });
-  await question.getByText('Its work is merged into main.').waitFor(WAIT);
+  await question.getByText('The work is merged into main.').waitFor(WAIT);
   await question.getByRole('button', { name: 'Publish' }).click(WAIT);
   const address = panel.locator('.published-address__url');
   await address.waitFor(WAIT);

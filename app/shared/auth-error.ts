@@ -2,7 +2,7 @@ import { isRecord } from '../../base/common/is-record';
 
 /**
  * What can go wrong in a sign-in or in linking a login method, as the cloud service names it; a full
- * disk is this computer's.
+ * disk and a locked key store are this computer's.
  */
 export const AUTH_ERROR_CODES = [
   'account_exists',
@@ -13,6 +13,7 @@ export const AUTH_ERROR_CODES = [
   'auth_cancelled',
   'auth_failed',
   'disk_full',
+  'key_store_away',
 ] as const;
 
 export const AUTH_ERROR_PROVIDERS = ['github', 'google'] as const;

@@ -29,6 +29,8 @@ export function formatAuthLoginError(error: AuthLoginError | null): string {
       return 'Sign-in was canceled. Try again when you’re ready.';
     case 'disk_full':
       return DISK_FULL;
+    case 'key_store_away':
+      return 'The key store of this computer is locked or does not answer. Unlock it, then sign in again.';
     default:
       return GENERIC_AUTH_ERROR;
   }

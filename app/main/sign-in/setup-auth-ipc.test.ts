@@ -114,6 +114,7 @@ describe('a sign-in in the system browser', () => {
 
   it.each([
     ['disk_full', Object.assign(new Error('no space left on device'), { code: 'ENOSPC' })],
+    ['key_store_away', Object.assign(new Error('locked'), { code: 'key_store_away' })],
     ['auth_failed', new Error('The ticket is old.')],
   ])('tells the window "%s" when it cannot be completed here', async (code, error) => {
     const { window, onOAuthTicket, begin, callBack } = await setUp();

@@ -1,6 +1,6 @@
 import { CleanUps } from '../../../base/common/clean-ups';
 import { messageOf } from '../../../base/common/message-of';
-import type { AuthErrorProvider } from '../../shared/auth-error';
+import type { AuthErrorCode, AuthErrorProvider } from '../../shared/auth-error';
 import { authChannels, loginErrorChannels } from '../../shared/channels/auth';
 import type { DesktopShell, Unsubscribe } from '../../shell';
 import { resolveAppProtocolScheme } from '../release-configuration';
@@ -28,6 +28,12 @@ export interface AuthIpcOptions {
   /** How long a sign-in in the browser is waited for. */
   listenTimeoutMs?: number;
 }
+
+/** What on this computer can keep a sign-in from being completed. */
+const OWN_TROUBLE = new Map<unknown, AuthErrorCode>([
+  ['ENOSPC', 'disk_full'],
+  ['key_store_away', 'key_store_away'],
+]);
 
 /**
  * Signs in through the system browser, and takes the links that open the application. What the
@@ -58,7 +64,7 @@ export function setupAuthIpc({
       console.info('[auth-deeplink] delivering ticket to desktop session supervisor');
       onOAuthTicket(payload).catch((error) => {
         console.error('[auth-deeplink] desktop session exchange failed', messageOf(error));
-        loginError.publish({ code: error?.code === 'ENOSPC' ? 'disk_full' : 'auth_failed' });
+        loginError.publish({ code: OWN_TROUBLE.get(error?.code) ?? 'auth_failed' });
       });
     },
     onError: loginError.publish,

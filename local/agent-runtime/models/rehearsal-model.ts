@@ -4,13 +4,13 @@ import { type AgentModel, type ModelOutput, type ModelRequest, TURN_ENDED } from
 import { REHEARSAL_PHRASES, readInstructions } from './rehearsal-instructions';
 
 const INTRODUCTION = [
-  'I am the built-in rehearsal model. I need no network, and I follow plain instructions:',
+  'I am the built-in rehearsal model. I am no AI, so I can’t build anything by myself. To work with an AI, open Settings, then Billing, and choose “Connect your AI”. There you can add an API key of Anthropic or OpenAI, or connect OpenRouter. Their models answer here from then on.',
+  '',
+  'Until then, you can look around with me. I need no network, and I follow plain instructions:',
   '',
   ...REHEARSAL_PHRASES.map((phrase) => `- \`${phrase}\``),
   '',
   'Put several on lines of their own, or join them with “then”.',
-  '',
-  'To work with a real model, open Settings, then Billing, and choose “Connect your AI”. There you can add an API key of Anthropic or OpenAI, or connect OpenRouter. Its models answer here from then on.',
 ].join('\n');
 
 const FOR_A_PREVIEW = [

@@ -28,7 +28,7 @@ export async function findNewerWork(folder: string, branch: string): Promise<Che
     const { name, commit, count } = most;
     const commits = count === 1 ? '1 newer commit, which is' : `${count} newer commits, which are`;
     return {
-      'Newer work': `${name} has ${commits} missing here, up to ${commit}. Where the task needs them, or a file that isn't here, get them with git merge ${name}, which keeps open work`,
+      'Newer work': `${name} has ${commits} missing here, up to ${commit}. If the task needs that, or a file that is not here, run git merge ${name} first: open work stays`,
     };
   } catch {
     // The turn does without.

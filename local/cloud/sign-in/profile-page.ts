@@ -29,7 +29,7 @@ export const profilePage = (
     html`<p>${
       linking
         ? 'You can then sign in to this account with it, too.'
-        : 'Both live on this computer. Choose “Host” for your own work: the other one is there to try what people do together.'
+        : 'Choose “Host” for your own work. “Collaborator” is a second person, with whom you can try out how people work together. Both are on this computer alone.'
     }</p>
       <form method="post" action="${action}">
         ${choices.map(

@@ -42,10 +42,13 @@ export function ProviderKeyField() {
             setKey(event.target.value);
           }}
         />
-        {problem && (
+        {problem ? (
           <p id={errorId} role="alert">
             {problem}
           </p>
+        ) : (
+          // A refusal takes its place, and moves nothing then.
+          busy && <p role="status">Checking this key…</p>
         )}
       </div>
       <Button type="submit" variant="outline" aria-disabled={isLocked}>

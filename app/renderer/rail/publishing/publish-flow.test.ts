@@ -37,7 +37,7 @@ it('asks first, and changes nothing when the user declines', async () => {
   confirm.mockResolvedValueOnce(false);
   await flow.publish();
   const [[question]] = confirm.mock.calls as unknown as [[string]];
-  expect(question).toMatch(/^Publish Shop\?\n\n.* Its work is merged into main\.$/);
+  expect(question).toMatch(/^Publish Shop\?\n\n.* The work is merged into main\.$/);
   expect([reveal, send].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
 
   // Nor for another project than the one that was asked about.
@@ -74,7 +74,9 @@ it('asks nothing where there is no app, and names what will be committed elsewhe
   expect(question).toContain(
     'merged into main, with 3 commits of spike: “Try a cart”, “Add colours” and 1 more.',
   );
-  expect(question).toContain('Committed first and sent to GitHub: a.ts, b.ts and 3 more.');
+  expect(question).toContain(
+    'These are committed first and sent to GitHub: a.ts, b.ts and 3 more.',
+  );
   expect(question).toMatch(/Only its build can tell .* but the work stays in main\.$/m);
 
   const own = { branch: 'main', subjects: ['Try a cart'], count: 1 };

@@ -74,7 +74,7 @@ function tellOfChanges({ changes, isSent }: PublishOutlook): string {
   const { names, count } = changes;
   if (count === 0) return '';
   const others = count > names.length ? ` and ${count - names.length} more` : '';
-  return `\n\nCommitted first${sent}: ${names.join(', ')}${others}.`;
+  return `\n\nThese are committed first${sent}: ${names.join(', ')}${others}.`;
 }
 
 /** The build comes after all that else happens to the work. */
@@ -86,7 +86,7 @@ function tellOfDoubt({ mergesInto }: PublishPlace, { changes }: PublishOutlook):
 
 /** Whoever has committed something of his own may not know that this goes along. */
 function tellOfMerge(into: string | null, takesAlong?: PublishOutlook['takesAlong']): string {
-  const merge = into ? ` Its work is merged into ${into}` : '';
+  const merge = into ? ` The work is merged into ${into}` : '';
   if (!takesAlong) return merge && `${merge}.`;
   const { branch, subjects, count } = takesAlong;
   const commits = count === 1 ? 'a commit' : `${count} commits`;
@@ -104,7 +104,7 @@ function questionFor(
   const place = { ...asked, ...(outlook && { mergesInto: outlook.mergesInto }) };
   const { projectName, mergesInto } = place;
   const effect =
-    'This saves and publishes the current workspace to its address on this computer, which works while Vostrel runs.';
+    'This saves and publishes the current workspace to its address on this computer. It answers there while Vostrel runs.';
   const merge = tellOfMerge(mergesInto, outlook?.takesAlong);
   const changes = outlook ? tellOfChanges(outlook) : '';
   const doubt = outlook?.isApp === false ? tellOfDoubt(place, outlook) : '';

@@ -25,7 +25,11 @@ export function PublishedAddress({
       <h3 className="publish-panel__heading">Published URL</h3>
       <div className="published-address">
         {url ? (
-          <span className="published-address__url">{url}</span>
+          <span className="published-address__url">
+            <button type="button" onClick={() => onOpenPreview(url)}>
+              {url}
+            </button>
+          </span>
         ) : (
           <span>Preparing your address…</span>
         )}

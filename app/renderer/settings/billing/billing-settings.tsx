@@ -4,6 +4,7 @@ import { useBillingSummary, useManagedCredits } from '../../account/billing/use-
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { Button, ErrorBanner, Icon } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
+import { isServiceOnThisComputer } from '../../services/session/window-settings';
 import { SectionHeader, SettingRow, SettingsBlock } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import './billing-settings.css';
@@ -13,6 +14,10 @@ import { CreditsGroup } from './credits-group';
 import { PlanCards } from './plan-cards';
 import { PlanUsage } from './plan-usage';
 import { PAGE_OPENING, useBillingActions } from './use-billing-actions';
+
+const WHAT_IT_IS_FOR = 'Compare plans, track usage, and manage model credits.';
+const FREE_HERE =
+  'On this computer, Vostrel counts no usage and charges nothing. You pay the provider of your AI.';
 
 /** The typed amount, which the service proposes once. */
 function useTopUpAmount(proposedCents: number | undefined) {
@@ -116,7 +121,7 @@ export function BillingSettings({ readiness, openSection }: SettingsSectionProps
     <>
       <SectionHeader
         title="Billing"
-        description="Compare plans, track usage, and manage model credits."
+        description={isServiceOnThisComputer ? `${WHAT_IT_IS_FOR} ${FREE_HERE}` : WHAT_IT_IS_FOR}
         actions={
           summary.can_manage && (
             <Button

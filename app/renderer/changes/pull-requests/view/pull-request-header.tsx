@@ -7,8 +7,8 @@ import { pullRequestStateClass, pullRequestStateIcon } from './pull-request-stat
 
 const whatBecameOf: Record<PullRequestState, (author: string) => string> = {
   Open: (author) => `${author} wants to merge`,
-  Merged: (author) => `The work of ${author} was merged`,
-  Closed: (author) => `${author} wanted to merge`,
+  Merged: (author) => `By ${author}, merged`,
+  Closed: (author) => `By ${author}, not merged`,
 };
 
 function Branches({ details }: { details: PullRequestDetails }) {
