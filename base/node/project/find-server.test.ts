@@ -34,6 +34,12 @@ it.each([
     'server.py',
     'from http.server import HTTPServer\nclass Guests:\n  def do_POST(self): ...\nHTTPServer(("", 80), Guests).serve_forever()',
   ],
+  ['app.rb', "require 'sinatra'\nget('/guests') { list }"],
+  [
+    'main.go',
+    'import "net/http"\nhttp.HandleFunc("/guests", list)\nhttp.ListenAndServe(":80", nil)',
+  ],
+  ['index.ts', "Bun.serve({ routes: { '/': page }, fetch: (q) => q.url === '/guests' })"],
 ])('a page needs the server beside it: %s with %s', async (name, code) => {
   expect(await findServer(filesOf({ 'index.html': '', [name]: code }))).toMatchObject({
     file: name,

@@ -4,7 +4,7 @@ import type { ProjectFiles } from './project-files';
 /** A program of a project that answers requests. */
 export interface ProjectServer {
   file: string;
-  language: 'node' | 'python' | 'php';
+  language: 'node' | 'python' | 'ruby' | 'go' | 'php';
 }
 
 /** By which the source of a server is known, in one language. */
@@ -24,7 +24,7 @@ const SIGNS: ServerSigns[] = [
     language: 'node',
     program: /^(?!.*\.(?:config|test|spec|d)\.)[^.].*\.[cm]?[jt]s$/,
     usesNetwork:
-      /(?:\brequire\(|\bfrom|\bimport)\s*['"](?:node:)?(?:https?|express|fastify|koa|hono|polka|restify|@hapi\/hapi|@hono\/node-server|socket\.io|ws)['"]/,
+      /(?:\brequire\(|\bfrom|\bimport)\s*['"](?:node:)?(?:https?|express|fastify|koa|hono|polka|restify|@hapi\/hapi|@hono\/node-server|socket\.io|ws)['"]|\b(?:Bun|Deno)\.serve\(/,
     listens: /\.listen\(|\bserve\(|[sS]erver\(\s*(?:\d|\{[^}]*\bport\b)/,
     answers: anyOf(
       /\.on\(\s*['"]connection['"]/,
@@ -39,9 +39,9 @@ const SIGNS: ServerSigns[] = [
     language: 'python',
     program: /^(?!test_|.*_test\.)[^.].*\.py$/,
     usesNetwork:
-      /^\s*(?:from|import)\s+(?:aiohttp|bottle|django|falcon|fastapi|flask|http\.server|litestar|quart|sanic|socketserver|starlette|tornado|websockets|wsgiref)\b|\b(?:Flask|FastAPI)\(/m,
+      /^\s*(?:from|import)\s+(?:aiohttp|bottle|dash|django|falcon|fastapi|flask|gradio|http\.server|litestar|quart|sanic|socketserver|starlette|streamlit|tornado|websockets|wsgiref)\b|\b(?:Flask|FastAPI)\(/m,
     listens:
-      /\b(?:Flask|FastAPI|Quart|Sanic|Litestar|Starlette)\(|\bserve_forever\(|\bserve\(|\brun(?:_app)?\(|\.listen\(|\bexecute_from_command_line\b/,
+      /\b(?:Flask|FastAPI|Quart|Sanic|Litestar|Starlette)\(|\bserve_forever\(|\bserve\(|\brun(?:_app|_server)?\(|\.(?:listen|launch)\(|\bexecute_from_command_line\b|\bimport streamlit\b/,
     answers: anyOf(
       /@\w+\.(?:route|get|post|put|patch|delete|websocket)\(\s*['"]\/\w/,
       /\bdef do_(?:POST|PUT|PATCH|DELETE)\b/,
@@ -50,6 +50,21 @@ const SIGNS: ServerSigns[] = [
       /\bwebsockets\.serve\(|\(\s*r?['"]\/\w[^'".]*['"]\s*,\s*\w+Handler\b/,
       /\bexecute_from_command_line\b/,
     ),
+  },
+  {
+    language: 'ruby',
+    program: /^[^.].*\.rb$/,
+    usesNetwork: /^\s*require ['"]sinatra\b/m,
+    listens: /^/,
+    answers: /^\s*(?:get|post|put|patch|delete)[ (]['"]\/\w/m,
+  },
+  {
+    language: 'go',
+    program: /^(?!.*_test\.)[^.].*\.go$/,
+    usesNetwork: /"(?:net\/http|github\.com\/(?:gin-gonic\/gin|gofiber\/fiber|labstack\/echo)\S*)"/,
+    listens: /\bListenAndServe\(|\.(?:Run|Listen|Start)\(/,
+    answers:
+      /\.(?:Handle(?:Func)?|GET|POST|PUT|DELETE|Get|Post|Put|Delete|Group)\(\s*"(?:[A-Z]+ )?\/\w/,
   },
 ];
 
@@ -101,7 +116,7 @@ export async function findOnlyServer(files: ProjectFiles): Promise<ProjectServer
 /** The one that lies nearest to the top, wherever that is; scripts in PHP only where there is no other. */
 export async function findAnyServer(
   files: ProjectFiles,
-  isBuilt: (path: string) => Promise<boolean>,
+  isBuilt: (path: string) => Promise<boolean> = async () => false,
 ): Promise<ProjectServer | null> {
   let folders = [''];
   let script: string | undefined;

@@ -73,6 +73,8 @@ it.each([
   ],
   [{ 'main.py': 'api = FastAPI()' }, '-m uvicorn main:api --port $PORT'],
   [{ 'notes.py': 'print(1)' }, 'a "start" script in package.json'],
+  [{ 'app.py': 'import streamlit as st' }, 'streamlit run app.py --server.port $PORT'],
+  [{ 'app.rb': "require 'sinatra'" }, '"start":"ruby app.rb -o $HOST -p $PORT"'],
   [{ 'index.php': '<?php' }, '{"scripts":{"start":"php -S $HOST:$PORT"}}.'],
   [
     { 'index.html': '', 'main.py': FASTAPI },

@@ -1,7 +1,8 @@
-import { basename, dirname, join, relative } from 'node:path';
+import { dirname } from 'node:path';
 import { recordOf } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
-import { findOnlyServer, findServer, type ProjectServer } from './find-server';
+import { findAnyServer, findOnlyServer, findServer, type ProjectServer } from './find-server';
+import { howServerStarts } from './how-server-starts';
 import { scriptsForRoot } from './monorepo-scripts';
 import { type PackageManifest, packagesOf, readPackageManifest } from './package-manager';
 import type { ProjectFiles } from './project-files';
@@ -40,66 +41,10 @@ function tellScripts(manifest: PackageManifest | null, scripts: Scripts, package
   return `write ${linesOf(scripts)} into the scripts of package.json${more}`;
 }
 
-interface ServerStart {
-  start: string;
-  /** What has to be there before; null where it needs nothing. */
-  build: string | null;
-  /** Else the server itself has to look for the port that it gets. */
-  isGivenPort?: true;
-  packages?: Record<string, string>;
-}
-
-/** How a module in Python is started by its framework, and with what that comes. */
-function pythonModule(module: string, text: string): [start: string, packages: string] | null {
-  if (/\bFlask\(/.test(text)) return [`-m flask --app ${module} run --port $PORT`, 'flask'];
-  const [, app] = /^(\w+) *= *FastAPI\(/m.exec(text) ?? [];
-  return app ? [`-m uvicorn ${module}:${app} --port $PORT`, 'fastapi uvicorn'] : null;
-}
-
-async function startPython(
-  files: ProjectFiles,
-  folder: string,
-  name: string,
-  text: string,
-): Promise<ServerStart> {
-  const isDjango = name === 'manage.py';
-  const known = pythonModule(name.slice(0, -'.py'.length), text);
-  const [start, packages] = isDjango ? ['manage.py runserver $PORT', ''] : (known ?? [name, '']);
-  const listed = [join(folder, 'requirements.txt'), 'requirements.txt'];
-  const lists = await Promise.all(listed.map(files.has));
-  const list = listed[lists.indexOf(true)];
-  const isGivenPort = (isDjango || known !== null) && { isGivenPort: true as const };
-  if (!list && !packages) return { start: `python3 ${start}`, build: null, ...isGivenPort };
-  const wanted = [list && `-r ${list}`, packages].filter(Boolean).join(' ');
-  const place = folder && `${relative(folder, '')}/`;
-  return {
-    start: `${place}.venv/bin/python ${start}`,
-    build: `python3 -m venv .venv && .venv/bin/pip install ${wanted}`,
-    ...isGivenPort,
-  };
-}
-
-async function startOf(
-  files: ProjectFiles,
-  { file, language }: ProjectServer,
-): Promise<ServerStart> {
-  const [folder, name] = [dirname(file).replace(/^\.$/, ''), basename(file)];
-  if (language === 'php') return { start: 'php -S $HOST:$PORT', build: null, isGivenPort: true };
-  if (language === 'python') {
-    return startPython(files, folder, name, (await files.read(file)) ?? '');
-  }
-  const hasPackages = folder !== '' && (await files.has(join(folder, 'package.json')));
-  const build = hasPackages ? `npm install --prefix ${folder}` : null;
-  // An older Node.js reads no types, and a newer one not all of them.
-  return /ts$/.test(name)
-    ? { start: `tsx ${name}`, build, packages: { tsx: '^4' } }
-    : { start: `node ${name}`, build };
-}
-
 /** What would make a server of the project the app. */
 export async function tellServer(files: ProjectFiles, server: ProjectServer): Promise<string> {
   const manifest = await readPackageManifest(files);
-  const { start, build, isGivenPort, packages } = await startOf(files, server);
+  const { start, build, isGivenPort, packages } = await howServerStarts(files, server);
   const folder = server.language === 'php' ? '.' : dirname(server.file);
   const before = recordOf(manifest?.scripts).build;
   const builds = [before, build].filter(hasText).join(' && ');
@@ -122,8 +67,9 @@ function tellAdapter({ dependencies, devDependencies }: PackageManifest): string
   return `This project needs "@sveltejs/adapter-node": "${version}" in place of "@sveltejs/adapter-auto", in package.json and where it is imported.`;
 }
 
+/** Of a project without pages at its top. */
 async function tellOnlyServer(files: ProjectFiles): Promise<string> {
-  const server = await findOnlyServer(files);
+  const server = (await findOnlyServer(files)) ?? (await findAnyServer(files));
   return server ? tellServer(files, server) : NO_APP;
 }
 

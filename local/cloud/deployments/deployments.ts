@@ -241,7 +241,7 @@ export function createDeployments(services: DeploymentServices) {
     answer(request: IncomingMessage, response: ServerResponse): boolean {
       const label = labelOfHost(request.headers.host, port());
       if (label) void sites.answer(label, request, response);
-      else requests.note();
+      else requests.note(request);
       return label !== null;
     },
     upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {

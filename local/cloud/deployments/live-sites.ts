@@ -116,10 +116,11 @@ export function createLiveSites({ store, start, onEnded }: LiveSiteOptions) {
 
   /** One after the other, so that the user keeps most of his computer. */
   async function wake(): Promise<void> {
+    if (isClosed) return;
     for (const id of awake()) {
-      if (isClosed) return;
       const deployment = successors.has(id) ? null : store.read(id);
       if (deployment?.is_deployed) await siteOf(deployment).site.catch(() => {});
+      if (isClosed) return;
     }
   }
 

@@ -1,7 +1,8 @@
+import type { IncomingMessage } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 
 const QUIET_MS = 3000;
-/** Some windows ask again and again, and others nothing at all. */
+/** Some windows ask again and again, and others nothing at all, as before the sign-in. */
 const LONGEST_MS = 60_000;
 
 /** Tells by what the application asks whether its window is still being drawn. */
@@ -9,8 +10,9 @@ export function followRequests() {
   const begun = performance.now();
   let askedAt: number | null = null;
   return {
-    note(): void {
-      askedAt = performance.now();
+    note({ headers }: IncomingMessage): void {
+      // Only pages say so. All other programs ask long before there is a window.
+      if (headers['sec-fetch-mode']) askedAt = performance.now();
     },
     async atRest(): Promise<void> {
       for (;;) {

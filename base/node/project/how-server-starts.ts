@@ -1,0 +1,93 @@
+import { basename, dirname, join, relative } from 'node:path';
+import type { ProjectServer } from './find-server';
+import type { ProjectFiles } from './project-files';
+
+interface ServerStart {
+  /** In the server's own folder. */
+  start: string;
+  /** What has to be there before, by a command at the top of the project. */
+  build?: string;
+  /** Else the server itself has to look for the port that it gets. */
+  isGivenPort?: boolean;
+  /** From npm, by their versions. */
+  packages?: Record<string, string>;
+}
+
+/** What Python runs, and the packages that this needs. */
+function pythonStart(name: string, text: string): Omit<ServerStart, 'packages'> {
+  const module = name.slice(0, -'.py'.length);
+  if (name === 'manage.py') return { start: 'manage.py runserver $PORT', isGivenPort: true };
+  if (/\bFlask\(/.test(text)) {
+    return {
+      start: `-m flask --app ${module} run --port $PORT`,
+      build: 'flask',
+      isGivenPort: true,
+    };
+  }
+  if (/\bimport streamlit\b/.test(text)) {
+    const start = `-m streamlit run ${name} --server.port $PORT --server.headless true`;
+    return { start, build: 'streamlit', isGivenPort: true };
+  }
+  const [, app] = /^(\w+) *= *FastAPI\(/m.exec(text) ?? [];
+  if (!app) return { start: name };
+  const start = `-m uvicorn ${module}:${app} --port $PORT`;
+  return { start, build: 'fastapi uvicorn', isGivenPort: true };
+}
+
+async function startPython(
+  files: ProjectFiles,
+  folder: string,
+  name: string,
+  text: string,
+): Promise<ServerStart> {
+  const { start, build: packages, isGivenPort } = pythonStart(name, text);
+  const lists = [join(folder, 'requirements.txt'), 'requirements.txt'];
+  const isThere = await Promise.all(lists.map(files.has));
+  const list = lists[isThere.indexOf(true)];
+  if (!list && !packages) return { start: `python3 ${start}`, isGivenPort };
+  const wanted = [list && `-r ${list}`, packages].filter(Boolean).join(' ');
+  return {
+    start: `${join(relative(folder, ''), '.venv/bin/python')} ${start}`,
+    build: `python3 -m venv .venv && .venv/bin/pip install ${wanted}`,
+    isGivenPort,
+  };
+}
+
+async function startNode(
+  files: ProjectFiles,
+  folder: string,
+  name: string,
+  text: string,
+): Promise<ServerStart> {
+  if (/\bBun\.serve\(/.test(text)) return { start: `bun ${name}` };
+  if (/\bDeno\.serve\(/.test(text)) return { start: `deno run -A ${name}` };
+  const hasPackages = folder !== '' && (await files.has(join(folder, 'package.json')));
+  const build = hasPackages ? `npm install --prefix ${folder}` : undefined;
+  // An older Node.js reads no types, and a newer one not all of them.
+  return name.endsWith('ts')
+    ? { start: `tsx ${name}`, build, packages: { tsx: '^4' } }
+    : { start: `node ${name}`, build };
+}
+
+/** For a server that no script of the project starts yet. */
+export async function howServerStarts(
+  files: ProjectFiles,
+  { file, language }: ProjectServer,
+): Promise<ServerStart> {
+  const [folder, name] = [dirname(file).replace(/^\.$/, ''), basename(file)];
+  const text = (await files.read(file)) ?? '';
+  switch (language) {
+    case 'node':
+      return startNode(files, folder, name, text);
+    case 'python':
+      return startPython(files, folder, name, text);
+    case 'ruby':
+      return { start: `ruby ${name} -o $HOST -p $PORT`, isGivenPort: true };
+    case 'go':
+      return { start: 'go run .' };
+    case 'php': {
+      const pages = (await files.has('public/index.php')) ? ' -t public' : '';
+      return { start: `php -S $HOST:$PORT${pages}`, isGivenPort: true };
+    }
+  }
+}
