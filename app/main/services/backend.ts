@@ -3,13 +3,9 @@ import type { RuntimeApplication } from 'vostrel-sidecar-runtime/services/execut
 import { seedStackCatalog } from 'vostrel-sidecar-runtime/services/stack-catalog-init';
 import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
 import { closeRepositoryApplications } from '../../features/project-source/main/custody/repository-application';
-import type {
-  HostOperationRouter,
-  HostOperationServices,
-} from '../../features/project-source/main/host-actions/host-operation-router';
+import type { HostOperationRouter } from '../../features/project-source/main/host-actions/host-operation-router';
 import type { ProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
 import type { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
-import { noteBegunFiles } from '../../features/project-source/main/workspace/worktrees/begun-files';
 import type { Unsubscribe } from '../../shell';
 import type { CloudServiceFailure } from '../application/cloud-service-failure';
 import type { Backend } from '../backend/backend';
@@ -116,7 +112,6 @@ interface BackendNeeds {
   desktopSetup: DesktopSetup;
   desktopTools: DesktopTools;
   deviceRegistration: () => Promise<void>;
-  gitWork: HostOperationServices;
   googleDrive: GoogleDrive;
   hostOperations: HostOperationRouter;
   permissions: Permissions;
@@ -172,13 +167,8 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             sidecarLog: services.sidecarLog,
             // It can't say any more that its turns are over, and their commands may outlive it.
             onRuntimeLost: () => void services.agentRepositories.host.dispose(),
-            onTurnEnded(conversationId) {
-              const folder = services.gitWork.folders.find(conversationId);
-              noteBegunFiles(folder ?? '').catch((error) =>
-                console.warn(`Nobody knows whose the new files in ${folder} are:`, error),
-              );
-              void services.codeBackups.backups.turnEnded(conversationId);
-            },
+            onTurnEnded: (conversationId) =>
+              void services.codeBackups.backups.turnEnded(conversationId),
           },
           services.runtimeEnvironment,
           hold,

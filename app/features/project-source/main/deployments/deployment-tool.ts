@@ -15,7 +15,7 @@ import {
   findUnaskedCommits,
   listUnaskedFiles,
   refuseTakenBack,
-} from '../workspace/actions/settle-own-files';
+} from '../workspace/own-work/settle-own-work';
 import { CANCELLED } from './deployment-request';
 
 interface DeploymentToolOptions {
@@ -56,8 +56,9 @@ const HE_CAN = 'The user can press “Publish” himself.';
 
 /** The user's own commits, and what lies open in his own folder, where nothing is a chat's. */
 async function tellOfSent(workspace: string): Promise<string> {
-  const { branch, commits } = await findUnaskedCommits(workspace, async () => true);
-  const refusal = refuseTakenBack(branch, commits);
+  const found = await findUnaskedCommits(workspace, async () => true);
+  const { commits } = found;
+  const refusal = refuseTakenBack(found);
   if (refusal) return refusal.error;
   if (commits.length > 0) {
     const what = commits.every(({ files }) => files)

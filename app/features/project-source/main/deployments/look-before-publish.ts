@@ -17,16 +17,17 @@ import { whatToWrite } from '../../../../../base/node/project/what-to-write';
 import type { PublishOutlook } from '../../contract/publishing';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { readStateForCommit } from '../publishing/publish-state';
-import {
-  findUnaskedCommits,
-  type IsSent,
-  refuseTakenBack,
-} from '../workspace/actions/settle-own-files';
 import { checkedOutBranch } from '../workspace/branch-names';
 import { readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { detectDefaultBranch } from '../workspace/default-branch';
-import type { OwnCommits } from '../workspace/own-commits';
-import { findOwnFiles } from '../workspace/worktrees/own-files';
+import type { OwnCommits } from '../workspace/own-work/own-commits';
+import { findOwnFiles } from '../workspace/own-work/own-files';
+import {
+  findUnaskedCommits,
+  type IsSent,
+  listLeftOut,
+  refuseTakenBack,
+} from '../workspace/own-work/settle-own-work';
 
 const MOST_NAMES = 8;
 
@@ -99,8 +100,10 @@ function* namesWithFolders(files: Iterable<string>): Pieces<ReadonlySet<string>>
 }
 
 /** Those that the user himself has begun come first: he may not want them there. */
-async function ownFilesFirst(workspace: string, changes: readonly string[]): Promise<string[]> {
+async function ownFilesFirst(workspace: string, all: readonly string[], isSent: IsSent) {
   const own = await inPieces(namesWithFolders((await findOwnFiles(workspace)).keys()));
+  const leftOut = await listLeftOut(workspace, isSent);
+  const changes = all.filter((path) => !leftOut.has(path));
   return [...changes.filter((path) => own.has(path)), ...changes.filter((path) => !own.has(path))];
 }
 
@@ -142,10 +145,10 @@ type Sent = Pick<OwnCommits, 'branch' | 'commits'>;
 /** What of the user's own the host gets with the work. Fails for commits that he has taken back. */
 async function findSent(workspace: string, isSent: IsSent): Promise<Sent> {
   if (!hasGitEntry(workspace)) return { branch: '', commits: [] };
-  const { branch, commits } = await findUnaskedCommits(workspace, isSent);
-  const refusal = refuseTakenBack(branch, commits);
+  const found = await findUnaskedCommits(workspace, isSent);
+  const refusal = refuseTakenBack(found);
   if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
-  return { branch, commits };
+  return found;
 }
 
 /** The chat's own commits with files of the user's come first: he may not know of them. */
@@ -180,7 +183,7 @@ export async function lookBeforePublish(
     findSent(workspace, () => whetherSent),
     whetherSent,
   ]);
-  const changes = found && (await ownFilesFirst(workspace, found));
+  const changes = found && (await ownFilesFirst(workspace, found, async () => isSentThere));
   return {
     isApp,
     changes: changes && { names: changes.slice(0, MOST_NAMES), count: changes.length },

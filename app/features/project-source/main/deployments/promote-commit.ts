@@ -12,7 +12,7 @@ import { noteDueUpdate } from '../merged-work/due-updates';
 import type { GitIdentity } from '../publishing/commit';
 import { GitBranchSyncError } from '../publishing/push';
 import { explainRewrite } from '../publishing/replaced-commit';
-import { findWithKnownLines } from '../workspace/known-lines';
+import { withoutSame } from '../workspace/own-work/same-lines';
 
 export class WorktreePromotionError extends Error {
   override readonly name = 'WorktreePromotionError';
@@ -126,8 +126,7 @@ async function assertNothingIsWithheld(merging: Merging, promotion: Promotion, o
   }
   const list = await merging.ask('rev-list', '--no-merges', own, '--not', there, commit);
   const ids = list.split('\n').filter(Boolean);
-  const sent = await findWithKnownLines(root, ids, [commit]).catch(ifNothing(new Set<string>()));
-  if (sent.size < ids.length) {
+  if ((await withoutSame(root, ids, [commit])).length > 0) {
     throw new WorktreePromotionError(
       'DEPLOYMENT_BRANCH_AHEAD',
       `Local ${branch} has commits that are not on GitHub. Reconcile that branch before publishing.`,

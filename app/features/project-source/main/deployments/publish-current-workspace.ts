@@ -2,7 +2,12 @@ import { realpath } from 'node:fs/promises';
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
-import { isMadeForConversation, lossOfCheckout, tellOfSecrets } from '../../../../../base/node/git';
+import {
+  isMadeForConversation,
+  lossOfCheckout,
+  tellOfSecrets,
+  withProjectGitLock,
+} from '../../../../../base/node/git';
 import { DISK_FULL, isAboutFullDisk, refuse } from '../../../../shared/ipc-failure';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { PublishOutlook, PublishWorkspaceResult } from '../../contract/publishing';
@@ -10,7 +15,11 @@ import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { tellOfHookChanges } from '../publishing/hook-changes';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
-import { type IsSent, settleOwnCommits } from '../workspace/actions/settle-own-files';
+import {
+  type IsSent,
+  leaveOutAgain,
+  settleOwnCommits,
+} from '../workspace/own-work/settle-own-work';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
 import { assertMakesApp, lookBeforePublish } from './look-before-publish';
@@ -70,6 +79,8 @@ async function publish(
     const settling = { isSent: async () => !isManaged, sendsOwnCommits: true };
     const refusal = await settleOwnCommits(workspace, settling);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
+    const leaveOut = () => leaveOutAgain(workspace, settling.isSent);
+    const leftOut = await withProjectGitLock(workspace, leaveOut);
     const send = (source: DeploymentSource) =>
       sendDeploymentRequest(apiBaseUrl, '/deployments', {
         method: 'POST',
@@ -91,6 +102,7 @@ async function publish(
       throw new Error('The deployment service did not create a run.');
     }
     const notices = [
+      leftOut,
       workspace !== project.root && tellOfMerge('', folder).trim(),
       tellOfSecrets(workspace),
       tellOfHookChanges(workspace),

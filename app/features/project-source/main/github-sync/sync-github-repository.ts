@@ -39,7 +39,7 @@ import {
   findUnaskedCommits,
   settleOwnCommits,
   settleOwnFiles,
-} from '../workspace/actions/settle-own-files';
+} from '../workspace/own-work/settle-own-work';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { ensureGithubRepository } from './ensure-github-repository';
 import { mergeNewerCommits } from './merge-newer-commits';

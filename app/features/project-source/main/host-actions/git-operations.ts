@@ -20,7 +20,6 @@ import { readGitPublishState, readStateForCommit } from '../publishing/publish-s
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { draftGitCommitMessageForProject } from '../workspace/actions/draft-commit';
 import type { GitActionRunServices } from '../workspace/actions/run-git-action';
-import { assertNothingUnasked, type IsSent } from '../workspace/actions/settle-own-files';
 import { revertProjectFile, stageProjectFile } from '../workspace/diffs/file-actions';
 import {
   readGitDiff,
@@ -29,6 +28,11 @@ import {
   readGitDiffStatus,
 } from '../workspace/diffs/git-diffs';
 import { buildLocalContext } from '../workspace/git-context';
+import {
+  assertNothingUnasked,
+  type IsSent,
+  leaveOutAgain,
+} from '../workspace/own-work/settle-own-work';
 import {
   listGitBranchesForProject,
   switchGitBranchForProject,
@@ -145,11 +149,10 @@ export function createGitOperations(
       }
       const { changedFiles: scope, expectedCommitSnapshot: snapshot } = payload;
       const changedFiles = scope === undefined ? undefined : validateCommitFileScope(scope);
+      const isSent = isSentFor(request);
       // For a guest the host has been asked already.
-      if (!guest) {
-        const extent = { staged: changedFiles, isSent: isSentFor(request), isSending: false };
-        await assertNothingUnasked(root, extent);
-      }
+      if (guest) await leaveOutAgain(root, isSent);
+      else await assertNothingUnasked(root, { staged: changedFiles, isSent, isSending: false });
 
       const write = async (message: string) => {
         await readExpectedState(root, expected || initial.branch);

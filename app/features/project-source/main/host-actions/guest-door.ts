@@ -17,7 +17,7 @@ import {
   type IsSent,
   listUnaskedFiles,
   refuseTakenBack,
-} from '../workspace/actions/settle-own-files';
+} from '../workspace/own-work/settle-own-work';
 import { commitOf, deedOf, guestOf, isSending } from './guest-deed';
 import { findGuestPlace, type GuestPlaceServices } from './guest-place';
 import { type AskHost, describeOperation, type ShownByGuest } from './guest-question';
@@ -64,10 +64,10 @@ async function listShown(
 
 /** The host's own commits that a guest would send. Fails for those that he has taken back. */
 async function listSentCommits(root: string, isSent: IsSent): Promise<string[]> {
-  const { branch, commits } = await findUnaskedCommits(root, isSent);
-  const taken = refuseTakenBack(branch, commits);
+  const found = await findUnaskedCommits(root, isSent);
+  const taken = refuseTakenBack(found);
   if (taken) throw refusal(taken.error);
-  return commits.map(({ subject }) => subject);
+  return found.commits.map(({ subject }) => subject);
 }
 
 type GuestDoorServices = GuestPlaceServices & Pick<PullRequestOperationServices, 'isSent'>;

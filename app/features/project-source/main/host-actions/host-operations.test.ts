@@ -14,7 +14,8 @@ import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../proje
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import type { PullRequests } from '../workspace/observation/pull-requests';
-import { listOwnFiles, removeOwnFiles } from '../workspace/worktrees/own-files';
+import { removeOwnFiles } from '../workspace/own-work/leave-out';
+import { listOwnFiles } from '../workspace/own-work/own-files';
 import { HostOperationRouter, type HostOperationServices } from './host-operation-router';
 import { createHostServices } from './host-services-fixture';
 

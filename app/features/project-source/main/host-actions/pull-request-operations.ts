@@ -2,10 +2,10 @@ import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/
 import { isRecord } from '../../../../../base/common/is-record';
 import type { ModelSelection } from '../../../../shared/model-selection';
 import type { ConversationRecord } from '../../contract/conversation-record';
-import { assertNothingUnasked } from '../workspace/actions/settle-own-files';
 import type { ConversationGitCalls } from '../workspace/git-context';
 import type { GitContextService } from '../workspace/observation/git-context-service';
 import type { CreatePullRequest, MergePullRequest } from '../workspace/observation/pull-requests';
+import { assertNothingUnasked, leaveOutAgain } from '../workspace/own-work/settle-own-work';
 import { type HostOperation, type HostPayload, invalidArgument, textOf } from './host-operation';
 
 export interface PullRequestOperationServices {
@@ -98,12 +98,9 @@ export function createPullRequestOperations({
         request.conversationId,
       );
       const wanted = creationOf(payload, request, conversation);
-      if (!guest) {
-        await assertNothingUnasked(root, {
-          isSent: (checkout) => isSent(checkout, request.conversationId),
-          isSending: true,
-        });
-      }
+      const isSentThere = (checkout: string) => isSent(checkout, request.conversationId);
+      if (guest) await leaveOutAgain(root, isSentThere);
+      else await assertNothingUnasked(root, { isSent: isSentThere, isSending: true });
       const created = await pullRequests.create(root, { ...wanted, guest });
       gitContextService.invalidate(root);
       return created;

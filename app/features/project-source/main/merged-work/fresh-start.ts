@@ -12,9 +12,9 @@ import { readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { assertHasWork, detectDefaultBranch, findSuccessor } from '../workspace/default-branch';
 import { hasWorkOf } from '../workspace/has-work-of';
 import type { PullRequests } from '../workspace/observation/pull-requests';
+import { listOwnFiles } from '../workspace/own-work/own-files';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
-import { listOwnFiles } from '../workspace/worktrees/own-files';
 import { findMergeRemote, freshlyFetchedTrunkCommit, type MergeRemote } from './merge-remote';
 import { findMergedHead, headOfMerged } from './merged-head';
 

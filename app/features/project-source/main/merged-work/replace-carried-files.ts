@@ -15,8 +15,8 @@ import {
   runCheckpointGit,
 } from '../workspace/checkpoints/checkpoint-git';
 import { hasWorkOf } from '../workspace/has-work-of';
+import { readCarriedChanges } from '../workspace/own-work/carried-files';
 import { listWorktrees } from '../workspace/worktrees/branches';
-import { readCarriedChanges } from '../workspace/worktrees/carried-changes';
 import {
   type FileVersions,
   type Git,

@@ -153,7 +153,7 @@ async function openChat(kind: HostKind) {
   await writeFile(join(chat, 'work.txt'), 'done');
   await writeFile(join(chat, 'reworked.md'), '# private-reworked');
   await rm(join(chat, 'moved.md'));
-  await writeFile(join(chat, 'elsewhere.md'), `# Notes\n\n- ${MOVED}\n`);
+  await writeFile(join(chat, 'elsewhere.md'), MOVED);
 
   const repository = isOnGitHub ? github.pathOf(`ada/${name}`) : elsewhere;
   return {

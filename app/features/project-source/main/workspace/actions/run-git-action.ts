@@ -38,15 +38,16 @@ import { tellWhatOthersLack } from '../../publishing/what-others-lack';
 import { buildLocalContext } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
 import type { MergePullRequest, PullRequests } from '../observation/pull-requests';
-import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
-import { assertBranchStillMatches } from './git-action-view';
-import { validPrNumber } from './pull-request-metadata';
 import {
   askAboutOwnFiles,
   type IsSent,
+  leaveOutAgain,
   settleOwnCommits,
   settleOwnFiles,
-} from './settle-own-files';
+} from '../own-work/settle-own-work';
+import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
+import { assertBranchStillMatches } from './git-action-view';
+import { validPrNumber } from './pull-request-metadata';
 
 export interface GitActionRunRequest {
   operation: GitOperation;
@@ -171,8 +172,12 @@ class GitActionRun {
   /** The question that the user has to answer before his own work is committed or sent; null for none. */
   private async settleOwnWork(): Promise<GitActionResult | null> {
     const { guest, isSent, operation, ownFiles, sendsOwnCommits } = this.request;
-    // For a guest the host has been asked already.
-    if (guest) return null;
+    if (guest) {
+      // The host has been asked already.
+      const note = await leaveOutAgain(this.checkout, isSent);
+      if (note) this.leftOut = { note };
+      return null;
+    }
     // In his own folder the user sends his own branch.
     const isSending = !operation.startsWith('commit') && isMadeForConversation(this.checkout);
     const settling = { isSent, sendsOwnCommits, isPush: operation === 'push' };

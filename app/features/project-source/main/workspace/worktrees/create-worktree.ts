@@ -29,6 +29,7 @@ import { noteBranchBase } from '../branch-base';
 import { validateBranchName } from '../branch-names';
 import { detectDefaultBranch } from '../default-branch';
 import { asGitPath } from '../diffs/relative-git-path';
+import { forgetNotes, moveNotes, noteFirstCommit } from '../own-work/chat-notes';
 import {
   canonicalFilesystemPath,
   type ProjectAdmission,
@@ -38,7 +39,6 @@ import { run } from '../run';
 import { listWorktrees, resolveBranchStartPoint } from './branches';
 import { bringHooks, findHooks, type ProjectHooks } from './bring-hooks';
 import { addSubmodules, amongCheckouts, checkOutFiles } from './carry-changes';
-import { forgetNotes, moveNotes } from './chat-notes';
 import { readFolders } from './checkout';
 import { runCheckoutHook } from './checkout-hook';
 import { makeFirstCommit } from './first-commit';
@@ -51,7 +51,6 @@ import {
   readHead,
   takeOverState,
 } from './take-over-state';
-import { noteStashes } from './user-stashes';
 import {
   buildRandomWorktreeBranchName,
   type PickIndex,
@@ -350,9 +349,6 @@ async function addWithFiles(
   const reading = readOriginal(folder);
   // Nothing may fail before it is known what was added.
   reading.catch(() => {});
-  const stashes = noteStashes(folder).catch((error) =>
-    console.warn('[worktrees] the stash could not be noted:', messageOf(error)),
-  );
   const { begunAt, state } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
   const base = request.baseBranch || begunAt;
@@ -363,10 +359,13 @@ async function addWithFiles(
     const { repoRoot, commit } = await verifyWorktree(folder, folders, made);
     made.hasRegistered = !isProjectRootRegistered(made.path);
     await registerProjectRoot(made.path);
+    // Another chat's folder can have had the same name.
+    if (made.hasMadeBranch) await forgetNotes(made.path);
     const head = await fillWorktree(folder, made.path, commit, request.carryFrom, state);
+    if (made.hasMadeBranch) await noteFirstCommit(made.path, head.commit, request.carryFrom);
     return { base, repoRoot, hooks, head };
   } finally {
-    await Promise.all([noting, stashes]);
+    await noting;
   }
 }
 

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { hasGitEntry, isMadeForConversation } from '../../../../../../base/node/git';
 import { listInnerRepositories } from '../../publishing/inner-repository';
 import { readablePath } from '../checkpoints/checkpoint-git';
-import { readCarriedChanges } from './carried-changes';
+import { readCarriedChanges } from '../own-work/carried-files';
 import { findBisectedCommit, readHead } from './take-over-state';
 
 const MOST_NAMES = 30;

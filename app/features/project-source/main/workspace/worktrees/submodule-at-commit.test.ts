@@ -4,7 +4,8 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { tellWhatOthersLack } from '../../publishing/what-others-lack';
-import { findOwnFiles, removeOwnFiles } from './own-files';
+import { removeOwnFiles } from '../own-work/leave-out';
+import { findOwnFiles } from '../own-work/own-files';
 import { takeOverState } from './take-over-state';
 
 let source: string;

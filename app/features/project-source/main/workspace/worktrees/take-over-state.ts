@@ -14,10 +14,10 @@ import {
 } from '../../../../../../base/node/git';
 import { removeTree } from '../../../../../../base/node/remove-tree';
 import { branchNameOf, checkedOutBranch } from '../branch-names';
+import { noteCarriedChanges, passOnNotes } from '../own-work/carried-files';
+import { forgetNotes } from '../own-work/chat-notes';
 import { run } from '../run';
-import { noteCarriedChanges, passOnCarriedChanges } from './carried-changes';
 import { checkOutFiles, copyOpenFiles, listOpenFiles, type OpenFiles } from './carry-changes';
-import { forgetNotes } from './chat-notes';
 
 const MOST_BEGINNINGS = 20;
 const PATIENCE_MS = 60_000;
@@ -110,7 +110,7 @@ async function copyState(
     if (!commit || names.length + submodules.length === 0) return whenThere;
     // The chat itself does without the note.
     const note = isMadeForConversation(source)
-      ? passOnCarriedChanges(source, worktree)
+      ? passOnNotes(source, worktree)
       : noteCarriedChanges(source, worktree, carried, { commit, whenThere });
     const noted = note.catch((error) =>
       console.warn(`What was taken along to ${worktree} could not be noted:`, error),

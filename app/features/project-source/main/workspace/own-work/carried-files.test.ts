@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { makeFolder } from '../../project-fixture';
-import { noteAgreed, readAgreed, readCarriedChanges } from './carried-changes';
+import { noteAgreed, readAgreed, readCarried } from '../own-work/carried-files';
 
 it('reads what was noted of very many files, whatever they are called', async () => {
   const folder = join(await makeFolder(onTestFinished), 'shop-vostrel-worktrees/chat');
@@ -11,16 +11,18 @@ it('reads what was noted of very many files, whatever they are called', async ()
   const parts = ['a"],["', '],[', '1",', '",["a"],', 'é\n', '1\\'];
   const files = Array.from({ length: 3000 }, (_, place) => {
     const part = parts[place % parts.length];
-    return [`${part}${place}${part}`, `100644 ${'0a'.repeat(20)}`] as const;
+    return [`${part}${place}${part}`, `100644 ${'0a'.repeat(20)}`, place % 2] as const;
   });
   const note = join(notes, 'carried-changes');
   const text = JSON.stringify(files);
   await writeFile(note, text);
-  expect([...(await readCarriedChanges(folder))]).toEqual(files);
-  const agreed = files.map((file) => file.join('\n'));
+  const carried = await readCarried(folder);
+  expect([...carried.versions]).toEqual(files.map(([name, version]) => [name, version]));
+  expect([...carried.added]).toEqual(files.flatMap(([name, , isNew]) => (isNew ? [name] : [])));
+  const agreed = files.map((file) => file.slice(0, 2).join('\n'));
   await noteAgreed(folder, agreed);
   expect([...(await readAgreed(folder))]).toEqual(agreed);
   // Half of it would let the rest leave unasked.
   await writeFile(note, text.slice(0, text.lastIndexOf(',[')));
-  await expect(readCarriedChanges(folder)).rejects.toThrow();
+  await expect(readCarried(folder)).rejects.toThrow();
 });

@@ -6,10 +6,10 @@ import type { GitOperation, OwnFilesAnswer } from '../../../contract/git-actions
 import { readProjectRoot } from '../../files/trusted-project-root';
 import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { hasOtherHost } from '../../publishing/other-host';
+import { runGitActionForProject } from '../actions/run-git-action';
 import { GitContextService } from '../observation/git-context-service';
+import { settleOwnCommits } from '../own-work/settle-own-work';
 import { takeOverState } from '../worktrees/take-over-state';
-import { runGitActionForProject } from './run-git-action';
-import { settleOwnCommits } from './settle-own-files';
 
 const OWN = ['logo.png', 'notes-mine.md', 'readme.md'];
 
@@ -29,7 +29,7 @@ beforeEach(async () => {
   await runGit(['init', '-q', '--bare', 'origin.git'], folder);
   await inProject('remote', 'add', 'origin', join(folder, 'origin.git'));
   await inProject('push', '-q', 'origin', 'main');
-  for (const name of OWN) await writeFile(join(project, name), 'half done');
+  for (const name of OWN) await writeFile(join(project, name), `half done ${name}`);
   chat = join(`${project}-vostrel-worktrees`, 'chat');
   await inProject('worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat);
   await takeOverState(project, chat);
@@ -99,7 +99,7 @@ it.each([
 ])('asks nobody again who %s, also after a restart and an amend', async (_road, agree) => {
   const ask = async () => {
     vi.resetModules();
-    const restarted = await import('./settle-own-files');
+    const restarted = await import('../own-work/settle-own-work');
     return restarted.settleOwnCommits(chat, { isSent: hasOtherHost });
   };
   await work();
@@ -138,31 +138,12 @@ it('leaves them out of the commit, and succeeds also without another change', as
 
 it('names only the first of many that the chat alone has as they were left out', async () => {
   for (const name of ['a.md', 'b.md', 'c.md', 'd.md'])
-    await writeFile(join(chat, name), 'half done');
+    await writeFile(join(chat, name), 'half done logo.png');
   const asked = await act('commit');
   const names = (!asked.success && asked.ownFiles) || [];
   expect(await act('commit', { names, takesAlong: false })).toMatchObject({
     message: expect.stringMatching(/a\.md, b\.md, c\.md and 1 more\. .*: git show \w+:a\.md$/),
   });
-});
-
-it('asks nothing about what an agent writes after the pattern of a file that was left out', async () => {
-  const shelf = (fruit: string) =>
-    Array.from({ length: 9 }, (_, n) => `Count shelf ${n} of the shop, then its ${fruit}.\n`).join(
-      '',
-    );
-  await writeFile(join(project, 'apples.md'), shelf('apples'));
-  chat = join(`${project}-vostrel-worktrees`, 'next');
-  await inProject('worktree', 'add', '-q', '--no-checkout', '-b', 'next', chat);
-  await takeOverState(project, chat);
-  const names = [...OWN, 'apples.md'];
-  const commit = (ownFiles?: OwnFilesAnswer) => act('commit', ownFiles);
-  await writeFile(join(chat, 'pears.md'), shelf('pears'));
-  expect(await commit({ names, takesAlong: false })).toMatchObject({ success: true });
-  await writeFile(join(chat, 'plums.md'), shelf('plums'));
-  expect(await commit()).toMatchObject({ success: true });
-  expect(await committed()).toEqual(['pears.md', 'plums.md']);
-  expect(await settleOwnCommits(chat, { isSent: hasOtherHost })).toBeNull();
 });
 
 it.each(['commit', 'commit-staged', 'push'] as const)(
@@ -183,10 +164,8 @@ it('asks nothing about what the user has sent himself since, also where the agen
   await inProject('switch', '-q', '-c', 'feature');
   await inProject('add', 'notes-mine.md', 'readme.md');
   await inProject('commit', '-qm', 'Mine');
-  // As another chat may have sent it, with his yes.
+  // Another chat may have sent it, with his yes.
   await inProject('push', '-q', 'origin', 'feature:vostrel/other');
-  expect(await act('push')).toMatchObject({ ownFiles: expect.arrayContaining(OWN) });
-  await inProject('push', '-q', 'origin', 'feature');
   expect(await act('push')).toMatchObject({ ownFiles: ['logo.png'] });
   await inChat('add', 'notes-mine.md', 'work.ts');
   await inChat('commit', '-qm', 'Work');

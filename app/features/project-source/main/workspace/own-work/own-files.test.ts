@@ -1,12 +1,13 @@
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { excludeFromGit } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
-import { findCommittedOwnFiles } from './committed-own-files';
-import { findOwnFiles, listOwnFiles, removeOwnFiles } from './own-files';
-import { takeOverState } from './take-over-state';
+import { takeOverState } from '../worktrees/take-over-state';
+import { readCarried } from './carried-files';
+import { removeOwnFiles } from './leave-out';
+import { findOwnFiles, listOwnFiles } from './own-files';
 
 let project: string;
 let chat: string;
@@ -89,10 +90,8 @@ it('are put aside where the project has them no more, and not in its stash', asy
   expect(await readFile(join(chat, 'begun.ts'), 'utf8')).toBe('half done');
 });
 
-const LINES = Array.from({ length: 20 }, (_, place) => `Thought ${place}`);
-
-it('are also what he has never committed, wherever and however the agent has left it', async () => {
-  await write(project, 'notes/long.md', LINES.join('\n'));
+it('are also what he has never committed, where the agent has changed, moved or copied it', async () => {
+  await write(project, 'notes/long.md', 'Thoughts');
   await write(project, 'empty.md', '');
   await runGit(['worktree', 'remove', '--force', chat], project);
   await runGit(['worktree', 'add', '-q', '--no-checkout', '-B', 'chat', chat], project);
@@ -104,16 +103,19 @@ it('are also what he has never committed, wherever and however the agent has lef
   await write(chat, 'notes/mine.md', '# private');
   await write(chat, 'copy.md', 'private');
   await mkdir(join(chat, 'docs'));
-  await rm(join(chat, 'notes/long.md'));
-  await write(chat, 'docs/long.md', ['# Thoughts', ...LINES.slice(2)].join('\n'));
-  await runGit(['add', 'docs'], chat);
+  await rename(join(chat, 'notes/long.md'), join(chat, 'docs/long.md'));
+  // This one had a commit: renamed, it is the chat's.
+  await rename(join(chat, 'begun.ts'), join(chat, 'renamed.ts'));
+  await runGit(['add', 'docs', 'renamed.ts'], chat);
   const own = await findOwnFiles(chat);
   const reworked = [...own].filter(([, { isReworked }]) => isReworked).map(([name]) => name);
   expect(reworked.sort()).toEqual(['copy.md', 'docs/long.md', 'notes/mine.md']);
-  expect(await namesOf()).toEqual(['begun.ts', 'empty.md', 'gone.ts']);
+  expect(await namesOf()).toEqual(['empty.md', 'gone.ts']);
 
   expect((await remove())?.names.sort()).toEqual(reworked);
-  expect(await statusOf(chat)).toBe('M page.ts\n?? also-empty.ts\n?? new.ts');
+  expect(await statusOf(chat)).toBe(
+    'D begun.ts\n M page.ts\nA  renamed.ts\n?? also-empty.ts\n?? new.ts',
+  );
   expect(await readFile(join(project, 'notes/mine.md'), 'utf8')).toBe('private');
 
   // What went along with his yes is the chat's from then on.
@@ -124,36 +126,37 @@ it('are also what he has never committed, wherever and however the agent has lef
   expect([...(await findOwnFiles(chat)).keys()]).toEqual([]);
 });
 
-it('are none that an agent writes as the project writes all of their kind, also once they are gone', async () => {
-  const shelf = (fruit: string, count = 9) =>
-    Array.from({ length: count }, (_, n) => `Count shelf ${n} of the shop, then its ${fruit}.\n`);
-  await mkdir(join(project, 'shelves'));
-  await commitFile(project, 'shelves/plums.md', shelf('plums').join(''));
-  await write(project, 'shelves/apples.md', shelf('apples').join(''));
-  await runGit(['worktree', 'remove', '--force', chat], project);
-  await runGit(['worktree', 'add', '-q', '--no-checkout', '-B', 'chat', chat], project);
-  await takeOverState(project, chat);
-  await rm(join(chat, 'shelves/apples.md'));
-  await write(chat, 'shelves/pears.md', shelf('pears').join(''));
-  await write(
-    chat,
-    'moved.md',
-    `Stock in March, to be counted by Anna and Tom:\n${shelf('apples', 6).join('- ')}`,
-  );
-  const reworked = [...(await findOwnFiles(chat))].filter(([, { isReworked }]) => isReworked);
-  expect(reworked.map(([name]) => name)).toEqual(['moved.md']);
-  // What the chat has committed is no pattern of the project's.
-  await runGit(['add', 'moved.md', 'shelves'], chat);
-  await runGit(['commit', '-qm', 'Shelves'], chat);
-  const commit = await runGit(['rev-parse', 'HEAD'], chat);
-  const committed = (await findCommittedOwnFiles(chat, [commit])).get(commit) ?? [];
-  expect(committed.map(({ name }) => name)).toEqual(['moved.md']);
-});
-
 it('stay where somebody changes them just now', async () => {
   const own = await listOwnFiles(chat);
   await write(chat, 'notes/mine.md', 'by the agent');
   await expect(removeOwnFiles(chat, own)).rejects.toThrow('have changed meanwhile');
   expect(await readFile(join(chat, 'notes/mine.md'), 'utf8')).toBe('by the agent');
   expect(await namesOf()).toEqual(['begun.ts', 'gone.ts', 'page.ts']);
+});
+
+it('are known by the notes of earlier builds, whose copies of his texts are deleted', async () => {
+  const notes = join(project, '.git/vostrel-chats/chat');
+  const { versions } = await readCarried(chat);
+  const former = join(project, '.git/worktrees/chat/carried-changes');
+  await writeFile(former, JSON.stringify([...versions]));
+  await rm(join(notes, 'carried-changes'));
+  await mkdir(join(notes, 'carried-texts'));
+  const gone = ['carried-texts/0a', 'begun-files', 'log-7', '../../vostrel-stashes'];
+  for (const name of gone) await writeFile(join(notes, name), 'private');
+  const longAgo = new Date(Date.now() - 100 * 24 * 60 * 60 * 1000);
+  for (const name of ['lost', 'lost-long-ago']) await mkdir(join(notes, '..', name));
+  await utimes(join(notes, '../lost-long-ago'), longAgo, longAgo);
+
+  vi.resetModules();
+  const restarted = await import('./own-files');
+  await write(chat, 'notes/mine.md', '# private');
+  await write(chat, 'page.ts', 'done');
+  expect([...(await restarted.findOwnFiles(chat)).keys()].sort()).toEqual([
+    'begun.ts',
+    'gone.ts',
+    'notes/mine.md',
+  ]);
+  expect(await readdir(notes)).toEqual([]);
+  expect((await readdir(join(notes, '..'))).sort()).toEqual(['chat', 'lost']);
+  expect(await readdir(join(project, '.git'))).not.toContain('vostrel-stashes');
 });

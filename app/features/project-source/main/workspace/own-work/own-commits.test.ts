@@ -1,0 +1,392 @@
+import { execFile } from 'node:child_process';
+import { appendFile, mkdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import {
+  commitFile as commitNow,
+  makeFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../../project-fixture';
+import { noteBranchBase } from '../branch-base';
+import { noteCarriedChanges } from './carried-files';
+import { findOwnCommits } from './own-commits';
+import { findOwnFiles } from './own-files';
+import { findUnaskedCommits, refuseTakenBack, settleOwnCommits } from './settle-own-work';
+
+const LINES = Array.from({ length: 12 }, (_, place) => `Line ${place}\n`);
+
+/** Nobody commits twice in the same second. */
+let seconds = 0;
+async function commitFile(folder: string, name: string, text: string): Promise<void> {
+  seconds += 1;
+  vi.stubEnv('GIT_AUTHOR_DATE', `${1_750_000_000 + seconds} +0000`);
+  await commitNow(folder, name, text);
+  vi.unstubAllEnvs();
+}
+
+let project: string;
+let colleague: string;
+let chat: string;
+const inProject = (...args: string[]) => runGit(args, project);
+const inChat = (...args: string[]) => runGit(args, chat);
+/** What the user is asked about; with an x what he has taken back. */
+const find = async () => {
+  const { commits } = await findOwnCommits(chat);
+  return commits.map(({ subject, isTakenBack }) => `${subject}${isTakenBack ? ' x' : ''}`);
+};
+
+/** What he is asked about of the files that the chat has committed. */
+async function filesOf(): Promise<string[]> {
+  const { commits } = await findUnaskedCommits(chat, async () => true);
+  return commits.flatMap(({ files = [] }) => files.map(({ name }) => name)).sort();
+}
+/** What an agent does in its shell. */
+const inShell = (script: string) => promisify(execFile)('sh', ['-ec', script], { cwd: chat });
+
+/** The user has committed something, and then a chat has worked. */
+beforeEach(async () => {
+  const folder = await makeFolder(onTestFinished);
+  [project, colleague] = [join(folder, 'shop'), join(folder, 'colleague')];
+  await mkdir(project);
+  await makeRepository(project);
+  await setGitIdentity(project);
+  await commitFile(project, 'lines.txt', LINES.join(''));
+  await runGit(['clone', '-q', '--bare', project, 'origin.git'], folder);
+  await inProject('remote', 'add', 'origin', join(folder, 'origin.git'));
+  await inProject('fetch', '-q');
+  await runGit(['clone', '-q', join(folder, 'origin.git'), colleague], folder);
+  await commitFile(project, 'mine.txt', 'mine');
+  await appendFile(join(project, 'lines.txt'), 'Mine\n');
+  await inProject('commit', '-qam', 'lines', '--date=2026-01-02T12:00Z');
+  chat = join(`${project}-vostrel-worktrees`, 'chat');
+  await inProject('worktree', 'add', '-q', '-b', 'vostrel/chat', chat);
+  await noteBranchBase(project, 'vostrel/chat', 'main');
+  await commitFile(chat, 'work.txt', 'done');
+});
+
+it('are those on which the chat began, until the host has them by whatever id', async () => {
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+  // Beside the user's own line, which changes what git goes by.
+  const changed = LINES.map((line) => line.replace('Line 9', 'Line nine'));
+  await commitFile(colleague, 'lines.txt', changed.join(''));
+  await runGit(['push', '-q'], colleague);
+  await inProject('pull', '-q', '--rebase', 'origin', 'main');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+  await inProject('push', '-q', 'origin', 'main');
+  expect(await find()).toEqual([]);
+});
+
+it('are asked about once: the host has them with the chat’s own branch', async () => {
+  await inChat('push', '-q', 'origin', 'vostrel/chat');
+  await commitFile(chat, 'more.txt', 'more');
+  expect(await find()).toEqual([]);
+  await commitFile(project, 'later.txt', 'later');
+  expect(await find()).toEqual([]);
+  await inChat('merge', '-q', '--no-edit', 'main');
+  expect(await find()).toEqual(['later.txt']);
+});
+
+it('are also those of another branch that an agent has merged or picked, but not its own there', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  await inChat('switch', '-qc', 'helper');
+  await commitFile(chat, 'help.txt', 'help');
+  await inChat('switch', '-q', 'vostrel/chat');
+  await inChat('merge', '-q', 'helper');
+  expect(await find()).toEqual([]);
+  await inProject('switch', '-qc', 'idea');
+  for (const name of ['one', 'two']) {
+    await writeFile(join(project, name), name);
+    await inProject('add', name);
+    await inProject('commit', '-qm', name, `--date=2026-01-0${name.length}T12:00Z`);
+  }
+  await inProject('switch', '-q', 'main');
+  await inChat('cherry-pick', 'idea');
+  expect(await find()).toEqual(['two']);
+  await inChat('reset', '-q', '--hard', 'helper');
+  await inChat('merge', '-q', '--no-edit', 'idea');
+  expect((await find()).sort()).toEqual(['one', 'two']);
+  expect(await settleOwnCommits(chat, { isSent: async () => true })).toMatchObject({
+    error: expect.stringContaining('has work of yours, with 2 commits that origin lacks'),
+  });
+});
+
+it('are none of which the agent itself has taken files, a squash or a patch, where its user has sent it', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  await inProject('switch', '-qc', 'idea');
+  await commitFile(project, 'notes.txt', 'Margin: 14\n');
+  await inProject('switch', '-q', 'main');
+  await inChat('tag', 'before');
+  const roads = [
+    'git checkout -q idea -- notes.txt; git commit -qm x',
+    'git merge -q --squash idea; git commit -qm x',
+    'git diff main idea | git apply; git add .; git commit -qm x',
+    'git format-patch -q --stdout main..idea | git am -q',
+  ];
+  for (const road of roads) {
+    await inShell(`git reset -q --hard before; ${road}`);
+    expect([road, await find()]).toEqual([road, []]);
+    expect(await inChat('diff', '--name-only', 'before')).toBe('notes.txt');
+  }
+});
+
+it('are found behind thousands of newer ones that the chat lacks', async () => {
+  const commits = Array.from({ length: 5001 }, (_, place) =>
+    ['commit refs/heads/main', `committer Ada <ada@x> ${4e9 + place} +0000`, 'data 0'].join('\n'),
+  );
+  const from = 'from refs/heads/main^0';
+  await runGit(['fast-import', '--quiet'], project, {
+    input: [commits[0], from, ...commits.slice(1), ''].join('\n'),
+  });
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+});
+
+it('stay here once he has taken them back, also where the agent has made them anew', async () => {
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  await writeFile(join(project, 'mine.txt'), 'mine, without the key');
+  await inProject('commit', '-qa', '--amend', '--no-edit');
+  expect(await find()).toEqual(['lines x', 'mine.txt x']);
+  // So is what the agent has put into the user's own commit.
+  await inChat('branch', 'before');
+  await inChat('reset', '-q', '--hard', 'HEAD^');
+  await inChat('commit', '-q', '--amend', '--allow-empty', '-m', 'lines, mended');
+  expect(await find()).toEqual(['lines, mended x', 'mine.txt x']);
+  await inChat('reset', '-q', '--hard', 'before');
+  // A new branch of the agent's changes nothing of that.
+  await inChat('switch', '-qc', 'feature');
+  expect(await find()).toEqual(['lines x', 'mine.txt x']);
+  await inProject('reset', '-q', '--hard', 'origin/main');
+  await commitFile(project, 'other.txt', 'other');
+  await inChat('rebase', '-q', 'main');
+  expect((await find()).sort()).toEqual(['lines x', 'mine.txt x', 'other.txt']);
+  const last = await inChat('rev-parse', 'HEAD^');
+  await inChat('rebase', '-q', '--onto', 'main', last);
+  expect(await find()).toEqual(['other.txt']);
+});
+
+it('are none of another chat’s, on whose branch this one began', async () => {
+  const next = join(chat, '../next');
+  await inChat('worktree', 'add', '-q', '-b', 'vostrel/next', next);
+  await noteBranchBase(project, 'vostrel/next', 'vostrel/chat');
+  await commitFile(next, 'next.txt', 'done');
+  await inChat('commit', '-q', '--amend', '-m', 'Work');
+  const { branch, commits } = await findOwnCommits(next);
+  expect([branch, commits.map(({ subject }) => subject)]).toEqual(['main', ['lines', 'mine.txt']]);
+});
+
+it('are not taken back where he has moved them to another branch, or works on none', async () => {
+  await inProject('switch', '-q', '-c', 'feature');
+  await inProject('branch', '-q', '-f', 'main', 'origin/main');
+  expect(await findOwnCommits(chat)).toMatchObject({ branch: 'feature' });
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+  await inProject('switch', '-q', '--detach');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  expect(await find()).toEqual(['lines x', 'mine.txt']);
+});
+
+it('are none whose change the chat’s agent has made as well', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  for (const folder of [project, chat]) {
+    await runGit(['rm', '-q', 'lines.txt'], folder);
+    await runGit(['commit', '-qm', 'Clean up'], folder);
+  }
+  expect(await find()).toEqual([]);
+});
+
+it('are told apart from what he has taken out while he squashed them into one', async () => {
+  await commitFile(project, 'key.sql', '-- secret\n');
+  await commitFile(project, 'key.sql', 'select 1;\n');
+  await inChat('rebase', '-q', 'main');
+  await inProject('reset', '-q', '--soft', 'origin/main');
+  await inProject('commit', '-qm', 'All in one');
+  expect(await find()).toEqual(['key.sql', 'key.sql', 'lines', 'mine.txt']);
+  await inProject('push', '-q', 'origin', 'main');
+  expect(await find()).toEqual(['key.sql']);
+});
+
+it('are none of the project whose fork the user has, where one host has both', async () => {
+  await commitFile(colleague, 'new.txt', 'new');
+  await inProject('remote', 'add', 'upstream', colleague);
+  await inProject('pull', '-q', '--rebase', 'upstream', 'main');
+  await inChat('rebase', '-q', '--onto', 'main', 'HEAD^');
+  expect(await find()).toEqual(['lines', 'mine.txt', 'new.txt']);
+  await inProject('remote', 'set-url', 'upstream', 'https://github.com/team/shop.git');
+  expect(await find()).toEqual(['lines', 'mine.txt', 'new.txt']);
+  await inProject('remote', 'set-url', 'origin', 'git@github.com:ada/shop.git');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+  await inProject('remote', 'set-url', 'origin', 'ssh://git@git.example:2222/ada/shop.git');
+  expect(await find()).toEqual(['lines', 'mine.txt', 'new.txt']);
+  await inProject('remote', 'set-url', 'upstream', 'https://git.example/team/shop.git');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+});
+
+it('are none that the host has in one, on whatever branch', async () => {
+  await inProject('switch', '-q', '-c', 'next', 'origin/main');
+  await inProject('merge', '-q', '--squash', 'main');
+  await inProject('commit', '-qm', 'All in one');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+  await inProject('push', '-q', 'origin', 'next');
+  expect(await find()).toEqual([]);
+});
+
+it('are those that the remote lacks to which the branch goes, whatever it is called', async () => {
+  const push = async () => (await findOwnCommits(chat, true)).commits.map(({ subject }) => subject);
+  const other = join(project, '../other.git');
+  await inProject('clone', '-q', '--bare', join(project, '../origin.git'), other);
+  await inProject('remote', 'rename', 'origin', 'company');
+  expect(await push()).toEqual(['lines', 'mine.txt']);
+  await inProject('remote', 'rename', 'company', 'origin');
+  await inProject('remote', 'add', 'other', other);
+  await inProject('push', '-q', 'origin', 'main');
+  expect(await find()).toEqual([]);
+  await inProject('fetch', '-q', 'other');
+  await inChat('branch', '-q', '-u', 'other/main');
+  expect([await push(), await find()]).toEqual([['lines', 'mine.txt'], []]);
+  const settling = { isSent: async () => true, isPush: true };
+  expect((await settleOwnCommits(chat, settling))?.error).toContain('2 commits that other lacks');
+  await inProject('push', '-q', 'other', 'main');
+  await inProject('push', '-qf', 'origin', 'main~2:main');
+  expect([await push(), await find()]).toEqual([[], ['lines', 'mine.txt']]);
+});
+
+it('are none that the chat has made, though the user has tried them on his own branch', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  await inProject('merge', '-q', 'vostrel/chat');
+  expect(await find()).toEqual([]);
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  expect(await find()).toEqual([]);
+  // So is a commit of his own with nothing else, which the agent goes on from.
+  await inProject('merge', '-q', '--squash', 'vostrel/chat');
+  const later = 'GIT_COMMITTER_DATE=2098-01-01T12:00Z';
+  await inShell(`${later} git -C ../../shop commit -qm Taken; git rebase -q main`);
+  expect(await find()).toEqual([]);
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  expect(await find()).toEqual([]);
+  // What he takes back after the agent has merged it was none with which the chat began.
+  await commitFile(project, 'key.txt', 'secret');
+  await inChat('merge', '-q', '--no-edit', 'main');
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  expect(await find()).toEqual(['key.txt']);
+});
+
+it('stay his where the agent has changed one and rebased the branch, which makes none of the chat’s his', async () => {
+  await commitFile(colleague, 'new.txt', 'new');
+  await runGit(['push', '-q'], colleague);
+  await inChat('fetch', '-q');
+  const amend = async (name: string) => {
+    await writeFile(join(chat, name), 'by the agent');
+    await inChat('add', '.');
+    await inChat('commit', '-q', '--amend', '--no-edit');
+  };
+  await inChat('rebase', '-q', 'origin/main');
+  await amend('more.txt');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+
+  await inChat('reset', '-q', '--hard', 'main');
+  await amend('added.txt');
+  await inChat('rebase', '-q', 'origin/main');
+  const amended = await inChat('rev-parse', 'HEAD');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+
+  await inChat('reset', '-q', '--hard', 'main');
+  await writeFile(join(chat, 'fixed.txt'), 'by the agent');
+  await inChat('add', '.');
+  await inChat('commit', '-q', '--fixup=HEAD');
+  await inChat('-c', 'sequence.editor=true', 'rebase', '-q', '-i', '--autosquash', 'origin/main');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+
+  await inProject('reset', '-q', '--hard', 'origin/main');
+  expect(await find()).toEqual(['lines x', 'mine.txt x']);
+  // To go on without them would take the agent's work away.
+  const refusal = refuseTakenBack(await findOwnCommits(chat));
+  expect(refusal?.error).toContain('Its agent has work of its own in there');
+  expect(refusal).not.toHaveProperty('code');
+  await inChat('reset', '-q', '--hard', amended);
+  expect(await find()).toEqual(['lines x', 'mine.txt x']);
+});
+
+it('are asked about by their files where the agent has undone them, and commits all anew', async () => {
+  await inChat('tag', 'before');
+  const roads: [string, string[]][] = [
+    ['git reset -q --soft origin/main; git commit -qm x', ['lines.txt', 'mine.txt']],
+    [
+      'git reset -q origin/main; mkdir notes; mv mine.txt notes/; git add .; git commit -qm x',
+      ['lines.txt', 'notes/mine.txt'],
+    ],
+    [
+      'git checkout -q -B x origin/main; git cherry-pick -n before~2; git commit -qm x',
+      ['mine.txt'],
+    ],
+  ];
+  for (const [road, his] of roads) {
+    await inShell(`git reset -q --hard before; ${road}`);
+    expect([road, await filesOf()]).toEqual([road, his]);
+  }
+  await inShell('git reset -q --hard before; git reset -q --soft origin/main');
+  expect([...(await findOwnFiles(chat)).keys()]).toEqual(['lines.txt', 'mine.txt']);
+});
+
+it('are also those that he has committed since, once the agent has fetched their work', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  await inProject('branch', '-q', '-m', 'trunk');
+  await commitFile(project, 'later.txt', 'later');
+  expect(await find()).toEqual([]);
+  await inShell('git tag before; git cherry-pick trunk');
+  expect(await find()).toEqual(['later.txt']);
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  expect(await find()).toEqual(['later.txt']);
+});
+
+it('are also the chat’s where its agent has committed what lay open in the user’s folder', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  const added = ['begun.txt', 'joined.txt', 'moved.txt', 'reworked.txt', 'two\nlines.txt'];
+  const changed = ['edited.txt', 'lines.txt', 'renamed.txt'];
+  for (const name of changed) await commitFile(project, name, LINES.join(name));
+  await inProject('push', '-q', 'origin', 'main');
+  await inChat('reset', '-q', '--hard', 'main');
+  for (const folder of [project, chat]) {
+    for (const name of added) await writeFile(join(folder, name), `Private ${name}`);
+    for (const name of changed) await appendFile(join(folder, name), 'Half done');
+    await rm(join(folder, 'mine.txt'));
+  }
+  const carried = { files: [...added, ...changed, 'mine.txt'], added, submodules: [] };
+  await noteCarriedChanges(project, chat, carried, { commit: 'HEAD' });
+  await inShell('mv moved.txt elsewhere.txt; echo "by the agent" >> reworked.txt');
+  // He has sent the agent there, and committed the rest before.
+  await inShell('mv joined.txt plan.txt; echo "by the agent" >> plan.txt');
+  await inShell('git mv renamed.txt other.txt; echo "by the agent" >> edited.txt; echo > new.txt');
+  await inShell('git add -A; git commit -qm All; echo 1 > new.txt; git commit -qam Own');
+  const his = ['begun.txt', 'lines.txt', 'mine.txt', 'two\nlines.txt'];
+  const reworked = ['elsewhere.txt', 'reworked.txt'];
+  expect(await filesOf()).toEqual([...his, ...reworked].sort());
+  // To delete them again keeps nothing from being sent.
+  await inShell('git rm -q begun.txt; git commit -qm Gone');
+  expect(await filesOf()).toEqual([...his, ...reworked].sort());
+  // What he has sent himself is no secret, on whatever branch, and whatever has become of it since.
+  await inProject('switch', '-q', '-c', 'feature');
+  await inProject('add', ...his);
+  await inProject('commit', '-qm', 'His');
+  await writeFile(join(project, 'begun.txt'), 'done');
+  await inProject('commit', '-qm', 'Done', 'begun.txt');
+  await inProject('push', '-q', 'origin', 'feature');
+  expect(await filesOf()).toEqual(reworked);
+  // Nor is what the host has of the chat's work.
+  await inChat('push', '-q', 'origin', 'vostrel/chat');
+  expect(await filesOf()).toEqual([]);
+});
+
+it('are the chat’s also where the agent has ended a merge with all that lay open', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  for (const folder of [project, chat]) await writeFile(join(folder, 'begun.txt'), 'Private');
+  const carried = { files: ['begun.txt'], added: ['begun.txt'], submodules: [] };
+  await noteCarriedChanges(project, chat, carried, { commit: 'HEAD' });
+  await commitFile(colleague, 'new.txt', 'new');
+  await runGit(['pull', '-q', '--rebase'], colleague);
+  await runGit(['push', '-q'], colleague);
+  await inShell('git fetch -q; git merge -q --no-commit --no-ff origin/main');
+  await inShell('git add -A; git commit -qm Merged');
+  expect(await filesOf()).toEqual(['begun.txt']);
+});

@@ -1,0 +1,273 @@
+import { isMadeForConversation, listSecrets } from '../../../../../../base/node/git';
+import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
+import { type IpcFailure, refuse } from '../../../../../shared/ipc-failure';
+import type { OwnFilesAnswer, OwnFilesQuestion } from '../../../contract/git-actions';
+import { MOST_NAMED, nameCommits } from '../../publishing/name-commits';
+import { hasOtherHost } from '../../publishing/other-host';
+import { readablePath } from '../checkpoints/checkpoint-git';
+import { filterFiles } from '../worktrees/file-versions';
+import { noteAgreed, readAgreed } from './carried-files';
+import { readLeftOut, writeLeftOut } from './chat-notes';
+import { rebaseWithout } from './go-on-without';
+import { removeOwnFiles } from './leave-out';
+import { findOwnCommits, type OwnCommit, type OwnCommits } from './own-commits';
+import { findOwnFiles, findSentFiles, type OwnFile, partsOfOrigin } from './own-files';
+
+/** Whether what is committed in the checkout can get to another host than Vostrel Git. */
+export type IsSent = (checkout: string) => Promise<boolean>;
+
+type OwnFiles = ReadonlyMap<string, OwnFile>;
+
+interface Unsettled {
+  /** The user has to be asked about them. */
+  asked: OwnFiles;
+  /** He leaves them out in all chats of the project, as long as only he changes them. */
+  leftOut: OwnFiles;
+}
+
+/** By their names as git has them. */
+async function findUnsettled(checkout: string, isSent: IsSent): Promise<Unsettled> {
+  const nothing: Unsettled = { asked: new Map(), leftOut: new Map() };
+  const own = await findOwnFiles(checkout);
+  if (own.size === 0 || !(await isSent(checkout))) return nothing;
+  const agreed = await readAgreed(checkout);
+  const secrets = await listSecrets(checkout);
+  const isOpen = (path: string, { origin }: OwnFile) =>
+    !agreed.has(origin) && !secrets.has(readablePath(path));
+  const open = await filterFiles(own, isOpen);
+  if (open.size === 0) return nothing;
+  const names = await readLeftOut(checkout);
+  const isLeftOut = (path: string, { isReworked }: OwnFile) => !isReworked && names.has(path);
+  const isOnHost = await findSentFiles(checkout);
+  return {
+    asked: await filterFiles(open, (path, file) => !isLeftOut(path, file) && !isOnHost(path, file)),
+    leftOut: await filterFiles(open, isLeftOut),
+  };
+}
+
+/** The user's own files that leave this computer with a commit of the worktree, and only with his yes. */
+export const listUnaskedFiles = async (checkout: string, isSent: IsSent): Promise<OwnFiles> => {
+  const { asked } = await findUnsettled(checkout, isSent);
+  return new Map(Array.from(asked, ([path, file]) => [readablePath(path), file]));
+};
+
+function nameFiles(paths: readonly string[]): string {
+  const others = paths.length - MOST_NAMED;
+  const named = paths.slice(0, MOST_NAMED).map(readablePath).join(', ');
+  return others > 0 ? `${named} and ${others} more` : named;
+}
+
+/** Answers a sentence for the user; empty where all originals are still there. */
+async function leaveOut(checkout: string, files: OwnFiles): Promise<string> {
+  const versions = new Map(Array.from(files, ([path, { version }]) => [path, version]));
+  const kept = versions.size > 0 ? await removeOwnFiles(checkout, versions) : null;
+  if (!kept) return '';
+  const [first = ''] = kept.names.map(readablePath);
+  return `Your project folder doesn't have the same ${nameFiles(kept.names)}. What was left out is kept: git show ${kept.commit.slice(0, 10)}:${first}`;
+}
+
+/** What he leaves out so, by the names that he knows. */
+export const listLeftOut = async (checkout: string, isSent: IsSent): Promise<Set<string>> =>
+  new Set([...(await findUnsettled(checkout, isSent)).leftOut.keys()].map(readablePath));
+
+/** Before a commit of a chat's: takes out what its user leaves out in all chats. Answers a sentence that names it. */
+export async function leaveOutAgain(checkout: string, isSent: IsSent): Promise<string> {
+  const { leftOut } = await findUnsettled(checkout, isSent);
+  return leftOut.size > 0 ? leaveOutKnown(checkout, leftOut) : '';
+}
+
+async function leaveOutKnown(checkout: string, files: OwnFiles): Promise<string> {
+  const note = await leaveOut(checkout, files);
+  return `Left out, as you have said before: ${nameFiles([...files.keys()])}. ${note}`.trim();
+}
+
+interface Settled {
+  /** What the user has to be asked first; null for nothing. */
+  question: OwnFilesQuestion | null;
+  /** Whether the user's own files were taken out of the worktree. */
+  hasLeftOut: boolean;
+  /** A sentence for the user; empty where he knows all. */
+  note: string;
+}
+
+interface CommitExtent {
+  /** Only these are committed. */
+  staged?: readonly string[];
+  isSent: IsSent;
+}
+
+/** In all chats of the project he leaves out these files, or does so no more. */
+async function noteAnswer(checkout: string, files: OwnFiles, takesAlong: boolean): Promise<void> {
+  const known = await readLeftOut(checkout);
+  const named = Array.from(files.values(), ({ origin }) => partsOfOrigin(origin)[0]);
+  const others = [...known].filter((name) => !named.includes(name));
+  if (takesAlong && others.length === known.size) return;
+  await writeLeftOut(checkout, takesAlong ? others : [...others, ...named]);
+}
+
+/**
+ * Before a commit: does with the user's own files what he has said. The caller holds the checkout's lock.
+ */
+export async function settleOwnFiles(
+  checkout: string,
+  answer: OwnFilesAnswer | undefined,
+  { staged, isSent }: CommitExtent,
+): Promise<Settled> {
+  const { asked, leftOut } = await findUnsettled(checkout, isSent);
+  const committed = staged && new Set(staged);
+  const isCommitted = (path: string) => !committed || committed.has(readablePath(path));
+  const [open, known] = [
+    await filterFiles(asked, isCommitted),
+    await filterFiles(leftOut, isCommitted),
+  ];
+  const ownFiles = [...open.keys()].map(readablePath);
+  const named = new Set(answer?.names);
+  if (ownFiles.some((name) => !named.has(name))) {
+    const reworked = await filterFiles(open, (_, { isReworked }) => isReworked);
+    const reworkedFiles = [...reworked.keys()].map(readablePath);
+    const question = { ownFiles, ...(reworkedFiles.length > 0 && { reworkedFiles }) };
+    return { question, hasLeftOut: false, note: '' };
+  }
+  const takesAlong = answer?.takesAlong === true;
+  if (open.size > 0) await noteAnswer(checkout, open, takesAlong);
+  const origins = Array.from(open.values(), ({ origin }) => origin);
+  if (takesAlong) await noteAgreed(checkout, origins);
+  const notes = [
+    known.size > 0 && (await leaveOutKnown(checkout, known)),
+    !takesAlong && (await leaveOut(checkout, open)),
+  ];
+  const hasLeftOut = known.size > 0 || (open.size > 0 && !takesAlong);
+  return { question: null, hasLeftOut, note: notes.filter(Boolean).join(' ') };
+}
+
+/** How a commit is put off that the user has to be asked about. */
+export function askAboutOwnFiles(question: OwnFilesQuestion): IpcFailure & OwnFilesQuestion {
+  const { ownFiles = [], reworkedFiles = [] } = question;
+  const isReworked = new Set(reworkedFiles);
+  const untouched = ownFiles.filter((name) => !isReworked.has(name));
+  const sentences = [
+    untouched.length > 0 &&
+      `These files came from your project folder, and this chat hasn't changed them: ${untouched.join(', ')}.`,
+    reworkedFiles.length > 0 &&
+      `You have never committed these, and this chat has changed or moved them: ${reworkedFiles.join(', ')}.`,
+    'Say first whether they go along.',
+  ];
+  return { ...refuse(sentences.filter(Boolean).join(' '), 'OWN_FILES'), ...question };
+}
+
+/** What he has agreed to send, by the ids of the commits. */
+const agreedCommits = new Set<string>();
+export const agreeToSend = (...commits: string[]) => {
+  for (const commit of commits) agreedCommits.add(commit);
+};
+
+/** What he was told of. A chat can commit more while he thinks. */
+const toldCommits = new Set<string>();
+
+/** Of a chat's own commit also says what of the user's is in it. */
+const describeCommit = ({ subject, files }: OwnCommit): string =>
+  files ? `${subject} (with your ${nameFiles(files.map(({ name }) => name))})` : subject;
+
+/** The user's own commits that leave this computer with the checkout's branch, and only with his yes. */
+export async function findUnaskedCommits(checkout: string, isSent: IsSent, isPush = false) {
+  const found = await findOwnCommits(checkout, isPush);
+  const agreed = await readAgreed(checkout);
+  const hasFiles = found.commits.some(({ files }) => files);
+  const isOnHost = hasFiles ? await findSentFiles(checkout) : undefined;
+  const unasked = found.commits.flatMap((commit) => {
+    const files = commit.files?.filter(
+      (file) => !agreed.has(file.origin) && !isOnHost?.(file.name, file),
+    );
+    const isAgreed = files?.length === 0 || agreedCommits.has(commit.id);
+    if (isAgreed && !commit.isTakenBack) return [];
+    const own = { ...commit, ...(files && { files }) };
+    return [{ ...own, subject: describeCommit(own) }];
+  });
+  const commits = unasked.length > 0 && (await isSent(checkout)) ? unasked : [];
+  const wasTold = commits.every(({ id }) => toldCommits.has(id));
+  for (const { id } of commits) toldCommits.add(id);
+  return { ...found, commits, wasTold };
+}
+
+/** Why work must stay here as long as it has commits that the user has taken back; null for none. */
+export function refuseTakenBack({
+  branch,
+  commits,
+  lastTakenBack,
+}: Pick<OwnCommits, 'branch' | 'commits' | 'lastTakenBack'>): IpcFailure | null {
+  const takenBack = commits.filter(({ isTakenBack }) => isTakenBack);
+  if (takenBack.length === 0) return null;
+  const still = `This chat still has what you have taken back on your ${branch}: ${nameCommits(takenBack)}. Nothing was sent.`;
+  const shown = takenBack.map(({ id }) => id.slice(0, 10)).join(' ');
+  return lastTakenBack
+    ? refuse(
+        `${still} It can go on without that: ${rebaseWithout(branch, lastTakenBack)}`,
+        'TAKEN_BACK',
+      )
+    : refuse(
+        `${still} Its agent has work of its own in there, and has to take out what your ${branch} lacks of this: git show ${shown}`,
+      );
+}
+
+interface CommitsSettling {
+  isSent: IsSent;
+  /** He has said yes to those that he was told of. */
+  sendsOwnCommits?: boolean;
+  /** The branch goes to where git pushes it, which need not be the origin. */
+  isPush?: boolean;
+}
+
+/** Before work is sent: why the user's own commits keep it here; null where they may go along, or none do. */
+export async function settleOwnCommits(
+  checkout: string,
+  { isSent, sendsOwnCommits, isPush }: CommitsSettling,
+): Promise<IpcFailure | null> {
+  const found = await findUnaskedCommits(checkout, isSent, isPush);
+  const { branch, commits, isHostEmpty, otherRemote, wasTold } = found;
+  const refusal = refuseTakenBack(found);
+  if (refusal || commits.length === 0) return refusal;
+  if (sendsOwnCommits && wasTold) {
+    agreeToSend(...commits.map(({ id }) => id));
+    const files = commits.flatMap((commit) => commit.files ?? []);
+    await noteAgreed(
+      checkout,
+      files.map(({ origin }) => origin),
+    );
+    return null;
+  }
+  const { repository } = await readGitHubOrigin(checkout);
+  const origin = repository || !(await hasOtherHost(checkout)) ? 'GitHub' : 'origin';
+  const host = otherRemote ?? origin;
+  const named = `${nameCommits(commits)}. Nothing was sent.`;
+  if (commits.every(({ files }) => files)) {
+    return refuse(
+      `This chat's agent has committed files that came from your project folder: ${named} To keep them here, have the agent commit its work again without them.`,
+      'OWN_COMMITS',
+    );
+  }
+  const count = commits.length === 1 ? 'a commit' : `${commits.length} commits`;
+  const whose = branch ? `your ${branch}` : 'work of yours';
+  const has = isHostEmpty
+    ? `${host} has nothing of this project yet, so ${whose} would go along, with ${count}`
+    : `This chat has work of yours, with ${count} that ${host} lacks`;
+  const told = isMadeForConversation(checkout)
+    ? has
+    : `Your ${branch} has ${count} that ${host} lacks`;
+  return refuse(`${told}: ${named}`, 'OWN_COMMITS');
+}
+
+/**
+ * For whoever can't be asked while he waits, such as another device: fails where anything of the user's own would
+ * go along with a chat's work. In his own folder he sends his own branch.
+ */
+export async function assertNothingUnasked(
+  checkout: string,
+  { isSending, ...extent }: CommitExtent & { isSending: boolean; isPush?: boolean },
+): Promise<void> {
+  if (!isMadeForConversation(checkout)) return;
+  const { question } = await settleOwnFiles(checkout, undefined, extent);
+  const refusal = question
+    ? askAboutOwnFiles(question)
+    : isSending && (await settleOwnCommits(checkout, extent));
+  if (refusal) throw new Error(refusal.error);
+}
