@@ -79,11 +79,6 @@ async function openChanges(): Promise<void> {
   await press(/^Changes /);
 }
 
-async function leaveOut(): Promise<void> {
-  await seen(/this chat hasn't changed them: index\.html, todo\.txt\.$/);
-  await press('Leave out');
-}
-
 it.runIf(hasGh)('three chats send nothing that the user has not sent', async () => {
   const before = await git('status', '--porcelain');
 
@@ -99,7 +94,8 @@ it.runIf(hasGh)('three chats send nothing that the user has not sent', async () 
   await openChanges();
   await describeCommit('wip');
   await press('Commit changes');
-  await leaveOut();
+  await seen(/this chat hasn't changed them: index\.html, todo\.txt\.$/);
+  await press('Leave out');
   await seen(/Say what you did\./);
   await describeCommit('Add the first');
   await press('Commit changes');
@@ -116,15 +112,16 @@ it.runIf(hasGh)('three chats send nothing that the user has not sent', async () 
   await beginChat('write second.txt: two');
   await git('switch', '-q', 'spike');
   await press('Sync GitHub');
-  await leaveOut();
-  await seen(/^Synced to GitHub on vostrel/);
+  await seen(
+    /^Synced to GitHub on vostrel.*\. Left out, as you have said before: index\.html, todo\.txt\.$/,
+  );
 
   await beginChat('write third.txt: three');
   await openChanges();
   await press('Push spike first');
   await seen('Pushed spike.');
   await press('Create pull request');
-  await leaveOut();
+  await seen(/^Created PR .* Left out, as you have said before: index\.html, todo\.txt\.$/);
   await press('Squash and merge');
   await press('Confirm squash and merge');
   await seen(/^Merged PR/);

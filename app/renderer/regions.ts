@@ -69,6 +69,7 @@ export interface ChatReach {
   prefillPrompt(text: string): void;
   /** Sends it as a prompt. */
   askAgent(prompt: string): void;
+  isAgentBusy(): boolean;
   addSelectedTextPill(passage: PromptPassage): void;
 }
 
@@ -103,6 +104,7 @@ export interface RightRailBodyProps {
   isPanelActive: boolean;
   onPrefillPrompt(text: string): void;
   onAskAgent(prompt: string): void;
+  isAgentBusy(): boolean;
   /** Takes a passage along with the next prompt. */
   onAddSelectedTextPill(passage: PromptPassage): void;
   /** Whoever is signed in; null for one without a name. */

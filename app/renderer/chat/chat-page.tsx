@@ -107,6 +107,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
       composing.focusComposer();
     },
     askAgent: (prompt) => void session.chat.handleNextAction({ prompt }),
+    isAgentBusy: () => thread.isActorBusy,
     addSelectedTextPill({ messageId, ...passage }) {
       const quoted = { ...passage, sourceKind: 'user_message' as const };
       parts.pills.addSelectedTextPill(selectedTextPillFrom(quoted, messageId));

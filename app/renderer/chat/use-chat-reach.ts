@@ -15,6 +15,7 @@ export function useChatReach(
       pageMarking,
       prefillPrompt: (text) => latest().prefillPrompt(text),
       askAgent: (prompt) => latest().askAgent(prompt),
+      isAgentBusy: () => latest().isAgentBusy(),
       addSelectedTextPill: (passage) => latest().addSelectedTextPill(passage),
     });
     return () => chatReachChannel.publish(null);

@@ -173,6 +173,7 @@ export function useWorkspaceSurfaces({
       isPanelActive: isShown,
       onPrefillPrompt: (text: string) => chatReachChannel.getSnapshot()?.prefillPrompt(text),
       onAskAgent: (prompt: string) => chatReachChannel.getSnapshot()?.askAgent(prompt),
+      isAgentBusy: () => chatReachChannel.getSnapshot()?.isAgentBusy() ?? false,
       onAddSelectedTextPill: (passage: PromptPassage) =>
         chatReachChannel.getSnapshot()?.addSelectedTextPill(passage),
       viewer,

@@ -56,7 +56,14 @@ export interface GitActionViewRequest {
 }
 
 export type GitOperation =
-  'commit' | 'commit-staged' | 'push' | 'push-base' | 'create-pr' | 'merge-pr';
+  | 'commit'
+  | 'commit-staged'
+  | 'push'
+  | 'push-base'
+  | 'create-pr'
+  | 'merge-pr'
+  /** The chat goes on without what its user has taken back on his branch. */
+  | 'leave-taken-back';
 
 /** What the user has said of his own files, which lie in a chat's worktree as they came along. */
 export interface OwnFilesAnswer {

@@ -17,6 +17,8 @@ export const SYNC_FAILED = 'Could not sync this project to GitHub.';
 /** What the user can do after a failed sync. Absent where the window has no way there. */
 export interface SyncRemedies {
   retry(wish?: SyncWish): void;
+  /** Lets the chat go on without what the user has taken back, and tries again. */
+  leaveTakenBack?(): void;
   askAgent?(prompt: string): void;
   manageRepositories?(): void;
   openSettings?(): void;
@@ -35,7 +37,7 @@ type Failure = Extract<GitHubSyncAnswer, { success: false }>;
 
 function remedyFor(
   { code = '', retryable, otherName, unmerged }: Failure,
-  { retry, askAgent, manageRepositories, openSettings }: SyncRemedies,
+  { retry, leaveTakenBack, askAgent, manageRepositories, openSettings }: SyncRemedies,
 ): GitNotice['action'] {
   if (otherName) {
     return { label: `Create “${otherName}”`, onClick: () => retry({ repositoryName: otherName }) };
@@ -45,6 +47,9 @@ function remedyFor(
   }
   if (code === 'OWN_COMMITS') {
     return { label: 'Send them, too', onClick: () => retry({ sendsOwnCommits: true }) };
+  }
+  if (code === 'TAKEN_BACK' && leaveTakenBack) {
+    return { label: 'Go on without it', onClick: leaveTakenBack };
   }
   if (unmerged && askAgent) {
     return { label: 'Ask agent to merge', onClick: () => askAgent(mergePrompt(unmerged)) };

@@ -3,6 +3,8 @@ import { useLatest } from '../../kit/use-latest';
 import type { Project } from '../../services/cloud/projects/project';
 import { linkedToRepository } from '../../services/placement/linked-to-repository';
 import { codeBackups } from '../../services/platform/main-process';
+import { platformService } from '../../services/platform/platform-service';
+import { CONFLICTS_WITH_CHAT } from '../git-context/use-git-actions';
 import { useOwnFilesQuestion } from '../git-context/use-own-files-question';
 import type { GitNotice } from './git-notice';
 import {
@@ -112,11 +114,23 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     }
   }
 
+  async function leaveTakenBack(): Promise<void> {
+    if (latest().disabled) return;
+    const operation = 'leave-taken-back';
+    const left = await platformService.runGitAction({ operation, projectPath });
+    if (left.success) return sync();
+    const isForAgent = left.code === 'TAKEN_BACK_CONFLICTS';
+    const message = isForAgent ? CONFLICTS_WITH_CHAT : (left.error ?? SYNC_FAILED);
+    onNotice({ message, tone: isForAgent ? 'warning' : 'error' });
+    if (isForAgent) latest().onAskAgent?.(left.error ?? '');
+  }
+
   function remedies(): SyncRemedies {
     const { onOpenGitHubSettings: openSettings, onAskAgent } = latest();
     const manage = codeBackups()?.githubIntegration?.manageRepositories;
     return {
       retry: (wish) => void sync(wish),
+      leaveTakenBack: () => void leaveTakenBack(),
       askAgent:
         onAskAgent &&
         ((prompt) => {

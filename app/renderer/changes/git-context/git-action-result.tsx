@@ -1,18 +1,19 @@
 import type { GitOperation } from '../../../features/project-source/contract/git-actions';
 import { ErrorBanner } from '../../kit';
-import type { GitActionOutcome } from './use-git-actions';
+import type { Consent, GitActionOutcome } from './use-git-actions';
 
 interface GitActionResultProps {
   outcome: GitActionOutcome;
-  /** The user agrees that his own commits go along. */
-  onSendCommits(operation: GitOperation): void;
+  /** The user agrees to what has kept the action from being done. */
+  onGoOn(operation: GitOperation, consent: Consent): void;
   onDismiss(): void;
 }
 
 /** Says how an action in the checkout has ended. */
-export function GitActionResult({ outcome, onSendCommits, onDismiss }: GitActionResultProps) {
-  const { ok, askedFor, hasMoreToDo, message } = outcome;
-  const tone = hasMoreToDo || askedFor ? 'warning' : ok ? 'success' : 'error';
-  const action = askedFor && { label: 'Send them, too', onClick: () => onSendCommits(askedFor) };
+export function GitActionResult({ outcome, onGoOn, onDismiss }: GitActionResultProps) {
+  const { ok, wayOn, hasMoreToDo, message } = outcome;
+  const tone = hasMoreToDo || wayOn ? 'warning' : ok ? 'success' : 'error';
+  const { label = '', operation, ...consent } = wayOn ?? {};
+  const action = operation && { label, onClick: () => onGoOn(operation, consent) };
   return <ErrorBanner {...{ tone, action, onDismiss }} title={message} />;
 }

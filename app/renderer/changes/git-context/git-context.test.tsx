@@ -214,6 +214,8 @@ it('is looked at anew here when somebody else has opened or merged the pull requ
 
 describe('an action', () => {
   const runGitAction = vi.fn();
+  const onAskAgent = vi.fn();
+  const isAgentBusy = vi.fn(() => false);
   const relist = vi.fn();
   beforeEach(() => {
     runGitAction.mockReset();
@@ -248,6 +250,8 @@ describe('an action', () => {
       projectPath: '/p',
       latestUserText: () => latestUserText,
       relist,
+      onAskAgent,
+      isAgentBusy,
     };
     const { result } = renderHook(
       () => ({
@@ -303,11 +307,33 @@ describe('an action', () => {
     const refusal = { success: false, error: 'Your main has a commit.', code: 'OWN_COMMITS' };
     runGitAction.mockResolvedValueOnce(refusal);
     const { actions } = result.current;
-    const waiting = { ok: false, message: refusal.error, askedFor: 'push' };
+    const wayOn = { label: 'Send them, too', operation: 'push', sendsOwnCommits: true };
+    const waiting = { ok: false, message: refusal.error, wayOn };
     expect(await act(() => actions.runGitAction('push'))).toEqual(waiting);
     runGitAction.mockResolvedValueOnce({ success: true, message: 'Pushed.' });
     await act(() => result.current.actions.runGitAction('push', { sendsOwnCommits: true }));
     expect(runGitAction.mock.lastCall?.[0]).toMatchObject({ sendsOwnCommits: true });
+  });
+
+  it('goes on without what the user has taken back only on his word, and while no agent works there', async () => {
+    const result = await renderActions(chat());
+    const run = (wish = {}) => act(() => result.current.actions.runGitAction('push', wish));
+    runGitAction.mockResolvedValueOnce({ success: false, error: 'Still.', code: 'TAKEN_BACK' });
+    const asked = await run();
+    const { label, operation, ...consent } = asked?.wayOn ?? {};
+    expect([label, operation]).toEqual(['Go on without it', 'push']);
+    isAgentBusy.mockReturnValueOnce(true);
+    expect(await run(consent)).toMatchObject({ ok: false, wayOn: asked?.wayOn });
+    expect(runGitAction).toHaveBeenCalledOnce();
+
+    runGitAction.mockResolvedValue({ success: true, message: 'Pushed.' });
+    expect(await run(consent)).toEqual({ ok: true, message: 'Pushed.' });
+    const operations = runGitAction.mock.calls.map(([request]) => request.operation);
+    expect(operations).toEqual(['push', 'leave-taken-back', 'push']);
+    const conflict = { success: false, error: 'Go on without it.', code: 'TAKEN_BACK_CONFLICTS' };
+    runGitAction.mockResolvedValueOnce(conflict);
+    expect(await run(consent)).toMatchObject({ ok: false });
+    expect(onAskAgent).toHaveBeenCalledWith(conflict.error);
   });
 
   it('is done where the chat works, and says why it could not be, beside what has changed there', async () => {

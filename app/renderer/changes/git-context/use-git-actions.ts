@@ -18,6 +18,8 @@ import { useOwnFilesQuestion } from './use-own-files-question';
 
 const LONGEST_USER_TEXT = 8000;
 const FAILED = 'Git action failed.';
+export const CONFLICTS_WITH_CHAT =
+  'That conflicts with this chat’s work. Its agent has been asked to go on without it.';
 
 /** How an action has ended, in a sentence for the user. */
 export interface GitActionOutcome {
@@ -25,19 +27,39 @@ export interface GitActionOutcome {
   message: string;
   /** Something is left to the user. */
   hasMoreToDo?: boolean;
-  /** Waits for the user's yes: his own commits would go along. */
-  askedFor?: GitOperation;
+  /** How it can go on, once the user says so. */
+  wayOn?: WayOn;
   /** The one that the action was about, as it is now. */
   pullRequest?: PullRequestInfo;
 }
 
-type ActionWish = Pick<GitActionRequest, 'prHeadSha' | 'commitMessage' | 'sendsOwnCommits'>;
+/** What he says where his own commits keep an action from being done. */
+export interface Consent {
+  sendsOwnCommits?: boolean;
+  /** The chat goes on without what he has taken back on his branch. */
+  leavesTakenBack?: boolean;
+}
+
+export interface WayOn extends Consent {
+  label: string;
+  operation: GitOperation;
+}
+
+const LEAVE = { label: 'Go on without it', leavesTakenBack: true };
+const WAYS_ON = new Map<string | undefined, Consent & { label: string }>([
+  ['OWN_COMMITS', { label: 'Send them, too', sendsOwnCommits: true }],
+  ['TAKEN_BACK', LEAVE],
+]);
+
+type ActionWish = Pick<GitActionRequest, 'prHeadSha' | 'commitMessage'> & Consent;
 
 interface GitActionInputs {
   conversation: Conversation | null;
   projectPath: string | null;
   /** What the user has asked for last: a pull request may be called after it. */
   latestUserText(): string | null;
+  onAskAgent?(prompt: string): void;
+  isAgentBusy?(): boolean;
   /** Reads the lists of changes anew: whoever hears that all is done must not see what was before. */
   relist?(): Promise<unknown>;
 }
@@ -61,18 +83,22 @@ export function useGitActions(inputs: GitActionInputs) {
   /** Null when nothing was done: another action is running, or the user has thought better of it. */
   async function runGitAction(
     operation: GitOperation,
-    { prHeadSha, commitMessage, sendsOwnCommits }: ActionWish = {},
+    { prHeadSha, commitMessage, sendsOwnCommits, leavesTakenBack }: ActionWish = {},
   ): Promise<GitActionOutcome | null> {
     if (isRunning.current || !source) return null;
     const prNumber = actionView.scopedPrInfo?.number;
     if (operation === 'merge-pr' && !prNumber) {
       return { ok: false, message: 'No open PR found for the current branch.' };
     }
+    if (leavesTakenBack && inputs.isAgentBusy?.()) {
+      const message = 'The agent is still working here. Wait until it has finished.';
+      return { ok: false, message, wayOn: { ...LEAVE, operation } };
+    }
     isRunning.current = true;
     setActiveAction(operation);
-    const run = (ownFiles?: OwnFilesAnswer) => {
+    const run = (ownFiles?: OwnFilesAnswer, step = operation) => {
       const running = source.runAction({
-        operation,
+        operation: step,
         ...(operation === 'merge-pr' && { prNumber, prHeadSha }),
         ...(commitMessage && { commitMessage }),
         ...(ownFiles && { ownFiles }),
@@ -88,7 +114,12 @@ export function useGitActions(inputs: GitActionInputs) {
       return whileHostIsAsked(conversation, running, patience);
     };
     try {
-      let answer = await run();
+      const left = leavesTakenBack && (await run(undefined, 'leave-taken-back'));
+      if (left && !left.success && left.code === 'TAKEN_BACK_CONFLICTS') {
+        inputs.onAskAgent?.(left.error ?? '');
+        return { ok: false, message: CONFLICTS_WITH_CHAT };
+      }
+      let answer = left && !left.success ? left : await run();
       while (!answer.success && answer.ownFiles) {
         const said = await ask({ ...answer, ownFiles: answer.ownFiles });
         if (!said) return null;
@@ -101,8 +132,8 @@ export function useGitActions(inputs: GitActionInputs) {
           void relist?.();
         }
         const message = rewordGitError(answer.error ?? '', FAILED);
-        const askedFor = answer.code === 'OWN_COMMITS' ? operation : undefined;
-        return { ok: false, message, ...(askedFor && { askedFor }) };
+        const wayOn = WAYS_ON.get(answer.code);
+        return { ok: false, message, ...(wayOn && { wayOn: { ...wayOn, operation } }) };
       }
       // Also brings the chat's record as it is now.
       void context.refreshGitContext();

@@ -54,6 +54,8 @@ function Page() {
             onHeaderActionsChange={setActions}
             latestUserText={() => null}
             onPrefillPrompt={nothing}
+            onAskAgent={nothing}
+            isAgentBusy={() => false}
             onAddSelectedTextPill={nothing}
           />
         )}

@@ -165,6 +165,8 @@ function PanelWithHeader(
         viewer={null}
         onHeaderActionsChange={setHeaderActions}
         onPrefillPrompt={() => {}}
+        onAskAgent={() => {}}
+        isAgentBusy={() => false}
         onAddSelectedTextPill={() => {}}
       />
     </>

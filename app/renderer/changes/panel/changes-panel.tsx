@@ -6,7 +6,7 @@ import { useLatest } from '../../kit/use-latest';
 import type { RightRailBodyProps } from '../../regions';
 import { useKeptText } from '../../services/kept-texts/use-kept-text';
 import { GitActionResult } from '../git-context/git-action-result';
-import { type GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
+import { type Consent, type GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
 import { changeLists } from '../lists/change-lists';
 import { committedEntries, uncommittedEntries } from '../lists/change-sets';
 import { fileDiffs } from '../lists/file-diffs';
@@ -25,7 +25,7 @@ import './changes-panel.css';
 
 export type ChangesPanelProps = Omit<
   RightRailBodyProps,
-  'projectId' | 'projectName' | 'onAskAgent' | 'pageMarking' | 'onHeaderMetaChange'
+  'projectId' | 'projectName' | 'pageMarking' | 'onHeaderMetaChange'
 >;
 
 interface DetailProps {
@@ -109,9 +109,9 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     setOutcome(null);
     setOpened(key);
   }
-  async function run(operation: GitOperation, sendsOwnCommits = false) {
+  async function run(operation: GitOperation, consent: Consent = {}) {
     setOutcome(null);
-    const wish = { commitMessage: message.trim(), ...(sendsOwnCommits && { sendsOwnCommits }) };
+    const wish = { commitMessage: message.trim(), ...consent };
     const next = await runGitAction(operation, wish);
     if (next?.ok && operation !== 'push-base') setMessage('');
     const created = next?.ok && operation === 'create-pr' && next.pullRequest;
@@ -148,11 +148,11 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
       {outcome && (
         <GitActionResult
           outcome={outcome}
-          onSendCommits={(operation) => void run(operation, true)}
+          onGoOn={(operation, consent) => void run(operation, consent)}
           onDismiss={() => setOutcome(null)}
         />
       )}
-      {offersCreation && !outcome?.askedFor && (
+      {offersCreation && !outcome?.wayOn && (
         <PushFirstNotices
           view={actionView}
           running={activeAction}

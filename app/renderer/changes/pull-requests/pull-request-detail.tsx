@@ -6,7 +6,7 @@ import { Button, ErrorBanner, Icon, PanelSkeleton } from '../../kit';
 import type { RightRailBodyProps } from '../../regions';
 import { type CommitMessage, CommitMessageField } from '../git-context/commit-message-field';
 import { GitActionResult } from '../git-context/git-action-result';
-import type { GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
+import type { Consent, GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
 import { githubUrlOf } from './github-url';
 import { isMerged, type LinkedPullRequest, readPullRequestState } from './linked-pull-requests';
 import {
@@ -119,7 +119,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   // Whatever has failed is of no more use to one that is merged.
   const shownOutcome = outcome?.ok || details.state !== 'Merged' ? outcome : null;
 
-  async function run(operations: GitOperation[], sendsOwnCommits = false): Promise<void> {
+  async function run(operations: GitOperation[], consent: Consent = {}): Promise<void> {
     // What went well stays until there is more to say: else the page would jump up, and back.
     setOutcome((shown) => (shown?.ok ? shown : null));
     let last: GitActionOutcome | null = null;
@@ -127,7 +127,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       const isCommit = operation === 'commit';
       const next = await runGitAction(operation, {
         prHeadSha: details?.headSha,
-        ...(sendsOwnCommits && { sendsOwnCommits }),
+        ...consent,
         ...(isCommit && { commitMessage: message.trim() }),
       });
       if (!next) break;
@@ -195,7 +195,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
             {shownOutcome && (
               <GitActionResult
                 outcome={shownOutcome}
-                onSendCommits={(operation) => void run([operation], true)}
+                onGoOn={(operation, consent) => void run([operation], consent)}
                 onDismiss={() => setOutcome(null)}
               />
             )}

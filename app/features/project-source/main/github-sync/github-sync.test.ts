@@ -158,7 +158,7 @@ it("commits and sends the user's own files only when he has said so", async () =
   await writeFile(join(worktree, 'c.txt'), 'three\n');
   expect(await press(project, worktree)).toMatchObject({
     code: 'OWN_COMMITS',
-    error: expect.stringContaining('your spike, which has a commit that GitHub lacks: “Try”.'),
+    error: expect.stringContaining('work of yours, with a commit that GitHub lacks: “Try”.'),
   });
   const sendsOwnCommits = true;
   const asked = { ownFiles: ['todo.txt'], isProjectFolder: false };

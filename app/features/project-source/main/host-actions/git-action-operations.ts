@@ -20,6 +20,7 @@ export interface GitActionServices extends GitActionRunServices {
 
 const GIT_ACTIONS = [
   ...(['commit', 'commit-staged', 'push', 'push-base', 'create-pr', 'merge-pr'] as const),
+  'leave-taken-back' as const,
 ];
 
 /** The conversation with its pull request as the action has left it; null where nothing was stored. */

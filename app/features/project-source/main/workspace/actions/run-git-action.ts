@@ -38,6 +38,7 @@ import { tellWhatOthersLack } from '../../publishing/what-others-lack';
 import { buildLocalContext } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
 import type { MergePullRequest, PullRequests } from '../observation/pull-requests';
+import { leaveTakenBack } from '../own-work/go-on-without';
 import {
   askAboutOwnFiles,
   type IsSent,
@@ -153,6 +154,9 @@ class GitActionRun {
     if (loss) return refuse(loss);
     if (operation === 'merge-pr' && pullRequests) return this.merge(pullRequests);
     if (!hasGitEntry(topLevelOf(this.checkout))) return refuse('Not a Git repository.');
+    if (operation === 'leave-taken-back') {
+      return withProjectGitLock(this.checkout, () => this.leaveTakenBack());
+    }
     if (operation === 'commit' || operation === 'commit-staged' || operation === 'push') {
       return withProjectGitLock(this.checkout, async () => {
         const state = await this.ready();
@@ -190,6 +194,12 @@ class GitActionRun {
     const { question, hasLeftOut, note } = await settleOwnFiles(this.checkout, ownFiles, extent);
     if (hasLeftOut) this.leftOut = { note };
     return question && askAboutOwnFiles(question);
+  }
+
+  private async leaveTakenBack(): Promise<GitActionResult> {
+    const refusal = await leaveTakenBack(this.checkout, this.services.resolveIdentity);
+    this.forgetWhatWasSeen();
+    return refusal ?? done('This chat goes on without what you have taken back.');
   }
 
   /** Who finds nothing to be done may wonder about a file that never counts. */

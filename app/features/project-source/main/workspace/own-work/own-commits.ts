@@ -193,12 +193,16 @@ async function findTakenBack(
   // The agent may have put something into it.
   const formerOf = ({ id, author }: UnsentCommit) =>
     known.has(id) ? id : (byAuthor.get(author) ?? id);
-  const former = [...new Set(begun.map(formerOf))];
-  const missing = base ? await withoutBranch(checkout, former, `refs/heads/${base}`) : former;
-  const lost = new Set(await withoutBranch(checkout, missing, 'main-worktree/HEAD'));
-  const isElsewhere = !base || lost.size < missing.length;
+  const without = async (some: readonly UnsentCommit[], ref: string) => {
+    const missing = new Set(await withoutBranch(checkout, idsOf(some), ref));
+    const open = some.filter(({ id }) => missing.has(id));
+    const former = new Set(await withoutBranch(checkout, open.map(formerOf), ref));
+    return open.filter((one) => former.has(formerOf(one)));
+  };
+  const missing = base ? await without(begun, `refs/heads/${base}`) : begun;
+  const takenBack = await without(missing, 'main-worktree/HEAD');
+  const isElsewhere = !base || takenBack.length < missing.length;
   const branch = (isElsewhere ? await checkedOutBranch(projectBeside(checkout)) : base) ?? '';
-  const takenBack = begun.filter((one) => lost.has(formerOf(one)));
   const found = { branch, commits: new Set(takenBack) };
   const [last] = takenBack;
   if (!last || !reachedFrom([last.id], commits).every(isHis)) return found;

@@ -5,7 +5,7 @@ const MOST_PATHS = 200;
 const MOST_COMMITS = 1000;
 /** As it is: a program of the user's own could show less. Longer files are compared as a whole. */
 const SHOW =
-  '-c core.bigFileThreshold=1m --literal-pathspecs log --format=%x00%H --root -p -U0 --no-renames --full-index --no-ext-diff --no-textconv --no-color'.split(
+  '-c core.bigFileThreshold=1m --literal-pathspecs log --format=%x00%H%x09%s --root -p -U0 --no-renames --full-index --no-ext-diff --no-textconv --no-color'.split(
     ' ',
   );
 
@@ -14,13 +14,16 @@ type Lines = ReadonlyMap<string, readonly string[]>;
 /** By the commits, what they have added and taken out in which files; of one that is no text what it has become. */
 function* linesInPieces(log: string): Pieces<Lines> {
   const commits = new Map<string, string[]>();
+  const subjects = new Map<string[], string>();
   let lines: string[] = [];
   let [file, content, isInside] = ['', '', false];
   for (const line of partsOf(log, '\n')) {
     yield;
     if (line.startsWith('\0')) {
+      const [id = '', subject = ''] = line.slice(1).split('\t');
       [lines, isInside] = [[], false];
-      commits.set(line.slice(1), lines);
+      commits.set(id, lines);
+      subjects.set(lines, subject);
     } else if (line.startsWith('diff --git ')) {
       [file, isInside] = [line, false];
       lines.push(file);
@@ -29,6 +32,8 @@ function* linesInPieces(log: string): Pieces<Lines> {
     else if (line.startsWith('index ')) content = /\.\.[0-9a-f]+/.exec(line)?.[0] ?? '';
     else if (line.startsWith('Binary files ')) lines.push(`${content}\n${file}`);
   }
+  // One without changes has only its words.
+  for (const [own, subject] of subjects) if (own.length === 0) own.push(subject);
   return commits;
 }
 

@@ -1,0 +1,75 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { leaveTakenBack } from './go-on-without';
+import { findUnaskedCommits, settleOwnCommits } from './settle-own-work';
+
+let project: string;
+let chat: string;
+const inProject = (...args: string[]) => runGit(args, project);
+const inChat = (...args: string[]) => runGit(args, chat);
+const leave = () => leaveTakenBack(chat, async () => null);
+const write = (name: string, text: string) => writeFile(join(chat, name), text);
+const stateOf = () =>
+  Promise.all([
+    inChat('rev-parse', 'HEAD'),
+    inChat('status', '--porcelain'),
+    inChat('diff', 'HEAD'),
+    inChat('stash', 'list'),
+  ]);
+
+/** A chat has begun on a commit of its user's, and worked; then he has amended a typo in it. */
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const folder = await makeFolder(onTestFinished);
+  project = join(folder, 'shop');
+  await mkdir(project);
+  await makeRepository(project);
+  await setGitIdentity(project);
+  await runGit(['clone', '-q', '--bare', project, 'origin.git'], folder);
+  await inProject('remote', 'add', 'origin', join(folder, 'origin.git'));
+  await inProject('fetch', '-q');
+  await commitFile(project, 'mine.txt', 'One\nTwo\nTheer\n');
+  chat = join(`${project}-vostrel-worktrees`, 'chat');
+  await inProject('worktree', 'add', '-q', '-b', 'vostrel/chat', chat);
+  await inProject('config', 'branch.vostrel/chat.vostrelbase', 'main');
+  await writeFile(join(project, 'mine.txt'), 'One\nTwo\nThree\n');
+  await inProject('commit', '-qa', '--amend', '--no-edit');
+});
+
+it('takes the chat to the branch as its user has it now, with its own work and what lies open', async () => {
+  await write('work.txt', 'done');
+  await inChat('add', '.');
+  await inChat('commit', '-qm', 'Work', '--date=2026-01-02T12:00Z');
+  await write('readme.md', 'half done');
+  await write('new.txt', 'new');
+  const settling = { isSent: async () => true };
+  expect(await settleOwnCommits(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });
+  expect(await leave()).toBeNull();
+  expect(await inChat('log', '--format=%s', 'main..')).toBe('Work');
+  expect(await inChat('status', '--porcelain')).toBe('M readme.md\n?? new.txt');
+  expect(await readFile(join(chat, 'mine.txt'), 'utf8')).toContain('Three');
+  const { commits } = await findUnaskedCommits(chat, async () => true);
+  expect(commits.map(({ isTakenBack }) => isTakenBack)).toEqual([false]);
+});
+
+it.each([true, false])(
+  'leaves all as it was where that conflicts, committed: %s',
+  async (isCommitted) => {
+    await write('mine.txt', 'One\nTwo\nFour\n');
+    await write('readme.md', 'staged');
+    await inChat('add', '.');
+    if (isCommitted) await inChat('commit', '-qm', 'Work', '--date=2026-01-02T12:00Z');
+    await write('readme.md', 'half done');
+    const before = await stateOf();
+    expect(await leave()).toMatchObject({
+      code: 'TAKEN_BACK_CONFLICTS',
+      error: expect.stringMatching(
+        /on main: “mine.txt”.* run git rebase --onto main \w{10} --auto/,
+      ),
+    });
+    expect(await stateOf()).toEqual(before);
+  },
+);
