@@ -1,18 +1,17 @@
 import { mkdtemp, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { findBrowser } from './find-browser';
 import { WindowBrowser } from './window-browser';
 
-it("hands an address that macOS brings to the window on to the user's own browser", async () => {
-  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
-  const folder = await mkdtemp(join(tmpdir(), 'window-browser-'));
-  const [executable, opened] = [join(folder, 'browser'), join(folder, 'opened')];
-  const isOurs = `case "$*" in *--user-data-dir=*) exec '${await findBrowser()}' "$@"; esac`;
-  const script = `#!/bin/sh\n${isOurs}\nprintf '%s\\n' "$@" >> '${opened}'\n`;
-  await writeFile(executable, script, { mode: 0o755 });
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'window-browser-'));
+});
+
+async function openWindow(executable: string) {
   const browser = new WindowBrowser({
     executable: async () => executable,
     profileFolder: () => join(folder, 'window'),
@@ -27,6 +26,27 @@ it("hands an address that macOS brings to the window on to the user's own browse
     await removeFolder(folder);
   });
   const window = await browser.open({ title: 'Test', width: 800, height: 600 });
+  return { browser, window };
+}
+
+it('leaves no blank window where the browser opens one twice', async () => {
+  const { window } = await openWindow(await findBrowser());
+  const { connection } = window.browser;
+  await connection.send('Target.createTarget', { url: window.startPage });
+  await vi.waitFor(async () => {
+    const { targetInfos } = await connection.send('Target.getTargets');
+    const pages = targetInfos.filter(({ type }) => type === 'page');
+    expect(pages.map(({ targetId }) => targetId)).toEqual([window.session.targetId]);
+  }, 10_000);
+});
+
+it("hands an address that macOS brings to the window on to the user's own browser", async () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  const [executable, opened] = [join(folder, 'browser'), join(folder, 'opened')];
+  const isOurs = `case "$*" in *--user-data-dir=*) exec '${await findBrowser()}' "$@"; esac`;
+  const script = `#!/bin/sh\n${isOurs}\nprintf '%s\\n' "$@" >> '${opened}'\n`;
+  await writeFile(executable, script, { mode: 0o755 });
+  const { browser, window } = await openWindow(executable);
   const askSystem = vi.fn();
   browser.onStrayWindow = askSystem;
 

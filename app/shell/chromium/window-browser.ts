@@ -103,6 +103,11 @@ async function listenInSilence(): Promise<Server> {
 const silentPageOf = (server: Server, token: string): string =>
   `${INTERFACE_ORIGIN}:${(server.address() as AddressInfo).port}/?${token}`;
 
+/** Nobody would ever send it to a page. */
+function closeUnawaited({ session: { connection, targetId } }: OpenedWindow): void {
+  connection.send('Target.closeTarget', { targetId }).catch(() => {});
+}
+
 function setTitle({ session }: OpenedWindow, title: string): void {
   const expression = `document.title = ${JSON.stringify(title)}`;
   session.send('Runtime.evaluate', { expression }).catch(() => {});
@@ -181,7 +186,8 @@ export class WindowBrowser {
         if (window) return window;
       }
     } finally {
-      this.arrivals.delete(token);
+      // Where the browser was slow, it was started again for the window, and opens that twice.
+      this.arrivals.set(token, closeUnawaited);
     }
     throw new Error('The browser did not open a window.');
   }
