@@ -84,6 +84,15 @@ it.each([
          at Object.<anonymous> (/app/server.js:3:25)`,
     '/app/server.js:3 ReferenceError: teas is not defined',
   ],
+  [
+    `[ERROR] Error: Unable to build website for locale en.
+         at tryToBuildLocale (/app/node_modules/core/build.js:76:15) {
+       [cause]: Error: Can't render static file for pathname "/docs/intro"
+           at generateStaticFile (/app/node_modules/core/render.js:131:20) {
+         [cause]: Error: Expected component \`Tea\` to be defined
+             at MDXContent (/app/node_modules/core/mdx.js:165:8)`,
+    'Error: Expected component `Tea` to be defined',
+  ],
   ['Nothing to say.', null],
 ])('finds in what a program printed why it failed', (output, reason) => {
   expect(namedError(output)).toBe(reason);

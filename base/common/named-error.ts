@@ -4,6 +4,8 @@
  */
 const NAMED = /error(?:s?|s? [\w [\]]+)(?::|\s{2}|\] )|\bERR_\w+\s{2}/i;
 const BEGINS_WITH_NAME = /^\w*Error\b/;
+/** As Node.js prints below an error what has led to it. */
+const CAUSE = /^\[cause\]: (?=\w*Error\b.*: )/;
 const OF_NPM = /^npm (?:error|ERR!) *(?:(?:notarget|network|engine|ERESOLVE) )?/;
 const NEWS_OF_NPM = /^npm (?:warn|notice) /i;
 /** What npm says before it comes to its reason. */
@@ -35,9 +37,10 @@ function spokenLines(output: string): string[] {
   const spoken = lines.filter(
     (line, place) => /\w/.test(line) && !ECHO.test(line) && !onlyMarks(lines[place + 1]),
   );
-  return spoken.filter(
-    (line, place) =>
-      !(BEGINS_WITH_NAME.test(line) && BEGINS_WITH_NAME.test(spoken[place + 1] ?? '')),
+  const cause = spoken.findLastIndex((line) => CAUSE.test(line));
+  const last = spoken.slice(Math.max(cause, 0)).map((line) => line.replace(CAUSE, ''));
+  return last.filter(
+    (line, place) => !(BEGINS_WITH_NAME.test(line) && BEGINS_WITH_NAME.test(last[place + 1] ?? '')),
   );
 }
 
