@@ -111,3 +111,70 @@ it('shows at once what a server says that an agent has started again', async () 
     .getByRole('tab', { name: 'Second', selected: true })
     .waitFor(WAIT);
 });
+
+/** Shows a file; counts how often its other pages were loaded, of which one listens to it. */
+const PLAIN_SERVER = `import { readFileSync } from 'node:fs'; import http from 'node:http'; const loads = { '/counted': 0, '/live': 0 }; http.createServer(({ url }, answer) => { if (url === '/events') return answer.writeHead(200, { 'Content-Type': 'text/event-stream' }).write(':'); answer.setHeader('Content-Type', 'text/html'); answer.end(url in loads ? '<title>Load ' + ++loads[url] + '</title>' + (url === '/live' ? '<script>new EventSource("/events")</script>' : '') : readFileSync('page.html')) }).listen(process.env.PORT, '127.0.0.1')`;
+
+it('loads a page anew whose server tells nobody of changes, unless its user has written in it', async () => {
+  const { page } = working;
+  const chat = await working.newChat();
+  await showChat(page, chat);
+  const port = await freePort();
+  const url = `http://127.0.0.1:${port}`;
+  const recipe = {
+    command: process.execPath,
+    args: ['server.mjs'],
+    env: { PORT: String(port) },
+    expected_url: `${url}/`,
+  };
+  const look = use('snapshot', { timeout_ms: 10_000, include_image: false });
+  const answer = page.locator('.answer-stream');
+  const says = (...words: string[]) =>
+    eventually(async () => {
+      const titles = (await answer.last().innerText()).match(/“(?:Load \d|\w+ page)”/g);
+      expect(titles).toEqual(words.map((word) => `“${word}”`));
+    });
+
+  await sendPrompt(
+    page,
+    [
+      `write server.mjs: ${PLAIN_SERVER}`,
+      'write page.html: <title>First page</title><input id="field" style="position: fixed; inset: 0">',
+      `use preview_configure ${JSON.stringify(recipe)}`,
+      'use preview_run',
+    ].join('\n'),
+  );
+  await page.locator('.right-rail__slot').getByRole('tab', { name: 'First page' }).waitFor(WAIT);
+  await sendPrompt(
+    page,
+    [
+      use('open', { url: `${url}/live` }),
+      'write notes.txt: new',
+      look,
+      use('open', { url: `${url}/counted` }),
+      'run ls',
+      look,
+      'run touch more.txt',
+      look,
+    ].join('\n'),
+  );
+  await says('Load 1', 'Load 1', 'Load 2');
+
+  await sendPrompt(
+    page,
+    [
+      use('open', { url: `${url}/` }),
+      use('fill', { locator_kind: 'css', locator_value: '#field', value: 'a try' }),
+      'edit page.html: First => Second',
+      look,
+    ].join('\n'),
+  );
+  await says('Second page');
+  await page.locator('guest-page.is-active').click();
+  await page.keyboard.type('my words');
+  await sendPrompt(page, `edit page.html: Second => Third\n${look}`);
+  await eventually(async () =>
+    expect(await answer.last().innerText()).toContain('The user has written in this page'),
+  );
+  await says('Second page');
+});

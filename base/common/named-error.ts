@@ -3,7 +3,7 @@
  * and "1:7  error  …". Where it is a word like others, the sentence only says that something went wrong.
  */
 const NAMED = /error(?:s?|s? [\w [\]]+)(?::|\s{2}|\] )|\bERR_\w+\s{2}/i;
-const BEGINS_WITH_NAME = /^\w*Error\b/;
+const BEGINS_WITH_NAME = /^\w*error\b/i;
 /** As Node.js prints below an error what has led to it. */
 const CAUSE = /^\[cause\]: (?=\w*Error\b.*: )/;
 const OF_NPM = /^npm (?:error|ERR!) *(?:(?:notarget|network|engine|ERESOLVE) )?/;
@@ -15,7 +15,7 @@ const NO_PROGRAM = /: (?:command )?not found$/;
 const FILE = /^(?!.*node_modules)(?:file:\/\/)?[^\s:]*\/[^\s:]+\.\w+(?::\d+)*:?$/;
 /** Below what is wrong there. */
 const PLACE =
-  /^(?:[╭┌,][─-]+\[|file: |at )(?!.*(?:node_modules|node:)).*?([^\s([:]+\.\w+(?::\d+)*)/;
+  /^(?!.*(?:node_modules|node:))(?:[╭┌,][─-]+\[ *|file: |at (?:.*\()?)(?:file:\/\/)?([^\s():]+\.\w+(?::\d+)*)/;
 const CALL = /^at /;
 /** What package managers are about to run, and tools point at in code. */
 const ECHO = /^[>$] /;
@@ -53,7 +53,7 @@ function whole(lines: readonly string[], place: number): string {
   const above = lines.slice(/^\d+:\d+ /.test(text) ? 0 : Math.max(place - 1, 0), place);
   const file = above.findLast((line) => FILE.test(line));
   const [, below] = PLACE.exec(lines[next] ?? '') ?? [];
-  text = text.replace(/\s+/g, ' ').slice(0, LONGEST);
+  text = text.replace(/\s+/g, ' ').replace(/ \{$/, '').slice(0, LONGEST);
   if (file) return `${file} ${text}`;
   return below ? `${text} (${below})` : text;
 }

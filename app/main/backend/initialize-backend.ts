@@ -53,6 +53,8 @@ interface InitializeBackendOptions {
   onRuntimeLost: () => void;
   /** An agent has done what it could for a command of this chat, or was stopped. */
   onTurnEnded: (conversationId: string) => void;
+  /** An agent has changed a file where the chat works; after a command perhaps, since it began. */
+  onFolderChanged: (conversationId: string, commandBegan?: number) => void;
 }
 
 /** The sign-in as the agent runtime is given it. */
@@ -130,6 +132,10 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
     }
     if (type === 'sidecar.turn_ended' && typeof conversationId === 'string') {
       options.onTurnEnded(conversationId);
+    }
+    if (type === 'sidecar.folder_changed' && typeof conversationId === 'string') {
+      const { commandBegan } = event;
+      options.onFolderChanged(conversationId, Number(commandBegan) || undefined);
     }
     sendToRenderer(window(), sidecarChannels.onEvent, event);
   });

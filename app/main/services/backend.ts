@@ -106,6 +106,7 @@ export const runtimeEnvironment: Service<
 
 interface BackendNeeds {
   agentRepositories: AgentRepositories;
+  browserWorkspaces: BrowserWorkspaceService;
   codeBackups: CodeBackups;
   accountCredentials: AccountCredentials;
   cloudServiceFailure: CloudServiceFailure;
@@ -169,6 +170,10 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             onRuntimeLost: () => void services.agentRepositories.host.dispose(),
             onTurnEnded: (conversationId) =>
               void services.codeBackups.backups.turnEnded(conversationId),
+            onFolderChanged: (...change) =>
+              services.browserWorkspaces.tools
+                .followChange(...change)
+                .catch((error) => console.warn('A preview may show how files were before:', error)),
           },
           services.runtimeEnvironment,
           hold,

@@ -394,6 +394,12 @@ export class RunningTurn {
       onCall: (call) => this.#showCall(call),
       onContext: (tokens) => this.#showContext(tokens, chosen.model.window),
       onChange: () => this.reporter.changed(),
+      onFolderChange: (commandBegan) =>
+        this.#around.events.request({
+          type: 'sidecar.folder_changed',
+          conversationId: chatId,
+          commandBegan,
+        }),
     });
     return null;
   }

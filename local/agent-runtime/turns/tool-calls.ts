@@ -58,6 +58,8 @@ export interface CallSurroundings {
   signal: AbortSignal;
   onCall(call: ShownCall): void;
   onChange(): void;
+  /** A file of the folder has changed; after a command perhaps, and if so then since it began. */
+  onFolderChange(commandBegan?: number): void;
 }
 
 /** Long texts cut one by one, so that the rest stays readable JSON. */
@@ -230,7 +232,11 @@ async function runWithPermission(
   }
   // The user may have thought about it for long.
   else news.push(place?.followOthers() ?? '');
-  return await forGuest(around, () => tool.run(call.input, thisUse()));
+  const began = Date.now();
+  const done = await forGuest(around, () => tool.run(call.input, thisUse()));
+  if (place && view.command) around.onFolderChange(began);
+  else if (place && tool.plan) around.onFolderChange();
+  return done;
 }
 
 async function runCall(

@@ -15,8 +15,9 @@ const WAITS_FOR_CHANGES =
 const GOES_ON = /\b(?:re)?starting\b/i;
 /** With the port, as in "listen EADDRINUSE: address already in use :::3000". */
 const PORT_TAKEN = /EADDRINUSE.*:(\d+)\s*$/m;
-const HAS_CRASHED =
-  'The app crashed, and what started it waits for changes of its files. The log says more.';
+/** The reason takes its place where the log names one. */
+export const LOG_SAYS_MORE = 'The log says more.';
+const HAS_CRASHED = `The app crashed, and what started it waits for changes of its files. ${LOG_SAYS_MORE}`;
 
 /** Tells of an app that does not answer why it never will. Silence is no sign: it may install packages. */
 export class LostStart {
@@ -38,7 +39,7 @@ export class LostStart {
   get ending(): string {
     return this.takenPort
       ? `The app wants port ${this.takenPort}, which another program uses, such as its own preview. It has to listen on the port that the variable PORT names.`
-      : 'The app ended before it answered. The log says more.';
+      : `The app ended before it answered. ${LOG_SAYS_MORE}`;
   }
 
   /** Null while there is hope. */

@@ -27,6 +27,11 @@ it.each([
   ],
   [new Error('No such module.'), 'Done.', 'No such module.'],
   [
+    new Error('The app ended before it answered. The log says more.'),
+    "$ npm run build\nError: only a warning\n$ node .\nError: Cannot find module 'tea'\n    at x\n",
+    "The app ended before it answered. Error: Cannot find module 'tea'.",
+  ],
+  [
     new Error('npm run build ended with exit code 2: a.ts(1,1): error TS2304: Cannot find x.'),
     "npm warn EBADENGINE   required: { node: '>=200' },",
     'npm run build ended with exit code 2: a.ts(1,1): error TS2304: Cannot find x.',

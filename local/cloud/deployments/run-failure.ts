@@ -1,5 +1,7 @@
 import { saysDiskIsFull } from '../../../base/common/full-disk';
 import { messageOf } from '../../../base/common/message-of';
+import { namedError } from '../../../base/common/named-error';
+import { LOG_SAYS_MORE } from './lost-start';
 import { missingFile } from './missing-file';
 import { missingValues } from './missing-values';
 import { neededNode } from './needed-node';
@@ -34,10 +36,19 @@ async function missingNode({ folder, log, live }: FailedVersion): Promise<string
   return needed && live && (await neededNode(live.folder, live.log)) === needed ? null : needed;
 }
 
+/** Of the last command that was run, as its own words say it. */
+function reasonOfEnd(folder: string, log: string): string | null {
+  const begin = `\n${log}`.lastIndexOf('\n$ ');
+  const reason = begin < 0 ? null : namedError(log.slice(begin));
+  return reason && `${reason.replaceAll(`${folder}/`, '')}.`.replace(/(?<=[.!?])\.$/, '');
+}
+
 /** Why a run failed, for the user, and what would help. */
 export async function describeRunFailure(error: unknown, failed: FailedVersion): Promise<string> {
   const { folder, log, given } = failed;
-  const message = messageOf(error) || 'The publish stopped before it became live.';
+  const said = messageOf(error) || 'The publish stopped before it became live.';
+  const reason = said.endsWith(LOG_SAYS_MORE) && reasonOfEnd(folder, log);
+  const message = reason ? said.replace(LOG_SAYS_MORE, () => reason) : said;
   const end = log.slice(-4096);
   if (saysDiskIsFull(message) || saysDiskIsFull(end)) return DISK_FULL;
   const program = missingProgram(message, end);

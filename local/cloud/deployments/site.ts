@@ -47,6 +47,7 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
   const { folder, startCommand, signal, onOutput, lostAfterMs = LOST_AFTER_MS } = options;
   const port = await freePort();
   let start: LostStart | null = null;
+  onOutput(`$ ${script}\n`);
   const app = startCommand({
     script,
     folder,

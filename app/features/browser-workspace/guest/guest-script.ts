@@ -6,9 +6,11 @@ import { connectGuest } from '../../../shell/page/guest-transport';
 import { BROWSER_WORKSPACE_GUEST_CHANNELS } from '../contract/browser-workspace';
 import { provideAnnotations } from './annotations/provide-annotations';
 import { provideMutationAuthoriser } from './mutation-authoriser';
+import { provideWrittenFields } from './written-fields';
 
 const endpoint = connectGuest();
 provideMutationAuthoriser(endpoint);
+provideWrittenFields();
 // Before what follows: a press that marks something is not announced.
 provideAnnotations(endpoint);
 

@@ -65,8 +65,10 @@ export class BrowserWorkspaceService {
       emitStateChanged: state.emitStateChanged,
       openSettings: () => void send(openSettingsShortcut),
       closeFocusedTab: () => void send(closeTabShortcut, 'side-panel'),
-      onGuestRegistered: (workspaceId, tabId, guest) =>
-        state.lifecycle.notify(workspaceId, tabId, guest, 'registered'),
+      onGuestRegistered: (workspaceId, tabId, guest) => {
+        this.tools.followGuest(guest);
+        state.lifecycle.notify(workspaceId, tabId, guest, 'registered');
+      },
       onGuestRemoved: (workspaceId, tabId, guest) => {
         this.pageRuntime.cancelGuest(guest);
         state.lifecycle.notify(workspaceId, tabId, guest, 'removed');

@@ -3,10 +3,12 @@ import type {
   ToolResult,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { browserCancelled, browserTabNotFound } from 'vostrel-sidecar-runtime/proto/tool-failures';
+import type { GuestContents } from '../../../../shell';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { WorkspaceGuests } from '../guest-contract';
 import type { PreviewService } from '../previews/preview-service';
 import type { TabsOwner, WorkspaceTabs } from '../workspace-tabs';
+import { OldPages } from './old-pages';
 import type { BrowserPageRuntime } from './page-runtime';
 import { browserContextError } from './tool-errors';
 import { type AnyHandler, createToolHandlers, type Member } from './tool-handlers';
@@ -33,17 +35,33 @@ interface BrowserToolsOptions {
 export class BrowserTools {
   private readonly queue = new ToolQueue();
   private readonly targets: ToolTargets;
+  private readonly oldPages: OldPages;
   private readonly handlers: ReturnType<typeof createToolHandlers>;
 
   constructor(private readonly options: BrowserToolsOptions) {
     this.targets = new ToolTargets(options.owner, options.guests);
+    this.oldPages = new OldPages(options.guests, options.runtime);
     this.handlers = createToolHandlers(
       this.targets,
       options.tabs,
       options.runtime,
       options.previews,
+      this.oldPages,
     );
   }
+
+  followGuest = (guest: GuestContents): void => this.oldPages.follow(guest);
+
+  /**
+   * An agent has changed a file where the chat works; after a command perhaps, since it began. What it
+   * looks at next is new.
+   */
+  followChange = async (conversationId: string, commandBegan?: number): Promise<void> => {
+    const workspace = await this.options.workspaceOf(conversationId, undefined, false);
+    if (!workspace || !this.oldPages.noteChange(workspace, commandBegan)) return;
+    const refresh = () => this.oldPages.refresh(workspace);
+    await this.queue.run(workspace.workspaceId, undefined, refresh);
+  };
 
   /** Answers null for a call that is none of the browser's. */
   execute = async (

@@ -7,6 +7,7 @@ import type { GuestContents } from '../../../../shell';
 import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { ActionTime, pageInspectionWithTimeout } from './action-time';
+import type { OldPages } from './old-pages';
 import { dialogSentence } from './page-action';
 import type { BrowserPageRuntime } from './page-runtime';
 import { captureSnapshotImage, type SnapshotImage } from './snapshot-image';
@@ -24,6 +25,9 @@ const LEAST_MS = 100;
 const MOST_MS = 10_000;
 const LONGEST_DIAGNOSTIC = 300;
 
+const KEPT =
+  'The user has written in this page: so that this is not lost, it still shows the project as it was before its last change. To see it as it is now, open its address in another tab.';
+
 interface SnapshotDocument {
   diagnostics: string[];
   timings?: Record<string, number>;
@@ -37,6 +41,7 @@ export class PageSnapshots {
   constructor(
     private readonly targets: ToolTargets,
     private readonly runtime: BrowserPageRuntime,
+    private readonly oldPages: Pick<OldPages, 'isKept'>,
   ) {}
 
   async snapshotToolTarget(
@@ -92,6 +97,7 @@ export class PageSnapshots {
     if (!isSamePage()) throw new Error('Browser page changed during inspection.');
     runtime.keepNames(guest, read.names);
     const page = JSON.parse(read.page) as SnapshotDocument;
+    if (this.oldPages.isKept(guest)) page.diagnostics.push(KEPT);
     const capturedFrom = Date.now();
     let image: SnapshotImage | null = null;
     if (includeImage) {

@@ -9,6 +9,7 @@ import { PreviewTools, unavailablePreviewState } from '../previews/preview-tools
 import type { WorkspaceTabs } from '../workspace-tabs';
 import { subjectOfCall } from './call-subject';
 import { ElementActions } from './element-actions';
+import type { OldPages } from './old-pages';
 import { PageOperations } from './page-operations';
 import type { BrowserPageRuntime } from './page-runtime';
 import { PageSnapshots } from './page-snapshots';
@@ -62,9 +63,10 @@ export function createToolHandlers(
   tabs: WorkspaceTabs,
   runtime: BrowserPageRuntime,
   previews: PreviewService,
+  oldPages: Pick<OldPages, 'isKept'>,
 ): ToolHandlers {
   const pages = new PageOperations(targets, tabs);
-  const snapshots = new PageSnapshots(targets, runtime);
+  const snapshots = new PageSnapshots(targets, runtime, oldPages);
   const elements = new ElementActions(targets, runtime);
   const waits = new PageWaits(targets, runtime);
   const tabTools = new TabTools(targets, tabs);

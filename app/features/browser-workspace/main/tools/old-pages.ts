@@ -1,0 +1,158 @@
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { checkPortReady } from '../../../../../base/node/check-port-ready';
+import { listWithGit } from '../../../../../base/node/git';
+import { statusOf } from '../../../../../base/node/status-of';
+import { portOf } from '../../../../shared/loopback-url';
+import type { GuestContents, GuestDebugger } from '../../../../shell';
+import { GUEST_WORLD } from '../../contract/page-tools';
+import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
+import type { WorkspaceGuests } from '../guest-contract';
+import { previewAddressesOf } from '../preview-addresses';
+import { pageInspectionWithTimeout } from './action-time';
+import type { BrowserPageRuntime } from './page-runtime';
+
+/** Some servers start anew with each change, a moment after it. */
+const RESTART_MS = 1500;
+const LONGEST_START_MS = 10_000;
+const LOOK_EVERY_MS = 100;
+const LONGEST_LOAD_MS = 10_000;
+/** File systems note the time of the last tick. */
+const TICK_MS = 10;
+
+interface Change {
+  at: number;
+  /** A command may have changed files since then, or not; undefined where some have changed. */
+  perhapsSince: number | undefined;
+}
+
+interface Page {
+  tab: BrowserTabRecord;
+  guest: GuestContents;
+}
+
+/** Whether the page hears from its own server, which then tells it of changes. */
+async function hearsFromServer(link: GuestDebugger): Promise<boolean> {
+  for (const kind of ['WebSocket', 'EventSource']) {
+    const { result } = await link.send('Runtime.evaluate', { expression: `${kind}.prototype` });
+    const { objectId: prototypeObjectId } = result as { objectId: string };
+    const { objects } = await link.send('Runtime.queryObjects', { prototypeObjectId });
+    const { result: answer } = await link.send('Runtime.callFunctionOn', {
+      objectId: (objects as { objectId: string }).objectId,
+      functionDeclaration: `function () {
+        return this.some(({ readyState, url }) =>
+          readyState < 2 && new URL(url).hostname === location.hostname);
+      }`,
+      returnByValue: true,
+    });
+    if ((answer as { value?: unknown }).value === true) return true;
+  }
+  return false;
+}
+
+/** In a debugging session of its own; undefined where somebody else has one, or the page does not answer. */
+async function withDebugger<Result>(
+  { debugger: link }: GuestContents,
+  work: (link: GuestDebugger) => Promise<Result>,
+): Promise<Result | undefined> {
+  if (link.isAttached()) return undefined;
+  try {
+    await link.attach();
+    return await pageInspectionWithTimeout(work(link), LONGEST_LOAD_MS);
+  } catch {
+    return undefined;
+  } finally {
+    link.detach();
+  }
+}
+
+/** Whether the folder has a file, other than ignored ones, that was written since. */
+async function hasNewFiles(folder: string, since: number): Promise<boolean> {
+  const ask = ['ls-files', '--modified', '--others', '--exclude-standard', '-z'];
+  const files = await listWithGit(ask, folder).catch(() => null);
+  const looks = files?.map((file) => statusOf(join(folder, file))) ?? [];
+  const times = (await Promise.all(looks)).map((status) => status?.mtimeMs ?? 0);
+  return !files || times.some((time) => time >= since - TICK_MS);
+}
+
+/** Loads pages of a preview anew that still show its files as they were before an agent changed them. */
+export class OldPages {
+  /** In which the user has done something. */
+  private readonly used = new WeakSet<GuestContents>();
+  /** Documents that stay, since he has written in them. */
+  private readonly kept = new WeakMap<GuestContents, number>();
+  /** The last one of each workspace whose pages were not looked at since. */
+  private readonly changes = new Map<string, Change>();
+
+  constructor(
+    private readonly guests: WorkspaceGuests,
+    private readonly runtime: BrowserPageRuntime,
+  ) {}
+
+  follow(guest: GuestContents): void {
+    guest.on('input', () => this.used.add(guest));
+    guest.on('navigated', ({ isSameDocument }) => {
+      if (!isSameDocument) this.used.delete(guest);
+    });
+  }
+
+  isKept = (guest: GuestContents): boolean => this.kept.get(guest) === this.runtime.revision(guest);
+
+  /** Whether `refresh` has to be called: of many changes in a row, the first one has done that. */
+  noteChange(workspace: BrowserWorkspaceRecord, commandBegan?: number): boolean {
+    if (this.pagesOf(workspace).length === 0) return false;
+    const before = this.changes.get(workspace.workspaceId);
+    const perhapsSince = commandBegan && (before ? before.perhapsSince : commandBegan);
+    this.changes.set(workspace.workspaceId, { at: Date.now(), perhapsSince });
+    return before === undefined;
+  }
+
+  async refresh(workspace: BrowserWorkspaceRecord): Promise<void> {
+    const { workspaceId, canonicalProjectPath: folder } = workspace;
+    const old: Page[] = [];
+    for (const page of this.pagesOf(workspace)) {
+      if ((await withDebugger(page.guest, hearsFromServer)) === false) old.push(page);
+    }
+    const since = this.changes.get(workspaceId)?.perhapsSince;
+    const isOld = old.length > 0 && (!since || !folder || (await hasNewFiles(folder, since)));
+    if (isOld) await this.whenServed(workspace);
+    this.changes.delete(workspaceId);
+    if (isOld) await Promise.all(old.map((page) => this.load(workspace, page)));
+  }
+
+  private pagesOf(workspace: BrowserWorkspaceRecord): Page[] {
+    if (workspace.previewRuntime.phase !== 'running') return [];
+    const isOfPreview = previewAddressesOf(workspace);
+    return workspace.tabs.flatMap((tab) => {
+      const guest = isOfPreview(tab.url) && this.guests.get(workspace.workspaceId, tab.tabId);
+      return guest ? { tab, guest } : [];
+    });
+  }
+
+  private async whenServed({ workspaceId, previewRuntime }: BrowserWorkspaceRecord) {
+    const leftMs = () => (this.changes.get(workspaceId)?.at ?? 0) + RESTART_MS - Date.now();
+    while (leftMs() > 0) await pause(leftMs());
+    const url = new URL(previewRuntime.expectedUrl ?? '');
+    const host = url.hostname.replace(/^\[|\]$/g, '');
+    const limit = AbortSignal.timeout(LONGEST_START_MS);
+    while (!limit.aborted && !(await checkPortReady(portOf(url), host, limit))) {
+      await pause(LOOK_EVERY_MS);
+    }
+  }
+
+  private async load(workspace: BrowserWorkspaceRecord, { tab, guest }: Page): Promise<void> {
+    await withDebugger(guest, async (link) => {
+      const ask = <Result>(script: string) => guest.evaluateIsolated<Result>(GUEST_WORLD, script);
+      if (this.used.has(guest) && (await ask('__vostrelHoldsWords()'))) {
+        this.kept.set(guest, this.runtime.revision(guest));
+        return;
+      }
+      const place = await ask('[scrollX, scrollY].join()');
+      // Of mere files nothing tells the browser that they are new.
+      await link.send('Network.enable');
+      await link.send('Network.setCacheDisabled', { cacheDisabled: true });
+      await this.guests.load(workspace, tab, guest, tab.url);
+      await ask(`scrollTo(${place})`);
+    });
+  }
+}
