@@ -70,6 +70,7 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
       };
       pending = attempt;
       let server: OAuthLoopbackServer | null = null;
+      let address = '';
       const isSuperseded = () => {
         if (pending === attempt) return false;
         server?.close();
@@ -81,13 +82,16 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
         servers.add(server);
         const { callbackUrl } = server;
         const request = { provider, attempt, callbackUrl, accessToken };
-        const address = await requestAuthorization(options, request);
+        address = await requestAuthorization(options, request);
         if (isSuperseded()) return;
         await options.openUrl(address);
       } catch (error) {
         if (isSuperseded()) return;
-        server?.close();
-        pending = null;
+        // Where no browser opens, the user can still bring the page to one by hand.
+        if (!address) {
+          server?.close();
+          pending = null;
+        }
         throw error;
       }
     },

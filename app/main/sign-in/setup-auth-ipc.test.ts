@@ -126,7 +126,7 @@ describe('a sign-in in the system browser', () => {
     );
   });
 
-  it('fails with the reason when the service or the browser cannot be reached', async () => {
+  it('fails with the reason when the service or the browser cannot be reached, and takes whoever finds one', async () => {
     const refused = await setUp({
       fetchImpl: (async () => new Response('Closed.', { status: 503 })) as typeof fetch,
     });
@@ -134,7 +134,7 @@ describe('a sign-in in the system browser', () => {
     const { shell, begin, callBack } = await setUp();
     shell.opener.failure = new Error('There is no browser.');
     await expect(begin()).rejects.toThrow('There is no browser.');
-    await expect(callBack('')).rejects.toThrow();
+    expect(await callBack('?ticket=a')).toMatchObject({ status: 200 });
     await expect(shell.call(authChannels.beginLink, 'google')).rejects.toThrow(
       'Sign in before connecting a login method.',
     );
