@@ -18,6 +18,8 @@ export interface PageSizes {
 export type PageNotice =
   | { name: 'focus'; isFocused: boolean }
   | { name: 'sizes'; sizes: PageSizes }
+  /** Whether the window's page can be seen: not so a minimized one. */
+  | { name: 'visibility'; isVisible: boolean }
   | { name: 'new-window'; url: string; disposition: 'foreground-tab' | 'background-tab' | 'other' }
   /** A way out of the page that makes no request, and was held back. */
   | { name: 'navigation'; url: string }

@@ -70,6 +70,8 @@ export type ThemeSource = 'system' | 'light' | 'dark';
 export interface ShellTheme extends Emits<{ changed: [] }> {
   source: ThemeSource;
   prefersDark(): boolean;
+  /** The system has gone from light to dark or back, and said so: browsers don't notice by themselves. */
+  readonly hasSystemChanged: boolean;
 }
 
 export type ShellPower = Emits<{ resume: [] }>;

@@ -226,7 +226,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
 
   private async applyTheme(session: ProtocolSession): Promise<void> {
     const { browser, theme } = this.parts;
-    const system = browser.isForcedDark ? (theme.prefersDark() ? 'dark' : 'light') : '';
+    const isTold = browser.isForcedDark || theme.hasSystemChanged;
+    const system = isTold ? (theme.prefersDark() ? 'dark' : 'light') : '';
     const value = theme.source === 'system' ? system : theme.source;
     session
       .send('Emulation.setEmulatedMedia', {
@@ -282,6 +283,14 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       if (notice.isFocused && this.child) void this.leadToDialog(this.child);
     }
     if (notice.name === 'sizes') void this.frame.follow(notice.sizes);
+    if (notice.name === 'visibility') void this.followVisibility(notice.isVisible);
+  }
+
+  /** A window that was minimized comes back in front, but the browser gives its page no keys. */
+  private async followVisibility(isVisible: boolean): Promise<void> {
+    const wasMinimized = this.isMinimized();
+    await this.frame.follow();
+    if (isVisible && wasMinimized && !this.focused) this.focus();
   }
 
   private changeFocus(isFocused: boolean): void {

@@ -88,6 +88,7 @@ export class MemorySecrets implements ShellSecrets {
 }
 
 export class MemoryTheme extends Emitter<{ changed: [] }> implements ShellTheme {
+  readonly hasSystemChanged = false;
   private chosen: ThemeSource = 'system';
 
   get source(): ThemeSource {

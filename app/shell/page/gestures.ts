@@ -13,8 +13,13 @@ export function guardGestures(): void {
   const followControl = ({ ctrlKey }: KeyboardEvent | PointerEvent) => {
     if (ctrlKey === mayZoom) return;
     mayZoom = ctrlKey;
-    if (mayZoom) window.addEventListener('wheel', refuseZoom, { passive: false });
-    else window.removeEventListener('wheel', refuseZoom);
+    if (!mayZoom) {
+      window.removeEventListener('wheel', refuseZoom);
+      return;
+    }
+    window.addEventListener('wheel', refuseZoom, { passive: false });
+    // The browser heeds it from the next frame on, which a page at rest would not draw.
+    requestAnimationFrame(() => {});
   };
   for (const name of ['keydown', 'keyup', 'pointermove'] as const) {
     window.addEventListener(name, followControl, { capture: true, passive: true });

@@ -43,6 +43,9 @@ export function reportWindow(connection: PageConnection): void {
   window.addEventListener('resize', reportSizes);
   // A move raises nothing, but the pointer comes back into the page after it.
   document.addEventListener('mouseenter', reportSizes);
+  document.addEventListener('visibilitychange', () => {
+    connection.notify({ name: 'visibility', isVisible: document.visibilityState === 'visible' });
+  });
   window.addEventListener('focus', () => {
     reportFocus();
     reportSizes();

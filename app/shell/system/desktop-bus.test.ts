@@ -35,9 +35,11 @@ describe.skipIf(!hasBus)('on a message bus of its own', () => {
     const changed = vi.fn();
     theme.on('changed', changed);
     await vi.waitFor(() => expect(theme.prefersDark()).toBe(true));
+    expect(theme.hasSystemChanged).toBe(false);
     desktop.changeColorScheme(2);
     await vi.waitFor(() => expect(theme.prefersDark()).toBe(false));
     expect(changed).toHaveBeenCalledTimes(2);
+    expect(theme.hasSystemChanged).toBe(true);
     theme.source = 'dark';
     expect(theme.prefersDark()).toBe(true);
     theme.source = 'system';

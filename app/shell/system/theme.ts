@@ -21,6 +21,7 @@ const PROGRAMS: Partial<Record<NodeJS.Platform, [program: string, ...parameters:
 export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme {
   private chosen: ThemeSource = 'system';
   private systemIsDark = false;
+  hasSystemChanged = false;
   /** Else only the browser notices when the desktop changes from light to dark, or back. */
   isToldOfChanges = false;
 
@@ -67,7 +68,9 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
     await bus.onSignal(
       { sender, path, interface: name, member: 'SettingChanged' },
       ([namespace, key, value]) => {
-        if (namespace === SCHEME[0] && key === SCHEME[1]) this.learn(innermost(value) === DARK);
+        if (namespace !== SCHEME[0] || key !== SCHEME[1]) return;
+        this.hasSystemChanged = true;
+        this.learn(innermost(value) === DARK);
       },
     );
     const value = await bus.call({ ...PORTAL, member: 'Read', signature: 'ss', body: [...SCHEME] });
