@@ -32,10 +32,13 @@ export interface KeyFrame {
   code: string;
   keyCode: number;
   location: number;
-  /** What the key types; empty for keys that type nothing. */
-  text: string;
   modifiers: number;
   isRepeat: boolean;
+}
+
+/** What the key that was pressed last types. */
+export interface CharacterFrame extends Pick<KeyFrame, 'key' | 'code' | 'modifiers'> {
+  text: string;
 }
 
 export interface CopiedContent {
@@ -50,6 +53,7 @@ export type ElementFrame =
   | { kind: 'layout'; layout: ElementLayout }
   | { kind: 'pointer'; pointer: PointerFrame }
   | { kind: 'key'; key: KeyFrame }
+  | { kind: 'character'; character: CharacterFrame }
   /** Text that an input method is still composing. */
   | { kind: 'compose'; text: string }
   | { kind: 'insert'; text: string }
@@ -146,6 +150,8 @@ export type GuestNotice =
   | { kind: 'cursor'; cursor: string }
   /** The page fills its whole browser now, or no longer. */
   | { kind: 'full-screen' }
+  /** The document fills the screen or has locked the pointer, which its user can end at any time. */
+  | { kind: 'holding'; isHolding: boolean }
   /** The page wants the camera or the microphone. */
   | { kind: 'recording' }
   | { kind: 'printing' }
@@ -166,6 +172,8 @@ export type GuestOrder =
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'choose'; index: number | null }
   | { kind: 'enter'; value: string }
+  /** The document shall leave the full screen, and the pointer to its user. */
+  | { kind: 'let-go' }
   /** The next copy in the page takes this instead of its selection. */
   | { kind: 'fill-clipboard'; content: CopiedContent };
 

@@ -1,11 +1,15 @@
 import type { ElementFrame } from '../guest-frames';
 import { modifiersOf } from './guest-pointer';
 
-/** What the key types, in the terms of the guest's browser. */
-function textOf(event: KeyboardEvent): string {
-  if (event.key === 'Enter') return '\r';
-  const isCommand = (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph');
-  return [...event.key].length === 1 && !isCommand ? event.key : '';
+const isMac = navigator.platform.startsWith('Mac');
+
+/** Whether a "keypress" may follow, which alone tells the text: a key that was mapped anew has no name. */
+function mayType(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, metaKey, altKey } = event;
+  if (key === 'Enter') return true;
+  const isCommand = ctrlKey || metaKey || (altKey && !isMac);
+  if (isCommand && !event.getModifierState('AltGraph')) return false;
+  return [...key].length <= 1 || key === 'Unidentified';
 }
 
 const isPaste = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
@@ -42,20 +46,22 @@ export function forwardTyping(
   const forwardKey = (event: KeyboardEvent) => {
     // Pasting needs the field's own event, which alone may read the clipboard.
     if (isComposing(event) || isPaste(event)) return;
-    event.preventDefault();
     const { key, code, keyCode, location, repeat: isRepeat } = event;
-    const isDown = event.type === 'keydown';
-    const text = isDown ? textOf(event) : '';
     const modifiers = modifiersOf(event);
-    send({
-      kind: 'key',
-      key: { isDown, key, code, keyCode, location, text, modifiers, isRepeat },
-    });
+    if (event.type === 'keypress') {
+      event.preventDefault();
+      const text = String.fromCodePoint(event.charCode);
+      send({ kind: 'character', character: { key, code, text, modifiers } });
+      return;
+    }
+    if (!mayType(event)) event.preventDefault();
+    const isDown = event.type === 'keydown';
+    send({ kind: 'key', key: { isDown, key, code, keyCode, location, modifiers, isRepeat } });
   };
 
   return (event) => {
     if (event instanceof KeyboardEvent) {
-      if (event.type !== 'keypress') forwardKey(event);
+      forwardKey(event);
     } else if (event instanceof CompositionEvent) {
       if (event.type === 'compositionupdate') send({ kind: 'compose', text: event.data });
       if (event.type === 'compositionend') insert(event.data);

@@ -18,6 +18,8 @@ const STYLE = `
   textarea {
     position: absolute; top: 0; left: 0; width: 1px; height: 1em; padding: 0; border: 0; opacity: 0;
     resize: none; pointer-events: none;
+    /* Else it would have no input method. */
+    user-select: text;
   }
   .picker { position: fixed; padding: 0; border: 0; opacity: 0; pointer-events: none; }
   .list {

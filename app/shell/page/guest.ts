@@ -8,6 +8,7 @@ import { watchClipboard } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
 import { cursorAt } from './guest-cursor';
 import { watchHead } from './guest-head';
+import { watchHold } from './guest-hold';
 import { forbidProgramsInFrames } from './guest-programs';
 import { watchSelectBoxes } from './guest-select-boxes';
 import type { GuestEndpoint } from './guest-transport';
@@ -19,6 +20,7 @@ declare const shellLink: GuestLink<GuestEndpoint>;
 const connection = new GuestConnection(shellLink, (order) => {
   if (order.kind === 'choose') choose(order.index);
   if (order.kind === 'enter') enter(order.value);
+  if (order.kind === 'let-go') letGo();
   if (order.kind === 'fill-clipboard') fillClipboard(order.content);
 });
 shellLink.provide(connection);
@@ -34,6 +36,7 @@ if (window === window.top) {
   });
 }
 document.addEventListener('fullscreenchange', () => connection.notify({ kind: 'full-screen' }));
+const letGo = watchHold((isHolding) => connection.notify({ kind: 'holding', isHolding }));
 window.addEventListener(RECORDING_WANTED, () => connection.notify({ kind: 'recording' }));
 window.addEventListener(PRINTING_WANTED, () => connection.notify({ kind: 'printing' }));
 

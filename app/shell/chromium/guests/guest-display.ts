@@ -47,6 +47,9 @@ export class GuestDisplay {
       case 'key':
         guest.receiveKey(frame.key);
         break;
+      case 'character':
+        guest.receiveCharacter(frame.character);
+        break;
       case 'compose':
         guest.compose(frame.text);
         break;

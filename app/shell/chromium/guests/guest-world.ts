@@ -45,6 +45,8 @@ export class GuestWorld {
   private readonly embeddedPages: EmbeddedPages;
   /** The frame whose box the user chooses for; null for one of the page itself. */
   private chooser: EmbeddedWorld | null = null;
+  /** Whose documents hold the screen or the pointer; null is the page itself. */
+  private readonly holders = new Set<EmbeddedWorld | null>();
   private readonly turns = new InTurn();
 
   constructor(
@@ -74,12 +76,18 @@ export class GuestWorld {
       else embedded.set(id, { session, context: id, frameId });
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+      const world = embedded.get(executionContextId);
+      if (world) this.holders.delete(world);
       embedded.delete(executionContextId);
       if (session === page && executionContextId === this.context) this.context = null;
     });
     session.on('Runtime.executionContextsCleared', () => {
+      for (const world of embedded.values()) this.holders.delete(world);
       embedded.clear();
-      if (session === page) this.context = null;
+      if (session !== page) return;
+      // Frames of other sites have gone with the page.
+      this.holders.clear();
+      this.context = null;
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== BINDING) return;
@@ -114,10 +122,19 @@ export class GuestWorld {
   /** Settles when the order is carried out, or cannot be. */
   async order(order: GuestOrder): Promise<void> {
     const isChoice = order.kind === 'choose' || order.kind === 'enter';
-    const { session, context } = (isChoice && this.chooser) || {
-      session: this.page,
-      context: this.context,
-    };
+    await this.give(order, isChoice ? this.chooser : null);
+  }
+
+  /** Has all documents leave the screen and the pointer to their user. False where none holds them. */
+  letGo(): boolean {
+    const holders = [...this.holders];
+    this.holders.clear();
+    for (const holder of holders) void this.give({ kind: 'let-go' }, holder);
+    return holders.length > 0;
+  }
+
+  private async give(order: GuestOrder, world: EmbeddedWorld | null): Promise<void> {
+    const { session, context } = world ?? { session: this.page, context: this.context };
     if (context === null) return;
     await session
       .send('Runtime.evaluate', {
@@ -168,6 +185,7 @@ export class GuestWorld {
         channels.message(this.sender, notice.channel, notice.args);
       } else {
         if ('box' in notice) this.chooser = null;
+        if (notice.kind === 'holding') this.followHolder(null, notice.isHolding);
         onNotice(notice);
       }
     } catch {
@@ -178,6 +196,7 @@ export class GuestWorld {
   /** What the user does in a frame is told as if it were the page's, in the page's place. */
   private async receiveEmbedded(world: EmbeddedWorld, text: string): Promise<void> {
     const notice = JSON.parse(text) as GuestNotice;
+    if (notice.kind === 'holding') this.followHolder(world, notice.isHolding);
     if ('box' in notice) {
       const { session, frameId } = world;
       const { x, y } = await this.embeddedPages.placeOf(session, frameId);
@@ -186,6 +205,11 @@ export class GuestWorld {
       if (box) Object.assign(box, { left: box.left + x, top: box.top + y });
     }
     this.options.onNotice(notice);
+  }
+
+  private followHolder(world: EmbeddedWorld | null, isHolding: boolean): void {
+    if (isHolding) this.holders.add(world);
+    else this.holders.delete(world);
   }
 
   /** One function around all scripts; in embedded frames only the shell's own runs. */

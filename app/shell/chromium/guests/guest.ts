@@ -14,6 +14,7 @@ import type {
 } from '../../contents';
 import { Emitter } from '../../emitter';
 import {
+  type CharacterFrame,
   type CopiedContent,
   type GuestNotice,
   type KeyFrame,
@@ -27,7 +28,7 @@ import type { ShellImage, ShellImages } from '../../images';
 import type { ShellDialogs, ShellTheme } from '../../system';
 import { ChromiumContents, documentAddress } from '../contents';
 import type { ProtocolSession } from '../protocol-session';
-import { answerFileChoosers } from './file-choosers';
+import { FileChoosers } from './file-choosers';
 import type { GuestPage } from './guest-browser';
 import type { BrowserLease, GuestBrowsers } from './guest-browsers';
 import { ChromiumDebugger } from './guest-debugger';
@@ -339,7 +340,7 @@ export class ChromiumGuest
     this.dispatchPointer(pointer).catch(() => {});
   }
 
-  receiveKey({ isDown, key, code, keyCode, location, text, modifiers, isRepeat }: KeyFrame): void {
+  receiveKey({ isDown, key, code, keyCode, location, modifiers, isRepeat }: KeyFrame): void {
     const type = isDown ? 'keyDown' : 'keyUp';
     this.emit('input', { kind: type });
     const isHeldBack = this.isHeldBack('key-input', {
@@ -353,18 +354,23 @@ export class ChromiumGuest
       isAutoRepeat: isRepeat,
     });
     if (isHeldBack) return;
+    // As in every browser, the page doesn't hear the key that ends this.
+    if (isDown && key === 'Escape' && this.world?.letGo()) return;
     this.input
       .send('Input.dispatchKeyEvent', {
-        type: isDown && !text ? 'rawKeyDown' : type,
+        type: isDown ? 'rawKeyDown' : type,
         key,
         code,
         windowsVirtualKeyCode: keyCode,
         location,
         modifiers,
         autoRepeat: isRepeat,
-        ...(text && { text }),
       })
       .catch(() => {});
+  }
+
+  receiveCharacter(character: CharacterFrame): void {
+    this.input.send('Input.dispatchKeyEvent', { type: 'char', ...character }).catch(() => {});
   }
 
   async paste(content: CopiedContent): Promise<void> {
@@ -449,18 +455,24 @@ export class ChromiumGuest
     // Nobody would end what follows for a guest that is gone.
     giveUpIfRemoved();
     this.watch(page);
+    const fileChoosers = new FileChoosers((options) =>
+      this.isShown ? dialogs.chooseFiles(options) : null,
+    );
     this.world = new GuestWorld(page, {
       guest: this,
       channels,
       world,
       scripts: texts,
-      onEmbedded: (session) => this.followFrames(session),
+      onEmbedded: (session) => {
+        this.followFrames(session);
+        fileChoosers.answer(session);
+      },
       onNotice: (notice) => this.hear(notice),
     });
     this.follow(page);
     const stopWaiting = page.connection.onClose(() => void this.loseBrowser(browser.ended()));
     this.on('destroyed', stopWaiting);
-    answerFileChoosers(page, (options) => (this.isShown ? dialogs.chooseFiles(options) : null));
+    fileChoosers.answer(page);
     this.applyTheme(page);
     this.on(
       'destroyed',

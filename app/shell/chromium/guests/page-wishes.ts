@@ -2,6 +2,10 @@ import { PRINTING_WANTED, RECORDING_WANTED } from '../../guest-frames';
 
 /** For the page's own world: the browser refuses all this without a word to anybody else. */
 export const PAGE_WISHES = `(() => {
+  // These end in an error. Without them, pages go back to fields for files, and to downloads.
+  for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker']) {
+    delete globalThis[name];
+  }
   const { print } = globalThis;
   globalThis.print = () => {
     dispatchEvent(new Event('${PRINTING_WANTED}'));
