@@ -240,6 +240,27 @@ describe('a guest page in the window', () => {
     await ask(program, `field.onclick = null; document.documentElement.style.background = ''`);
   });
 
+  it('gives the screen and the pointer back on Escape, which it doesn’t hear', async () => {
+    await ask(
+      program,
+      `heard = []; onkeydown = ({ key }) => heard.push(key);
+      document.onfullscreenchange = () => heard.push(document.fullscreenElement?.id ?? 'left');
+      document.onpointerlockchange = () => heard.push(document.pointerLockElement?.id ?? 'left');`,
+    );
+    const hears = (what: string[]) =>
+      eventually(async () => expect(await ask(program, 'heard.splice(0)')).toEqual(what));
+    for (const hold of ['requestFullscreen', 'requestPointerLock']) {
+      await ask(program, `field.onclick = () => { field.${hold}(); }; null`);
+      await page.mouse.click(30, 60);
+      await hears(['field']);
+      await page.keyboard.press('Escape');
+      await hears(['left']);
+    }
+    await page.keyboard.press('Escape');
+    await hears(['Escape']);
+    await ask(program, 'field.onclick = onkeydown = null');
+  });
+
   it('has the lists of its select boxes drawn by the window', async () => {
     await page.mouse.click(40, 200);
     await takesKeys(page, 'listbox');
