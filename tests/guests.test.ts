@@ -285,7 +285,7 @@ describe('a guest page in the window', () => {
     });
   });
 
-  it('gets the files that the user chooses in the system’s dialog', async () => {
+  it('gets the files that the user chooses in the system’s dialog, or drops on it', async () => {
     const programs = await mkdtemp(join(tmpdir(), 'dialogs-'));
     const chosen = [join(programs, 'one.txt'), join(programs, 'two.txt')];
     await Promise.all(chosen.map((path) => writeFile(path, 'text')));
@@ -301,6 +301,14 @@ describe('a guest page in the window', () => {
         'one.txt',
         'two.txt',
       ]),
+    );
+    const desktop = await page.context().newCDPSession(page);
+    const data = { items: [], files: chosen.slice(1), dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await desktop.send('Input.dispatchDragEvent', { type, x: 30, y: 360, data });
+    }
+    await eventually(async () =>
+      expect(await ask(program, '[...files.files].map(({ name }) => name)')).toEqual(['two.txt']),
     );
     await removeFolder(programs);
   });

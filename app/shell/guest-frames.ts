@@ -26,6 +26,14 @@ export interface PointerFrame {
   deltaY: number;
 }
 
+/** Files that the user drags over the page; only when he drops them it is known which. */
+export interface DragFrame {
+  type: 'dragEnter' | 'dragOver' | 'dragCancel' | 'drop';
+  x: number;
+  y: number;
+  files: string[];
+}
+
 export interface KeyFrame {
   isDown: boolean;
   key: string;
@@ -52,6 +60,7 @@ export type ElementFrame =
   | { kind: 'show-view'; view: number }
   | { kind: 'layout'; layout: ElementLayout }
   | { kind: 'pointer'; pointer: PointerFrame }
+  | { kind: 'drag'; drag: DragFrame }
   | { kind: 'key'; key: KeyFrame }
   | { kind: 'character'; character: CharacterFrame }
   /** Text that an input method is still composing. */

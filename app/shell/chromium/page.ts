@@ -15,6 +15,7 @@ import type { PageRoad } from './byte-road';
 import { ChannelLink } from './channel-link';
 import { ChromiumContents, documentAddress } from './contents';
 import { DocumentLink } from './document-link';
+import { tellPaths } from './dropped-files';
 import { type FrameKey, followFrameKeys } from './frame-keys';
 import type { HostPage, PageStream } from './guest-service';
 import type { ProtocolSession } from './protocol-session';
@@ -192,9 +193,9 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       }),
       session.on('Runtime.executionContextsCleared', () => this.begin(null)),
       session.on('Runtime.inspectRequested', ({ object, executionContextId }) => {
-        if (executionContextId === this.context && object.objectId) {
-          this.documentLink.open(session, object.objectId);
-        }
+        if (executionContextId !== this.context || !object.objectId) return;
+        if (object.type === 'function') this.documentLink.open(session, object.objectId);
+        else tellPaths(session, object.objectId).catch(() => {});
       }),
       session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
         if (name !== BINDING) return;

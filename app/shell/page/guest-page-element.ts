@@ -2,6 +2,7 @@ import type { GuestElementEvents, GuestElementProperties } from '../../shared/gu
 import type { CopiedContent, ElementFrame, GuestFrame, PageDialog } from '../guest-frames';
 import { GuestCanvas } from './guest-canvas';
 import { GuestDialog } from './guest-dialog';
+import { forwardDrops } from './guest-drop';
 import { forwardTyping } from './guest-keyboard';
 import { isForGuest } from './guest-keys';
 import { forwardPointer } from './guest-pointer';
@@ -91,6 +92,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
       this.field.focus({ preventScroll: true });
     });
     forwardPointer(view, send);
+    forwardDrops(view, send);
     this.takeTyping = forwardTyping(this.field, send);
     this.field.addEventListener('blur', () => this.list.dismiss());
     // The page itself takes no keys while it waits for an answer.

@@ -44,6 +44,9 @@ export class GuestDisplay {
       case 'pointer':
         guest.receivePointer(frame.pointer);
         break;
+      case 'drag':
+        guest.receiveDrag(frame.drag);
+        break;
       case 'key':
         guest.receiveKey(frame.key);
         break;

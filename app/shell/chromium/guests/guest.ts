@@ -16,6 +16,7 @@ import { Emitter } from '../../emitter';
 import {
   type CharacterFrame,
   type CopiedContent,
+  type DragFrame,
   type GuestNotice,
   type KeyFrame,
   MODIFIERS,
@@ -338,6 +339,19 @@ export class ChromiumGuest
   receivePointer(pointer: PointerFrame): void {
     if (pointer.type !== 'mouseMoved') this.emit('input', { kind: INPUT_KINDS[pointer.type] });
     this.dispatchPointer(pointer).catch(() => {});
+  }
+
+  receiveDrag({ type, x, y, files }: DragFrame): void {
+    const { scale } = this.pane;
+    // The page must see that files come, before anybody knows which: any one stands for them.
+    const data = {
+      items: [],
+      files: type === 'drop' ? files : [process.execPath],
+      dragOperationsMask: 1,
+    };
+    this.input
+      .send('Input.dispatchDragEvent', { type, x: x * scale, y: y * scale, data })
+      .catch(() => {});
   }
 
   receiveKey({ isDown, key, code, keyCode, location, modifiers, isRepeat }: KeyFrame): void {

@@ -5,6 +5,7 @@ type Commands = ProtocolMapping.Commands;
 type InputMethod =
   | 'Input.dispatchMouseEvent'
   | 'Input.dispatchKeyEvent'
+  | 'Input.dispatchDragEvent'
   | 'Input.imeSetComposition'
   | 'Input.insertText';
 

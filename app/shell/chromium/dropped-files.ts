@@ -1,0 +1,23 @@
+import type { ProtocolSession } from './protocol-session';
+
+/** Answers a page that has handed over its `DroppedFiles` under this id. */
+export async function tellPaths(session: ProtocolSession, objectId: string): Promise<void> {
+  const { result: files } = await session.send('Runtime.callFunctionOn', {
+    objectId,
+    functionDeclaration: 'function () { return this.files; }',
+  });
+  const { result: entries } = await session.send('Runtime.getProperties', {
+    objectId: files.objectId ?? '',
+    ownProperties: true,
+  });
+  const ids = entries.flatMap(({ value }) => (value?.className === 'File' ? value.objectId : []));
+  const found = await Promise.all(
+    ids.map((id = '') => session.send('DOM.getFileInfo', { objectId: id })),
+  );
+  const paths = found.flatMap(({ path }) => path || []);
+  await session.send('Runtime.callFunctionOn', {
+    objectId,
+    functionDeclaration: 'function (paths) { this.settle(paths); }',
+    arguments: [{ value: paths }],
+  });
+}
