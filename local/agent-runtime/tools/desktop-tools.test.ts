@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { EventStream } from '../event-stream';
 import type { ToolUse } from './agent-tool';
+import { findCommandProgram } from './command-environment';
 import { DesktopTools } from './desktop-tools';
 
 it('covers all use of pages by one lasting permission, looking at them and each program by others', async () => {
@@ -24,10 +25,18 @@ it('covers all use of pages by one lasting permission, looking at them and each 
     (await find('preview_configure')?.askFor?.({ command: 'npm', ...input }, use))?.view;
   const args = ['run', 'dev', '--', '--title=My shop'];
   const command = "npm run dev -- '--title=My shop'";
+  const subject = `preview ${findCommandProgram('npm')}${command.slice('npm'.length)}`;
   for (const cwd of ['.', '/shop', '/trees/shop']) {
-    const view = { command, subject: `preview_configure ${command}` };
-    expect(await start({ args, cwd, expected_url: 'http://localhost:1' })).toEqual(view);
+    expect(await start({ args, cwd, expected_url: 'http://localhost:1' })).toEqual({
+      command,
+      subject,
+    });
   }
+  const vite = { command: 'node_modules/.bin/vite', cwd: 'web' };
+  expect(await start(vite)).toEqual({
+    command: 'cd web && node_modules/.bin/vite',
+    subject: 'preview cd web && ./node_modules/.bin/vite',
+  });
   expect(await start({ args: ['start'], cwd: 'web', env: { A: '1 2', B: '' } })).toMatchObject({
     command: "cd web && A='1 2' B= npm start",
   });

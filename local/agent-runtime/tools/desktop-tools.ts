@@ -73,6 +73,15 @@ function commandOf(
   return launchLine(words, recordOf(env), relative(root, place));
 }
 
+/** The same program as the desktop names it once it is set up. */
+function lineOnDesktop(input: Arguments, use: ToolUse): string {
+  const { command, args, env, cwd } = desktopToolArguments('preview_configure', input, use);
+  if (typeof command !== 'string' || typeof cwd !== 'string') return '';
+  const program = isInside(cwd, command) ? `./${relative(cwd, command)}` : command;
+  const words = [program, ...(Array.isArray(args) ? args.map(String) : [])];
+  return launchLine(words, recordOf(env), relative(use.folder, cwd));
+}
+
 /** What else a call says, each in lines that pass for nobody else's. */
 const detailsOf = (input: Arguments, isShown: (name: string) => boolean): string[] =>
   Object.entries(input)
@@ -96,10 +105,10 @@ function subjectOf(name: string, type: string): string {
   return RUNS_PROGRAM.has(name) ? '' : name;
 }
 
-/** A lasting permission covers the program that is shown, with just these variables. */
-const programView = (name: string, command: string) => ({
+/** A lasting permission covers the program that is shown, with just these variables: to set it up, and to run it. */
+const programView = (command: string, line: string) => ({
   command,
-  subject: command && `${name} ${command}`,
+  subject: line && `preview ${line}`,
 });
 
 function sentence(name: string): { verb: string; target: string } {
@@ -162,7 +171,7 @@ export class DesktopTools {
       (isOfBrowser && IN_WORDS.has(argument)) || (RUNS_PROGRAM.has(name) && IN_LINE.has(argument));
     const details = detailsOf(input, isShown);
     if (name === 'preview_configure')
-      return { details, view: programView(name, commandOf(input, use)) };
+      return { details, view: programView(commandOf(input, use), lineOnDesktop(input, use)) };
     if (type !== 'browser' && name !== 'preview_run') return { details, view: {} };
     const { tab_id, url } = input;
     const args = {
@@ -176,7 +185,8 @@ export class DesktopTools {
     if (outcome?.$case !== 'browserSubject')
       throw new ToolRefusal('The desktop does not say what this is about. Try again.');
     const { site, isLocal, previewCommand, tabId, pageUrl } = outcome.browserSubject;
-    if (name === 'preview_run') return { details, view: programView(name, previewCommand) };
+    if (name === 'preview_run')
+      return { details, view: programView(previewCommand, previewCommand) };
     const isOnPage = site && !url;
     const element = this.#elements.get(use.conversationId)?.find(tabId, pageUrl, input);
     return {
