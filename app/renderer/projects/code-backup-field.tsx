@@ -2,6 +2,7 @@ import { useEffect, useId, useState } from 'react';
 import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
 import { Badge, RadioGroup, RadioGroupItem } from '../kit';
 import { codeBackups } from '../services/platform/main-process';
+import { isServiceOnThisComputer } from '../services/session/window-settings';
 import { tryUntilDone } from '../services/try-until-done';
 import { type CodeBackupChoice, codeBackupChoice } from './code-backup-choice';
 
@@ -62,7 +63,10 @@ export function CodeBackupField({
           disabled={disabled}
           onValueChange={(value) => choose(value === 'github' ? 'github' : 'vostrel')}
         >
-          <RadioGroupItem value="vostrel">Vostrel Git</RadioGroupItem>
+          <RadioGroupItem value="vostrel">
+            Vostrel Git
+            {isServiceOnThisComputer && <Badge variant="outline">On this computer</Badge>}
+          </RadioGroupItem>
           <RadioGroupItem value="github" disabled={Boolean(obstacle) && usual !== 'github'}>
             Your GitHub
             {account && (

@@ -104,7 +104,7 @@ function questionFor(
   const place = { ...asked, ...(outlook && { mergesInto: outlook.mergesInto }) };
   const { projectName, mergesInto } = place;
   const effect =
-    'This saves and publishes the current workspace to its address on this computer. It answers there while Vostrel runs.';
+    'This saves and publishes the current workspace to its address on this computer. That address works while Vostrel runs.';
   const merge = tellOfMerge(mergesInto, outlook?.takesAlong);
   const changes = outlook ? tellOfChanges(outlook) : '';
   const doubt = outlook?.isApp === false ? tellOfDoubt(place, outlook) : '';
