@@ -16,9 +16,10 @@ const INTRODUCTION = [
 const FOR_A_PREVIEW = [
   '',
   '',
-  'For a preview, write this, with the command and the address of your own app:',
+  'For a preview of a new project, write this. Another one may need other commands and another address:',
   '',
   '```text',
+  'run npx --yes pnpm install',
   'use preview_configure {"command": "npm", "args": ["run", "dev"],',
   '  "expected_url": "http://localhost:3000"}',
   'use preview_run',
