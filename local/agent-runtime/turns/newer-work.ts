@@ -5,23 +5,25 @@ import type { CheckoutState } from './checkout-state';
 /** The user waits for his answer meanwhile. */
 const PATIENCE_MS = 3000;
 
+const FIELDS = '%(refname:short) %(objectname:short) %(tree)';
+
 /** What has come to the branch into which a chat's work goes, and is missing in the chat's worktree. */
 export async function findNewerWork(folder: string, branch: string): Promise<CheckoutState> {
   const git = (...args: string[]) =>
     runGit(args, folder, { gitPath: runtimeGitPath(), timeoutMs: PATIENCE_MS });
   const places = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
-  // What the chat has itself given there is no news, though it may be another commit.
-  const newer = ['rev-list', '--count', '--no-merges', '--cherry-pick', '--right-only'];
-  const countIn = async (line: string) => {
-    const [name = '', commit = ''] = line.split(' ');
-    return { name, commit, count: Number(await git(...newer, `HEAD...${commit}`)) };
-  };
   try {
-    const refs = await git(
-      'for-each-ref',
-      '--format=%(refname:short) %(objectname:short)',
-      ...places,
-    );
+    const [refs, ownTree] = await Promise.all([
+      git('for-each-ref', `--format=${FIELDS}`, ...places),
+      git('rev-parse', 'HEAD^{tree}'),
+    ]);
+    const countIn = async (line: string) => {
+      const [name = '', commit = '', tree] = line.split(' ');
+      // The chat's own work came there as another commit.
+      if (tree === ownTree) return { name, commit, count: 0 };
+      const newer = await git('rev-list', '--count', '--no-merges', `HEAD..${commit}`);
+      return { name, commit, count: Number(newer) };
+    };
     const found = await Promise.all(refs.split('\n').filter(Boolean).map(countIn));
     const [most] = found.sort((one, other) => other.count - one.count);
     if (!most?.count) return {};
