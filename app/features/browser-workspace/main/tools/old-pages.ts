@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { checkPortReady } from '../../../../../base/node/check-port-ready';
-import { listWithGit } from '../../../../../base/node/git';
+import { gitFolderOf, listWithGit } from '../../../../../base/node/git';
 import { statusOf } from '../../../../../base/node/status-of';
 import { portOf } from '../../../../shared/loopback-url';
 import type { GuestContents, GuestDebugger } from '../../../../shell';
@@ -66,13 +66,15 @@ async function withDebugger<Result>(
   }
 }
 
-/** Whether the folder has a file, other than ignored ones, that was written since. */
+/** Whether files of the folder, other than ignored ones, were written since, or came from another commit. */
 async function hasNewFiles(folder: string, since: number): Promise<boolean> {
   const ask = ['ls-files', '--modified', '--others', '--exclude-standard', '-z'];
   const files = await listWithGit(ask, folder).catch(() => null);
-  const looks = files?.map((file) => statusOf(join(folder, file))) ?? [];
-  const times = (await Promise.all(looks)).map((status) => status?.mtimeMs ?? 0);
-  return !files || times.some((time) => time >= since - TICK_MS);
+  const gitFolder = gitFolderOf(folder);
+  if (!files || !gitFolder) return true;
+  const paths = [...files.map((file) => join(folder, file)), join(gitFolder, 'logs', 'HEAD')];
+  const looks = await Promise.all(paths.map(statusOf));
+  return looks.some((status) => status !== null && status.mtimeMs >= since - TICK_MS);
 }
 
 /** Loads pages of a preview anew that still show its files as they were before an agent changed them. */
