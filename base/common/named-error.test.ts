@@ -93,6 +93,31 @@ it.each([
              at MDXContent (/app/node_modules/core/mdx.js:165:8)`,
     'Error: Expected component `Tea` to be defined',
   ],
+  [
+    `Error: no mails without MAIL_KEY
+     node:internal/modules/cjs/loader:1210
+       throw err;
+       ^
+
+     Error: Cannot find module 'tea'
+         at Module._resolveFilename (node:internal/modules/cjs/loader:1207:15)
+
+     Node.js v22.0.0`,
+    "Error: Cannot find module 'tea'",
+  ],
+  [
+    `error[E0425]: cannot find value \`tea\` in this scope
+      --> src/main.rs:2:20
+     error: could not compile \`shop\` due to 1 previous error`,
+    'error[E0425]: cannot find value `tea` in this scope',
+  ],
+  [
+    `Traceback (most recent call last):
+       File "/app/main.py", line 1, in <module>
+         import flask
+     ModuleNotFoundError: No module named 'flask'`,
+    "ModuleNotFoundError: No module named 'flask'",
+  ],
   ['Nothing to say.', null],
 ])('finds in what a program printed why it failed', (output, reason) => {
   expect(namedError(output)).toBe(reason);

@@ -2,7 +2,7 @@
  * Programs set the name of an error off from its reason, as in "TypeError: …", "error TS2304: …", "[ERROR] …"
  * and "1:7  error  …". Where it is a word like others, the sentence only says that something went wrong.
  */
-const NAMED = /error(?:s?|s? [\w [\]]+)(?::|\s{2}|\] )|\bERR_\w+\s{2}/i;
+const NAMED = /errors?(?:[ [][\w [\]]*)?(?::|\s{2}|\] )|\bERR_\w+\s{2}/i;
 const BEGINS_WITH_NAME = /^\w*error\b/i;
 /** As Node.js prints below an error what has led to it. */
 const CAUSE = /^\[cause\]: (?=\w*Error\b.*: )/;
@@ -26,14 +26,21 @@ const READ = 4 * LONGEST;
 /** As tools do below a piece of code. */
 const onlyMarks = (line = '') => /[\^~]/.test(line) && !/\w/.test(line);
 
+/** Of a Node.js that has ended by an error only that, from its place in the code to the version of Node.js. */
+function lastWords(lines: string[]): string[] {
+  const end = lines.findLastIndex((line) => /^Node\.js v\d/.test(line));
+  const begin = lines.slice(0, Math.max(end, 0)).findLastIndex((line) => /^\S+:\d+$/.test(line));
+  return begin < 0 ? lines : lines.slice(begin);
+}
+
 /** What a program has said, without pieces of code, and errors that only wrap the next one. */
 function spokenLines(output: string): string[] {
-  const lines = output.split('\n').map((line) =>
+  const trim = (line: string) =>
     line
       .replace(/^[\s│]+/, '')
       .slice(0, READ)
-      .trim(),
-  );
+      .trim();
+  const lines = lastWords(output.split('\n').map(trim));
   const spoken = lines.filter(
     (line, place) => /\w/.test(line) && !ECHO.test(line) && !onlyMarks(lines[place + 1]),
   );
