@@ -177,6 +177,9 @@ const FLOORS = {
 /** What a single file needs of a room above its own. */
 const UPSTAIRS = {
   'app/features/project-source/main/starters/starter-baseline.ts': ['publishing/commit.ts'],
+  'app/features/project-source/main/publishing/replaced-commit.ts': [
+    'workspace/own-work/chat-notes.ts',
+  ],
   'app/features/project-source/main/workspace/worktrees/checkout.ts': [
     'host-actions/host-operation.ts',
   ],

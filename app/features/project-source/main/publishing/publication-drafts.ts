@@ -47,20 +47,27 @@ const MOST_COMMITS = 100;
 const MOST_FILES = 500;
 const LONGEST_DIFFSTAT = 2000;
 
-/** What is known to be merged, as another commit, is no news any more. */
+/** What the base has as other commits is no news any more. */
+export interface KnownWork {
+  /** The last commit of it. */
+  last: string;
+  /** Between what the news lie; when left out, since the branch has left the base. */
+  range?: readonly string[];
+}
+
 export async function readPublicationBranchChanges(
   git: GitRunner,
   baseRef: string,
-  merged?: string | null,
+  known?: KnownWork | null,
 ): Promise<PublicationBranchChanges> {
-  const sinceBase = `${baseRef}...HEAD`;
-  const newer = merged ? ['--no-merges', '--ignore-missing', `^${merged}`] : [];
+  const range = known?.range ?? [`${baseRef}...HEAD`];
+  const newer = known ? ['--no-merges', '--ignore-missing', `^${known.last}`] : [];
   const [subjects, paths, diffstat, diff] = await Promise.all([
     git(['log', '--format=%s', `${baseRef}..HEAD`, ...newer]),
-    git(['diff', '--name-only', sinceBase]),
-    git(['diff', '--no-color', '--stat', sinceBase]),
+    git(['diff', '--name-only', ...range]),
+    git(['diff', '--no-color', '--stat', ...range]),
     // One that is too long to be read has to do with its statistics.
-    git(['diff', '--no-color', '--no-ext-diff', '--no-textconv', sinceBase]).catch(() => ''),
+    git(['diff', '--no-color', '--no-ext-diff', '--no-textconv', ...range]).catch(() => ''),
   ]);
   const linesOf = (text: string, most: number) => text.split('\n').filter(Boolean).slice(0, most);
   return {

@@ -1,5 +1,11 @@
 import { messageOf } from '../../../../../base/common/message-of';
-import { isAgreed, readBranchFile, runGit } from '../../../../../base/node/git';
+import {
+  isAgreed,
+  isMadeForConversation,
+  readBranchFile,
+  runGit,
+} from '../../../../../base/node/git';
+import { readFirstCommit } from '../workspace/own-work/chat-notes';
 import { PublishPreparationError } from './github-publish-state';
 import { HAS_NEWER_COMMITS } from './push-failure';
 import { readRemoteHead } from './remote-head';
@@ -33,7 +39,9 @@ export async function findReplacedCommit(
     }
     // What is here under another name, or on another branch there, stays.
     const kept = ['--no-merges', '--cherry-pick', '--right-only', `${ref}...${sent}`];
-    const elsewhere = [`--exclude=*/${branch}`, '--not', '--remotes'];
+    // So does what its user had when the chat began; he may have amended that since.
+    const begun = isMadeForConversation(root) ? await readFirstCommit(root) : '';
+    const elsewhere = [`--exclude=*/${branch}`, '--not', '--remotes', ...(begun ? [begun] : [])];
     const lost = await read('rev-list', ...kept, ...elsewhere);
     return lost.every((commit) => made.has(commit)) ? sent : undefined;
   } catch {

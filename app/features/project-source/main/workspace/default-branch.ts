@@ -1,9 +1,11 @@
 import { join } from 'node:path';
+import { isMadeForConversation } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { GitRunner } from '../publishing/legacy-hooks';
 import { branchNameOf } from './branch-names';
 import { hasHadWorkOf } from './has-work-of';
+import { readFirstCommit } from './own-work/chat-notes';
 import { run, textOrNull } from './run';
 
 const GITHUB_TIMEOUT_MS = 5000;
@@ -84,8 +86,11 @@ export async function findSuccessor(
   const tracked = `refs/remotes/origin/${gone}`;
   const format = '--format=%(refname) %(upstream)';
   const known = await git(['for-each-ref', format, `refs/heads/${gone}`, tracked]);
-  if (!known.split(/\s/).includes(tracked)) return null;
-  const [last = ''] = known.split('\n').at(-1)?.split(' ') ?? [];
+  if (known && !known.split(/\s/).includes(tracked)) return null;
+  // Nothing of it may be left, either here or there, but what a chat has begun with.
+  const begun = !known && isMadeForConversation(root) ? await readFirstCommit(root) : '';
+  const last = known.split('\n').at(-1)?.split(' ')[0] || begun;
+  if (!last) return null;
   const head = await git(['ls-remote', '--symref', 'origin', 'HEAD']);
   const [, now] = /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(head) ?? [];
   if (!now || now === gone) return null;

@@ -26,12 +26,13 @@ const it = test.runIf(hasGh);
 let github: GitHub;
 let folder: string;
 let pullRequests: PullRequests;
+let trusted: string[];
 let branch: string;
 let count = 0;
 const git = (...args: string[]) => runGit(args, folder);
 
 beforeAll(async () => {
-  ({ github, folder, pullRequests } = await openGitHubProject(afterAll));
+  ({ github, folder, pullRequests, trusted } = await openGitHubProject(afterAll));
 });
 beforeEach(async () => {
   count += 1;
@@ -39,8 +40,8 @@ beforeEach(async () => {
   await git('fetch', '-q');
   await git('switch', '-q', '--no-track', '-c', branch, 'origin/main');
 });
-const create = (change: Partial<CreatePullRequest> = {}) =>
-  pullRequests.create(folder, {
+const create = (change: Partial<CreatePullRequest> = {}, checkout = folder) =>
+  pullRequests.create(checkout, {
     title: null,
     body: null,
     commitMessage: null,
@@ -380,6 +381,30 @@ it('leaves a base that is gone only for a branch that has its work', async () =>
   await git('push', '-q', 'origin', 'HEAD:main');
   await git('switch', '-q', branch);
   expect(await create({ baseBranch: 'next' })).toMatchObject({ pr: { baseBranch: 'main' } });
+});
+
+it('knows the branch on which a chat began also once it is gone on both sides', async () => {
+  await git('switch', '-qc', 'login', 'origin/main');
+  await commitFile(folder, 'login.txt', 'new');
+  await commitFile(folder, 'login.txt', 'newer');
+  await git('push', '-qu', 'origin', 'login');
+  const chat = join(`${folder}-vostrel-worktrees`, 'chat');
+  await git('worktree', 'add', '-qb', 'vostrel/chat', chat);
+  trusted.push(chat);
+  await git('switch', '-q', '--detach', 'origin/main');
+  await git('merge', '-q', '--squash', 'login');
+  await git('commit', '-qm', 'Login');
+  await git('push', '-q', 'origin', 'HEAD:main');
+  await git('switch', '-q', branch);
+  await git('branch', '-qD', 'login');
+  await github.read('ada/shop', 'branch', '-D', 'login');
+  await git('fetch', '-q', '--prune');
+  await commitFile(chat, 'work.txt', 'done');
+  const created = await create({ branch: 'vostrel/chat', baseBranch: 'login' }, chat);
+  expect(created).toMatchObject({ pr: { baseBranch: 'main' } });
+  // What main has as another commit is none of the chat's news.
+  const { body } = github.pullRequests.find((pr) => pr.number === numberOf(created)) ?? {};
+  expect(body).toMatch(/^For the shop: work\.txt\.\n/);
 });
 
 it('goes on without a base that git has forgotten once the default branch has what was merged', async () => {

@@ -5,6 +5,7 @@ import {
   readPublicationBranchChanges,
 } from '../../publishing/publication-drafts';
 import { type GitReader, withAllowedProject } from '../diffs/allowed-git';
+import { findKnownBeginning } from '../own-work/done-since';
 
 /** Which of the repository's refs stands for the branch that a pull request is to go into. */
 async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<string> {
@@ -32,9 +33,10 @@ export const readBranchSummary = (
   trustedRoots: Iterable<AllowedRoot>,
   merged?: string | null,
 ): Promise<PublicationBranchChanges & { comparisonBaseRef: string }> =>
-  withAllowedProject(checkout, trustedRoots, async ({ git }) => {
+  withAllowedProject(checkout, trustedRoots, async ({ git, topLevel }) => {
     const comparisonBaseRef = await resolveComparisonBaseRef(git, base);
     const read = (args: readonly string[]) => git(...args);
-    const changes = await readPublicationBranchChanges(read, comparisonBaseRef, merged);
+    const known = merged ? { last: merged } : await findKnownBeginning(topLevel, comparisonBaseRef);
+    const changes = await readPublicationBranchChanges(read, comparisonBaseRef, known);
     return { ...changes, comparisonBaseRef };
   });

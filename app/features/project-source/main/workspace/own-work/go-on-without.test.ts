@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { findReplacedCommit } from '../../publishing/replaced-commit';
 import { leaveTakenBack } from './go-on-without';
 import { findUnaskedCommits, settleOwnCommits } from './settle-own-work';
 
@@ -53,6 +54,20 @@ it('takes the chat to the branch as its user has it now, with its own work and w
   expect(await readFile(join(chat, 'mine.txt'), 'utf8')).toContain('Three');
   const { commits } = await findUnaskedCommits(chat, async () => true);
   expect(commits.map(({ isTakenBack }) => isTakenBack)).toEqual([false]);
+});
+
+it('replaces what the host has of the chat’s branch, also where that is its user’s former commit', async () => {
+  await write('work.txt', 'done');
+  await inChat('add', '.');
+  await inChat('commit', '-qm', 'Work', '--date=2026-01-02T12:00Z');
+  await inChat('push', '-q', 'origin', 'vostrel/chat');
+  const sent = await inChat('rev-parse', 'HEAD');
+  await inChat('rebase', '-q', '--onto', 'main', 'HEAD^');
+  expect(await findReplacedCommit(chat, 'vostrel/chat', sent)).toBe(sent);
+  const theirs = await inChat('commit-tree', 'HEAD^{tree}', '-p', sent, '-m', 'Theirs');
+  await inChat('update-ref', '-m', 'pull', 'refs/heads/vostrel/chat', theirs);
+  await inChat('reset', '-q', '--hard', 'main');
+  expect(await findReplacedCommit(chat, 'vostrel/chat', theirs)).toBeUndefined();
 });
 
 it.each([true, false])(

@@ -96,11 +96,14 @@ interface CommitExtent {
   isSent: IsSent;
 }
 
-/** In all chats of the project he leaves out these files, or does so no more. */
-async function noteAnswer(checkout: string, files: OwnFiles, takesAlong: boolean): Promise<void> {
+/** He is asked once: what goes along is agreed for this chat, and what he leaves out he leaves out in all. */
+async function noteAnswer(checkout: string, files: readonly OwnFile[], takesAlong: boolean) {
+  if (files.length === 0) return;
+  const origins = files.map(({ origin }) => origin);
+  if (takesAlong) await noteAgreed(checkout, origins);
+  const named = new Set(origins.map((origin) => partsOfOrigin(origin)[0]));
   const known = await readLeftOut(checkout);
-  const named = Array.from(files.values(), ({ origin }) => partsOfOrigin(origin)[0]);
-  const others = [...known].filter((name) => !named.includes(name));
+  const others = [...known].filter((name) => !named.has(name));
   if (takesAlong && others.length === known.size) return;
   await writeLeftOut(checkout, takesAlong ? others : [...others, ...named]);
 }
@@ -129,9 +132,7 @@ export async function settleOwnFiles(
     return { question, hasLeftOut: false, note: '' };
   }
   const takesAlong = answer?.takesAlong === true;
-  if (open.size > 0) await noteAnswer(checkout, open, takesAlong);
-  const origins = Array.from(open.values(), ({ origin }) => origin);
-  if (takesAlong) await noteAgreed(checkout, origins);
+  await noteAnswer(checkout, [...open.values()], takesAlong);
   const notes = [
     known.size > 0 && (await leaveOutKnown(checkout, known)),
     !takesAlong && (await leaveOut(checkout, open)),
@@ -229,10 +230,7 @@ export async function settleOwnCommits(
   if (sendsOwnCommits && wasTold) {
     agreeToSend(...commits.map(({ id }) => id));
     const files = commits.flatMap((commit) => commit.files ?? []);
-    await noteAgreed(
-      checkout,
-      files.map(({ origin }) => origin),
-    );
+    await noteAnswer(checkout, files, true);
     return null;
   }
   const { repository } = await readGitHubOrigin(checkout);
