@@ -110,16 +110,25 @@ export class OldPages {
   }
 
   async refresh(workspace: BrowserWorkspaceRecord): Promise<void> {
+    const old = await this.findOld(workspace).finally(() =>
+      // What changes from here on needs another look.
+      this.changes.delete(workspace.workspaceId),
+    );
+    await Promise.all(old.map((page) => this.load(workspace, page)));
+  }
+
+  /** Answers once their server shows the change. */
+  private async findOld(workspace: BrowserWorkspaceRecord): Promise<Page[]> {
     const { workspaceId, canonicalProjectPath: folder } = workspace;
     const old: Page[] = [];
     for (const page of this.pagesOf(workspace)) {
       if ((await withDebugger(page.guest, hearsFromServer)) === false) old.push(page);
     }
     const since = this.changes.get(workspaceId)?.perhapsSince;
-    const isOld = old.length > 0 && (!since || !folder || (await hasNewFiles(folder, since)));
-    if (isOld) await this.whenServed(workspace);
-    this.changes.delete(workspaceId);
-    if (isOld) await Promise.all(old.map((page) => this.load(workspace, page)));
+    const isSure = old.length > 0 && (!since || !folder || (await hasNewFiles(folder, since)));
+    if (!isSure) return [];
+    await this.whenServed(workspace);
+    return old;
   }
 
   private pagesOf(workspace: BrowserWorkspaceRecord): Page[] {
@@ -127,16 +136,17 @@ export class OldPages {
     const isOfPreview = previewAddressesOf(workspace);
     return workspace.tabs.flatMap((tab) => {
       const guest = isOfPreview(tab.url) && this.guests.get(workspace.workspaceId, tab.tabId);
-      return guest ? { tab, guest } : [];
+      // One that waits for its user answers nobody else.
+      return guest && guest.openQuestion() === null ? { tab, guest } : [];
     });
   }
 
   private async whenServed({ workspaceId, previewRuntime }: BrowserWorkspaceRecord) {
+    const limit = AbortSignal.timeout(LONGEST_START_MS);
     const leftMs = () => (this.changes.get(workspaceId)?.at ?? 0) + RESTART_MS - Date.now();
-    while (leftMs() > 0) await pause(leftMs());
+    while (!limit.aborted && leftMs() > 0) await pause(leftMs());
     const url = new URL(previewRuntime.expectedUrl ?? '');
     const host = url.hostname.replace(/^\[|\]$/g, '');
-    const limit = AbortSignal.timeout(LONGEST_START_MS);
     while (!limit.aborted && !(await checkPortReady(portOf(url), host, limit))) {
       await pause(LOOK_EVERY_MS);
     }
