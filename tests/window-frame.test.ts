@@ -98,6 +98,36 @@ it('can be used by keyboard alone, and read aloud, by day and by night', async (
   await eventually(async () => expect(await width()).toBe(before + 16));
 });
 
+it('leaves Enter, Escape and the arrows to an input method that is at a word', async () => {
+  const method = await page.context().newCDPSession(page);
+  const compose = (text: string) =>
+    method.send('Input.imeSetComposition', { text, selectionStart: 0, selectionEnd: text.length });
+  /** The page hears each key, and which of them the method has taken. */
+  const choose = async () => {
+    for (const key of ['ArrowDown', 'Escape', 'Enter']) {
+      const press = { key, code: key, windowsVirtualKeyCode: 229 };
+      await method.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press });
+    }
+  };
+  await title().dblclick();
+  await page.locator('[aria-label="Rename chat"]:focus').waitFor();
+  await compose('税金');
+  await choose();
+  await method.send('Input.insertText', { text: '税金' });
+  await press('Enter');
+  await opens('税金');
+
+  await press('Control+g');
+  const field = page.getByLabel('Search projects and chats');
+  await field.fill('C');
+  await compose('heckout');
+  await choose();
+  await page.locator('[data-active="true"]', { hasText: 'Checkout' }).waitFor();
+  await method.send('Input.insertText', { text: 'heckout' });
+  await press('Enter');
+  await field.waitFor({ state: 'detached' });
+});
+
 it('leaves a chat’s title its room in a narrow window', async () => {
   const share = () => page.getByRole('button', { name: 'Share conversation' });
   const more = () => page.getByRole('button', { name: 'More actions' });

@@ -7,7 +7,6 @@ import {
   useState,
 } from 'react';
 import { AwaitedField, type AwaitedText } from '../kit/awaited-field';
-import { isComposing } from '../kit/is-composing';
 import { LeftPage } from '../kit/left-page';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { beforeLeaving } from '../services/before-leaving';
@@ -145,7 +144,7 @@ export function LatePage({
           }}
           onKeyDown={(press) => {
             const { key, shiftKey, currentTarget: field } = press;
-            if (key !== 'Enter' || shiftKey || isComposing(press.nativeEvent)) return;
+            if (key !== 'Enter' || shiftKey) return;
             press.preventDefault();
             if (!field.value.trim()) return;
             const { sent = '' } = typed.current ?? {};

@@ -3,11 +3,13 @@ import { createRoot } from 'react-dom/client';
 import '../styles/index.css';
 import './page-loading.css';
 import { whenIdle } from '../kit/idle-moments';
+import { leaveKeysToInputMethods } from '../kit/is-composing';
 import { initAnalytics } from '../services/analytics/analytics';
 import { preloadSettingsPage } from './loaded-settings-page';
 import { Root } from './root';
 
 initAnalytics();
+leaveKeysToInputMethods();
 
 const root = document.getElementById('root');
 if (root) {

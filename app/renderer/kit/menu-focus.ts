@@ -37,7 +37,7 @@ function nextIndex(key: string, current: number, last: number): number | null {
 
 /** Moves the focus between the items of an open menu, where the key asks for that. */
 export function moveInMenu(menu: HTMLElement, event: KeyboardEvent): void {
-  if (event.defaultPrevented || event.isComposing || event.shiftKey || isChord(event)) return;
+  if (event.defaultPrevented || event.shiftKey || isChord(event)) return;
   if (document.activeElement?.matches(ownsArrows)) return;
   const items = stopsOf(menu);
   const next = nextIndex(event.key, focusedIndex(items), items.length - 1);

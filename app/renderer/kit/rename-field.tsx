@@ -41,7 +41,7 @@ export function RenameField({
     onEnd(byKeyboard);
   };
   const answerKey = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
     event.preventDefault();
     event.stopPropagation();
     end(event.key === 'Enter', true);

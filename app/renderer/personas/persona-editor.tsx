@@ -43,7 +43,7 @@ export function PersonaTagListField({ label, items, onChange }: PersonaTagListFi
             placeholder={`Add ${label.toLowerCase()}...`}
             onChange={(event) => setTyped(event.target.value)}
             onKeyDown={(event) => {
-              if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+              if (event.key !== 'Enter') return;
               event.preventDefault();
               add();
             }}

@@ -1,10 +1,9 @@
 import { Check, LoaderCircle, Mic, Square } from 'lucide-react';
 import type { KeyboardEvent, RefObject } from 'react';
-import { cutText } from '../conversation/pills/cut-text';
+import { cutText } from '../../../base/common/cut-text';
 import { MAX_COMMENT_CHARS } from '../conversation/pills/selected-text-comment';
 import { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { Button, Icon, Textarea } from '../kit';
-import { isComposing } from '../kit/is-composing';
 import { useLatest } from '../kit/use-latest';
 
 export interface SelectionCommentEditorProps {
@@ -64,7 +63,7 @@ export function SelectionCommentEditor({
     if (!isDictating) onFinish();
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return;
+    if (event.key !== 'Enter' || event.shiftKey) return;
     event.preventDefault();
     finish();
   };

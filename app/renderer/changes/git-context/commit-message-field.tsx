@@ -1,5 +1,4 @@
 import { Textarea } from '../../kit';
-import { isComposing } from '../../kit/is-composing';
 
 /** The user's own words for the next commit. */
 export interface CommitMessage {
@@ -22,7 +21,7 @@ export function CommitMessageField({
       disabled={disabled}
       onChange={(event) => setMessage(event.target.value)}
       onKeyDown={(event) => {
-        if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return;
+        if (event.key !== 'Enter' || event.shiftKey) return;
         event.preventDefault();
         event.currentTarget.form?.requestSubmit();
       }}

@@ -1,7 +1,6 @@
 import { KeyRound, Lock } from 'lucide-react';
 import { type ChangeEvent, type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { Badge, Button, Icon, Input, Textarea } from '../../kit';
-import { isComposing } from '../../kit/is-composing';
 import { useTimeToRead } from '../../kit/use-time-to-read';
 import { ENV_SECRET_LINES, envSecretError } from './env-secret-error';
 import './env-var-request-card.css';
@@ -102,7 +101,7 @@ function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: Env
           {...field}
           rows={1}
           onKeyDown={(event) => {
-            if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return;
+            if (event.key !== 'Enter' || event.shiftKey) return;
             event.preventDefault();
             event.currentTarget.form?.requestSubmit();
           }}

@@ -46,7 +46,6 @@ function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
     const inInput = event.target === input.current;
     const actions: Record<string, (() => void) | false> = {
       Escape: onClose,

@@ -1,6 +1,5 @@
 import { useState, useSyncExternalStore } from 'react';
 import { Textarea } from '../../kit';
-import { isComposing } from '../../kit/is-composing';
 import { newTasks } from './new-tasks';
 import { type NewTask, taskDrafts } from './task-drafts';
 
@@ -32,7 +31,6 @@ export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
           if (!title) onClose();
         }}
         onKeyDown={(event) => {
-          if (isComposing(event.nativeEvent)) return;
           if (event.key !== 'Enter' && event.key !== 'Escape') return;
           event.preventDefault();
           event.stopPropagation();

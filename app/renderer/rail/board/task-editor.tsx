@@ -1,6 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button, Input, Textarea } from '../../kit';
-import { isComposing } from '../../kit/is-composing';
 import type { Task, TaskPatch } from './task';
 import { taskDrafts } from './task-drafts';
 import { overtakenBy, patchOf, type TaskField, textIn, typeInto } from './task-edit';
@@ -52,7 +51,6 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
     if (canSave) onSave(patch);
   };
   const answerKey = (event: KeyboardEvent, savesAt: boolean) => {
-    if (isComposing(event.nativeEvent)) return;
     const isSave = event.key === 'Enter' && savesAt;
     if (!isSave && event.key !== 'Escape') return;
     event.preventDefault();

@@ -40,7 +40,6 @@ export function UserMessageEditor({
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape' && !isSending) {
       event.stopPropagation();
       onClose();

@@ -2,7 +2,6 @@ import { X } from 'lucide-react';
 import { useEffect, useId, useRef } from 'react';
 import { PersonAvatar } from '../../../identity/person-avatar';
 import { Button, Icon, Textarea } from '../../../kit';
-import { isComposing } from '../../../kit/is-composing';
 
 const LONGEST_COMMENT = 65_536;
 
@@ -77,7 +76,7 @@ export function PullRequestCommentComposer({
         onChange={({ target }) => onChange(target.value)}
         onKeyDown={(press) => {
           const isSent = press.key === 'Enter' && (press.metaKey || press.ctrlKey);
-          if (!isSent || isComposing(press.nativeEvent) || !draft.trim()) return;
+          if (!isSent || !draft.trim()) return;
           press.preventDefault();
           onPost();
         }}
