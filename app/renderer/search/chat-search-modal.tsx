@@ -140,7 +140,7 @@ function ChatSearch(props: ChatSearchProps) {
       event.preventDefault();
       input.current?.focus({ preventScroll: true });
       setActiveIndex((active + step + count) % count);
-    } else if (key === 'Enter' && !event.isComposing && active >= 0) {
+    } else if (key === 'Enter' && active >= 0) {
       const isHere = target === input.current || results.current?.contains(target as Node);
       if (!isHere) return;
       event.preventDefault();

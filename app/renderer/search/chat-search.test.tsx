@@ -6,7 +6,6 @@ import { getSearchTarget } from '../services/navigation/search-target';
 import { userRealtimeChannel } from '../services/realtime/user-realtime-channel';
 import { ChatSearchModal, searchHint } from './chat-search-modal';
 import { foundItems, matchingProjects } from './found-items';
-import { highlightQueryMatches } from './marked-text';
 
 const hit = (id: string, kind: 'title' | 'message', snippet?: string) => ({
   conversation_id: id,
@@ -38,18 +37,6 @@ beforeEach(() => {
   });
 });
 afterEach(cleanup);
-
-const textsAt = (text: string, ranges: { start: number; end: number }[]) =>
-  ranges.map(({ start, end }) => text.slice(start, end));
-
-it('marks what was found, whatever its letters are made of', () => {
-  expect(textsAt('Draft, drafts (İ)', highlightQueryMatches('Draft, drafts (İ)', 'draft'))).toEqual(
-    ['Draft', 'draft'],
-  );
-  const signs = '(b)-/\\^$.*+?[]{}|#&~,=!<>:;@%_`"\'';
-  const line = `a ${signs} c`;
-  expect(textsAt(line, highlightQueryMatches(line, signs.toUpperCase()))).toEqual([signs]);
-});
 
 it('finds a project on a Turkish computer, where "I" becomes "ı"', () => {
   const { toLocaleLowerCase } = String.prototype;

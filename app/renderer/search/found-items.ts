@@ -1,3 +1,4 @@
+import { holds, inUsualForm, searchPattern } from '../../../base/common/search-pattern';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { ConversationSearchResult } from '../services/cloud/conversations/search-requests';
 import type { Project } from '../services/cloud/projects/project';
@@ -48,12 +49,10 @@ const conversationFromSearchHit = (hit: ConversationSearchResult): Conversation 
   last_message_at: hit.updated_at,
 });
 
-const folded = (text: string) => text.normalize('NFKC').toLowerCase();
-
 export function matchingProjects(projects: readonly Project[], query: string): Project[] {
-  const sought = folded(query);
-  if (sought.length < SHORTEST_QUERY) return [];
-  return projects.filter(({ name }) => folded(name).includes(sought)).slice(0, MOST_PROJECTS);
+  if (inUsualForm(query).length < SHORTEST_QUERY) return [];
+  const sought = searchPattern(query);
+  return projects.filter(({ name }) => holds(name, sought)).slice(0, MOST_PROJECTS);
 }
 
 export function foundItems(

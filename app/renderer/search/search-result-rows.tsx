@@ -5,10 +5,10 @@ import { chatStatusIcon } from '../identity/chat-status-icon';
 import { dayWord } from '../identity/day-word';
 import { parseServiceTimestamp } from '../identity/short-age';
 import { Icon, Skeleton } from '../kit';
+import { MarkedText } from '../kit/marked-text';
 import type { Project } from '../services/cloud/projects/project';
 import { systemWords } from '../services/platform/system-words';
 import type { FoundChat } from './found-items';
-import { highlightQueryMatches, MarkedText } from './marked-text';
 
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 const wholeTime = new Intl.DateTimeFormat(undefined, {
@@ -57,7 +57,7 @@ export function ProjectSearchResultRow({
     <Result aria-label={`Open project ${name}`} icon={<Icon icon={Folder} size={16} />} {...row}>
       <span className="chat-search-modal__text">
         <b>
-          <MarkedText text={name} ranges={highlightQueryMatches(name, query)} />
+          <MarkedText text={name} searched={query} />
         </b>
         {typeof count === 'number' && (
           <span>
@@ -107,11 +107,11 @@ export function ChatSearchResultRow({
     >
       <span className="chat-search-modal__text">
         <b dir="auto">
-          <MarkedText text={title} ranges={highlightQueryMatches(title, query)} />
+          <MarkedText text={title} searched={query} />
         </b>
         {snippets.map((snippet) => (
           <span key={snippet} dir="auto">
-            <MarkedText text={snippet} ranges={highlightQueryMatches(snippet, query)} />
+            <MarkedText text={snippet} searched={query} />
           </span>
         ))}
         {time !== null && (

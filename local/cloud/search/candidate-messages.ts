@@ -1,4 +1,5 @@
 import type Database from 'libsql';
+import { formsOf } from '../../../base/common/search-pattern';
 import { createStatements } from '../statements';
 
 /** Enough to tell most messages apart; each further one only makes the question longer. */
@@ -64,7 +65,7 @@ export function createCandidateMessages(database: Database.Database) {
   }
 
   /** Where a search has a blank, a text may have a line end, or marks beside it. */
-  function formsOf([first = '', second = '', third = '']: string[]): string[] {
+  function runsLike([first = '', second = '', third = '']: string[]): string[] {
     if (first === ' ') return [' ', ...GAPS].map((gap) => gap + second + third);
     if (third === ' ') return [' ', ...GAPS].map((gap) => first + second + gap);
     if (second !== ' ') return [first + second + third];
@@ -76,7 +77,7 @@ export function createCandidateMessages(database: Database.Database) {
     const parts = text.split(/[*_~`[\]]+/).filter(Boolean);
     const words = (parts.length > 0 ? parts : [text]).map((part) => [...part]);
     const runs = words.flatMap((letters) =>
-      letters.slice(RUN - 1).map((_, n) => formsOf(letters.slice(n, n + RUN))),
+      letters.slice(RUN - 1).map((_, n) => runsLike(letters.slice(n, n + RUN))),
     );
     const [longest = []] = words.toSorted((a, b) => b.length - a.length);
     const forms = runs.length > 0 ? runs.slice(0, MOST_RUNS) : [runsFrom(longest)];
@@ -88,7 +89,9 @@ export function createCandidateMessages(database: Database.Database) {
     /** Each page is read when it is asked for. */
     *pages(text: string): Generator<Message[]> {
       yield underWay();
-      const question = questionFor(text);
+      // The index knows each text as it stands.
+      const questions = [...formsOf(text)].map(questionFor).filter(Boolean);
+      const question = questions.map((one) => `(${one})`).join(' OR ');
       if (question === '') return;
       let page = readPage(question, Number.MAX_SAFE_INTEGER, FIRST_PAGE);
       for (let last = page.at(-1); last; last = page.at(-1)) {

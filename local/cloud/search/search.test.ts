@@ -72,6 +72,35 @@ describe('the search', () => {
     expect(texts(await search(guest, 'tea'))).toEqual(['Ask for tea']);
   });
 
+  it('finds words in full width, and in parts, as names from a Mac have them', async () => {
+    const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
+    await host.json('PATCH', `/chat/conversations/${id}`, { title: 'Names' });
+    const said = ['ガイド.pdf を読む', '설정을 저장해', 'ＡＢＣ１２３の箱', 'ｶﾞｲﾄﾞの箱'];
+    const runtime = await connectRuntime(service, host, 'runtime-of-names');
+    for (const [place, text] of said.entries()) {
+      await host.json('POST', `/agents/conversation-actors/${id}/commands`, {
+        command: { command_id: `name-${place}`, kind: 'send', content: text.normalize('NFD') },
+      });
+      await runtime.next('turn.start');
+      runtime.report(id, `name-${place}`, 1, 'completed', 'Done');
+      await runtime.next('turn.stored');
+    }
+    runtime.close();
+    for (const [query, places] of [
+      ['ガイド', [3, 0]],
+      ['ガイド'.normalize('NFD'), [3, 0]],
+      ['ガイ', [3, 0]],
+      ['설정', [1]],
+      ['저장해', [1]],
+      ['abc123', [2]],
+      ['の箱', [3, 2]],
+    ] as const) {
+      const found = texts(await search(host, query)).map((text) => text.normalize('NFC'));
+      expect([query, ...found]).toEqual([query, ...places.map((place) => said[place])]);
+    }
+    await host.json('DELETE', `/chat/conversations/${id}`);
+  });
+
   it('knows what is said from its first word until its chat is deleted', async () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     await host.json('PATCH', `/chat/conversations/${id}`, { title: 'Animals' });

@@ -1,11 +1,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { z } from 'zod';
+import { holds, inUsualForm } from '../../../base/common/search-pattern';
 import { type CloudArea, type CloudContext, CloudError } from '../area';
 import type { ConversationRecords } from '../conversations/conversation-records';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody } from '../request-body';
 import { createCandidateMessages, type Message } from './candidate-messages';
-import { holds, patternOf, snippetAround } from './text-match';
+import { patternOf, snippetAround } from './text-match';
 
 const MOST_HITS = 50;
 
@@ -87,8 +88,7 @@ export function createSearch(
     routes(app) {
       app.post('/chat/search', async (c) => {
         const { query } = readBody(c, searchBody);
-        const words = query
-          .normalize('NFKC')
+        const words = inUsualForm(query)
           .replace(/[\s\0]+/g, ' ')
           .trim();
         if (words.length < 2 || words.length > 256) {

@@ -1,4 +1,5 @@
 import { plainWords } from '../../../base/common/plain-words';
+import { holds, wordsPattern } from '../../../base/common/search-pattern';
 import { MARK, withoutMarks } from '../../../base/common/without-marks';
 
 const LENGTH = 160;
@@ -12,20 +13,16 @@ export interface Snippet {
 
 const ANY_MARKS = `(?:${MARK.source})*`;
 const BETWEEN_WORDS = `${ANY_MARKS}\\s(?:\\s|${MARK.source})*`;
-const escaped = (letter: string) => letter.replace(/[\\^$.*+?()[\]{}|/]/, '\\$&');
 
 /**
- * Finds words in capitals or not, and whatever marks of markdown and line ends stand between them. It reads
- * the text itself, not a copy of another length, which keeps the places right.
+ * Finds words in all their forms, whatever marks of markdown and line ends stand between them.
  */
 export function patternOf(words: string): RegExp {
   // Who looks for marks alone means them.
   const sought = withoutMarks(words).trim() || words;
-  const sources = sought.split(' ').map((word) => [...word].map(escaped).join(ANY_MARKS));
+  const sources = sought.split(' ').map((word) => wordsPattern(word, ANY_MARKS));
   return new RegExp(sources.join(BETWEEN_WORDS), 'giu');
 }
-
-export const holds = (text: string, pattern: RegExp) => text.search(pattern) >= 0;
 
 const codePoints = (text: string) => [...text].length;
 

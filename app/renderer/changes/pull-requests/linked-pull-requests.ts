@@ -1,3 +1,4 @@
+import { holds, searchPattern } from '../../../../base/common/search-pattern';
 import type { ConversationWorktrees } from '../../../features/project-source/contract/conversation-record';
 import type {
   PullRequestMetadata,
@@ -130,10 +131,10 @@ export function searchPullRequests(
   entries: readonly LinkedPullRequest[],
   searched: string,
 ): LinkedPullRequest[] {
-  const query = searched.trim().toLowerCase();
+  const wanted = searchPattern(searched.trim());
   return entries
     .filter(({ title, number, state, author }) =>
-      [title, number, state, author ?? ''].join(' ').toLowerCase().includes(query),
+      holds([title, number, state, author ?? ''].join(' '), wanted),
     )
     .sort(
       (one, other) =>

@@ -12,7 +12,7 @@ import { useLatest } from '../../kit/use-latest';
 import { DiffFileList } from './diff-file-list';
 import { DiffPanelHeader } from './diff-panel-header';
 import { revertQuestion } from './revert-question';
-import { matchesInPieces, searchedText } from './search-matches';
+import { matchesInPieces } from './search-matches';
 import { useInPieces } from './use-in-pieces';
 import {
   useWorkingTreeDiff,
@@ -85,7 +85,7 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
   const { diff, isRefreshing, actionError } = tree;
   const files = diff?.files ?? [];
   const [query, setQuery] = useState('');
-  const searched = searchedText(useDeferredValue(query));
+  const searched = useDeferredValue(query).trim();
   const search = useCallback(() => matchesInPieces(diff?.files ?? [], searched), [diff, searched]);
   const { result: matches } = useInPieces(search);
   const matchCount = matches?.count ?? 0;

@@ -1,31 +1,16 @@
 import { type CSSProperties, memo, useRef, useSyncExternalStore } from 'react';
 import { CodePart } from '../../kit/highlighted-code';
+import { MarkedText } from '../../kit/marked-text';
 import type { HunkLine } from '../../transcript/files/read-hunks';
 import { ROW_HEIGHT } from './card-layout';
 import { type DiffRow, isHunk } from './diff-columns';
 import { ROW_ATTRIBUTE, selectedText, selectionStore, textOfRow } from './diff-selection';
-import { findMatches } from './search-matches';
 import type { FileColours } from './use-file-colours';
 
 const MARKS: Partial<Record<HunkLine['kind'], string>> = { add: '+', remove: '−' };
 
 const kindOf = (row: DiffRow | undefined): string =>
   row ? (isHunk(row) ? 'hunk' : row.kind) : 'empty';
-
-function MarkedText({ text, searched }: { text: string; searched: string }) {
-  const places = findMatches(text, searched);
-  return (
-    <>
-      {places.map((place, index) => (
-        <span key={place}>
-          {text.slice(index > 0 ? (places[index - 1] ?? 0) + searched.length : 0, place)}
-          <mark>{text.slice(place, place + searched.length)}</mark>
-        </span>
-      ))}
-      {text.slice(places.length > 0 ? (places.at(-1) ?? 0) + searched.length : 0)}
-    </>
-  );
-}
 
 interface RowProps {
   row: DiffRow;

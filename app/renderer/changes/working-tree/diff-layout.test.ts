@@ -12,7 +12,7 @@ import {
 } from './card-layout';
 import { buildDiffColumns, type DiffRow, isHunk } from './diff-columns';
 import { selectedText } from './diff-selection';
-import { findMatches, matchesInPieces } from './search-matches';
+import { matchesInPieces } from './search-matches';
 import { textsInPieces } from './use-file-colours';
 import { parseWorkingTreeDiff, type WorkingTreeDiffFile } from './working-tree-diff';
 
@@ -124,8 +124,6 @@ it('takes what is selected from the data', () => {
 });
 
 it('counts matches in all lines, never one over the other, and knows where the first one stands', () => {
-  expect(findMatches('AAaa', 'aa')).toEqual([0, 2]);
-  expect(findMatches('abc', '')).toEqual([]);
   const files = [fileOf('a', ['One', 'two']), fileOf('b', ['Other', 'Line', 'two lines'])];
   const { count, first } = atOnce(matchesInPieces(files, 'line'));
   expect(count).toBe(2);

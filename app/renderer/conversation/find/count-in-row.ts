@@ -1,6 +1,6 @@
 import { withoutMarks } from '../../../../base/common/without-marks';
 import type { TranscriptRow } from '../rows/transcript-row';
-import { placesOf, soughtText } from './sought-text';
+import { soughtPattern } from './sought-text';
 
 /** A row that is not on the page is searched in what it is made of, without its markdown. */
 
@@ -30,16 +30,18 @@ const sources = new WeakMap<TranscriptRow, Source>();
 function sourceOf(row: TranscriptRow): Source {
   const known = sources.get(row);
   if (known) return known;
-  const text = textsOf(row).filter(Boolean).join('\n').toLowerCase();
+  const text = textsOf(row).filter(Boolean).join('\n');
   const source = { text: text.replace(/\s+/g, ' '), bare: withoutMarks(text) };
   sources.set(row, source);
   return source;
 }
 
-export function countInRow(row: TranscriptRow, query: string): number {
-  const sought = soughtText(query);
-  if (!sought) return 0;
-  const { text, bare } = sourceOf(row);
-  const bareSought = withoutMarks(sought);
-  return (bareSought.trim() ? placesOf(bare, bareSought) : placesOf(text, sought)).length;
+/** Tells of each row how often it says the query. */
+export function countInRows(query: string): (row: TranscriptRow) => number {
+  const bareSought = soughtPattern(withoutMarks(query));
+  const sought = bareSought ?? soughtPattern(query);
+  return (row) => {
+    const { text, bare } = sourceOf(row);
+    return sought ? ((bareSought ? bare : text).match(sought)?.length ?? 0) : 0;
+  };
 }

@@ -1,4 +1,5 @@
-import { placesOf, soughtText } from './sought-text';
+import { placesOf } from '../../../../base/common/search-pattern';
+import { soughtPattern } from './sought-text';
 
 /** Text finds its match across the elements that draw it, as its reader sees it. */
 
@@ -63,29 +64,15 @@ function readText(root: Element): ReadText {
     if (last && beginsLine) add(' ', last, last.length);
     last = node;
     for (const { 0: words, index } of node.data.matchAll(WORDS_OR_BLANKS)) {
-      const read = words.trim() ? words.toLowerCase() : ' ';
-      if (read === ' ' || read.length === words.length) add(read, node, index);
-      else addLetters(words, (letter, offset) => add(letter, node, index + offset));
+      add(words.trim() ? words : ' ', node, index);
     }
   });
   return { text: pieces.join(''), runs };
 }
 
-/** Some letters are longer in lower case: each of its parts stands where the letter does. */
-function addLetters(words: string, add: (part: string, offset: number) => void): void {
-  let offset = 0;
-  for (const letter of words) {
-    const read = letter.toLowerCase();
-    for (let part = 0; part < read.length; part += 1) {
-      add(read.charAt(part), offset + Math.min(part, letter.length - 1));
-    }
-    offset += letter.length;
-  }
-}
-
 /** Every place under the element that says the query, in the order of the page. */
 export function findTextRanges(root: Element, query: string): Range[] {
-  const sought = soughtText(query);
+  const sought = soughtPattern(query);
   if (!sought) return [];
   const { text, runs } = readText(root);
   let run = 0;
@@ -94,9 +81,9 @@ export function findTextRanges(root: Element, query: string): Range[] {
     const { start, node, offset } = runs[run] as Run;
     return { node, offset: offset + position - start };
   };
-  return placesOf(text, sought).map((position) => {
-    const first = placeOf(position);
-    const last = placeOf(position + sought.length - 1);
+  return placesOf(text, sought).map(({ start, end }) => {
+    const first = placeOf(start);
+    const last = placeOf(end - 1);
     const range = document.createRange();
     range.setStart(first.node, first.offset);
     range.setEnd(last.node, last.offset + 1);

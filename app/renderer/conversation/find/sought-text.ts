@@ -1,15 +1,7 @@
-/** The page and the source of a row are searched for the same words, and in the same way. */
+import { searchPattern } from '../../../../base/common/search-pattern';
 
-export const soughtText = (query: string): string =>
-  query.trim().replace(/\s+/g, ' ').toLowerCase();
-
-/** Where the text says it, one place behind the other. */
-export function placesOf(text: string, sought: string): number[] {
-  const places: number[] = [];
-  let place = text.indexOf(sought);
-  while (place >= 0) {
-    places.push(place);
-    place = text.indexOf(sought, place + sought.length);
-  }
-  return places;
+/** The page and the source of a row are searched for the same words, and in the same way; null for none. */
+export function soughtPattern(query: string): RegExp | null {
+  const words = query.trim().replace(/\s+/g, ' ');
+  return words ? searchPattern(words) : null;
 }

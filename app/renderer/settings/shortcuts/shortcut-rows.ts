@@ -1,3 +1,4 @@
+import { holds, searchPattern } from '../../../../base/common/search-pattern';
 import {
   DEFAULT_KEYBOARD_SHORTCUTS,
   type KeyboardShortcutBinding,
@@ -108,11 +109,8 @@ export function matchingShortcuts<Row extends ShortcutRow>(
   query: string,
   isMac: boolean,
 ): Row[] {
-  const wanted = query.trim().toLowerCase();
+  const wanted = searchPattern(query.trim());
   return rows.filter(({ label, description, binding }) =>
-    [label, description, ...keyCaps(binding, isMac).map(capName)]
-      .join(' ')
-      .toLowerCase()
-      .includes(wanted),
+    holds([label, description, ...keyCaps(binding, isMac).map(capName)].join(' '), wanted),
   );
 }

@@ -1,3 +1,4 @@
+import { holds, searchPattern } from '../../../../base/common/search-pattern';
 import { parseServiceTimestamp } from '../../identity/short-age';
 import type { Project } from '../../services/cloud/projects/project';
 
@@ -17,6 +18,6 @@ export function matchingProjects<Named extends { name: string }>(
   projects: readonly Named[],
   query: string,
 ): readonly Named[] {
-  const wanted = query.trim().toLowerCase();
-  return projects.filter(({ name }) => name.toLowerCase().includes(wanted));
+  const wanted = searchPattern(query.trim());
+  return projects.filter(({ name }) => holds(name, wanted));
 }

@@ -1,5 +1,5 @@
 import { type RefObject, useMemo } from 'react';
-import { countInRow } from '../../conversation/find/count-in-row';
+import { countInRows } from '../../conversation/find/count-in-row';
 import type { FindViewport } from '../../conversation/find/find-viewport';
 import { withNewestWords } from '../../conversation/rows/growing-answer';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
@@ -54,9 +54,10 @@ export function useFindViewport(
         search(text) {
           const elements = rowElements(messagesContainerRef.current);
           const state = latest().thread.readState();
+          const countIn = countInRows(text);
           return rowsOfChat(latest()).map((row) => ({
             key: row.rowId,
-            count: countInRow(withNewestWords(row, state), text),
+            count: countIn(withNewestWords(row, state)),
             element: elements.get(row.rowId),
           }));
         },

@@ -1,4 +1,5 @@
 import { basename, dirname, resolve } from 'node:path';
+import { holds, searchPattern } from '../../../../../../base/common/search-pattern';
 import { canonicalPathKey, isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
   assertNoGitOperationInProgress,
@@ -102,10 +103,10 @@ export async function listGitBranchesForProject(
     checkedOutWorktreeBranches(folder),
     git('for-each-ref', 'refs/heads', '--format=%(refname)'),
   ]);
-  const wanted = query.toLowerCase();
+  const wanted = searchPattern(query);
   const branches = linesOf(names)
     .map(branchNameOf)
-    .filter((name) => !held.has(name) && name.toLowerCase().includes(wanted))
+    .filter((name) => !held.has(name) && holds(name, wanted))
     .map((name) => ({ name, current: name === currentBranch }));
   return { branches, currentBranch };
 }

@@ -1,0 +1,17 @@
+import { placesOf, searchPattern } from '../../../base/common/search-pattern';
+
+/** A text in which stands out what was searched. */
+export function MarkedText({ text, searched }: { text: string; searched: string }) {
+  const places = searched ? placesOf(text, searchPattern(searched)) : [];
+  return (
+    <>
+      {places.map(({ start, end }, index) => (
+        <span key={start}>
+          {text.slice(places[index - 1]?.end ?? 0, start)}
+          <mark>{text.slice(start, end)}</mark>
+        </span>
+      ))}
+      {text.slice(places.at(-1)?.end ?? 0)}
+    </>
+  );
+}

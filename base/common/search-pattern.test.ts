@@ -1,0 +1,50 @@
+import { expect, it } from 'vitest';
+import { formsOf, placesOf, searchPattern } from './search-pattern';
+
+const WORDS = [
+  'ガイド',
+  'パスワード',
+  'プログラム',
+  'データベース',
+  'ぺージ',
+  'ヴァージョン',
+  '設定ファイル',
+  '한국어',
+  '설정',
+  '비밀번호',
+  '값이',
+  '저장 위치',
+  '中文',
+  '数据库',
+  '（重要）',
+  'ABC123',
+  'README.md',
+  'Überblick',
+  'naïve',
+  'Tiếng Việt',
+];
+
+it.each(WORDS)('finds %s in every form, for a query in every form', (word) => {
+  for (const text of formsOf(word)) {
+    for (const query of formsOf(word.toLowerCase())) {
+      const found = placesOf(`x${text}. ${text}`, searchPattern(query));
+      expect(found.map(({ start }) => start)).toEqual([1, text.length + 3]);
+      expect(found[0]?.end).toBe(1 + text.length);
+    }
+  }
+});
+
+it('takes each sign for itself, and no part of a letter for a whole one', () => {
+  const signs = '(b)-/\\^$.*+?[]{}|#&~,=!<>:;@%_`"\'…①';
+  expect(placesOf(`a ${signs} c`, searchPattern(signs.toUpperCase()))).toEqual([
+    { start: 2, end: 2 + signs.length },
+  ]);
+  expect(placesOf('AAaa', searchPattern('aa'))).toHaveLength(2);
+  for (const [text, part] of [
+    ['ガ', 'カ'],
+    ['각', '가'],
+    ['é', 'e'],
+  ] as const) {
+    for (const form of formsOf(text)) expect(placesOf(form, searchPattern(part))).toEqual([]);
+  }
+});
