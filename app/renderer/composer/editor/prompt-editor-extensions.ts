@@ -108,11 +108,22 @@ function inPromptStyle(extension: AnyExtension): AnyExtension {
   }
 }
 
+/** Their marks stand where their letters begin. */
+const ON_OWN_SIDE = { HTMLAttributes: { dir: 'auto' } };
+
 const promptStarterKit = StarterKit.extend({
   addExtensions() {
     return (this.parent?.() ?? []).map(withTypingRules).map(inPromptStyle);
   },
-}).configure({ link: false, underline: false, horizontalRule: false, trailingNode: false });
+}).configure({
+  link: false,
+  underline: false,
+  horizontalRule: false,
+  trailingNode: false,
+  bulletList: ON_OWN_SIDE,
+  orderedList: ON_OWN_SIDE,
+  blockquote: ON_OWN_SIDE,
+});
 
 export const promptEditorExtensions: AnyExtension[] = [
   promptStarterKit,

@@ -24,6 +24,7 @@ import { parsedPlugin, parseMarkdown } from './parse-markdown';
 import { pictureLinksPlugin } from './picture-links';
 import { findReferences, noteCountHandlers, parsePiece, type References } from './references';
 import { columnsPlugin, restOfItemPlugin, restPlugin } from './rest-of-block';
+import { sidesPlugin } from './sides';
 import { fewIconsPlugin, smartLinkLabelsPlugin } from './smart-link-labels';
 import { isCutWithin } from './split-markdown';
 import { type Piece, splitText } from './split-text';
@@ -121,6 +122,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
           ...(goesOn ? [restPlugin] : []),
           ...(indent > 0 ? [restOfItemPlugin(indent > 2)] : []),
           ...(columns ? [columnsPlugin(columns)] : []),
+          ...(bothWays(text) ? [sidesPlugin] : []),
           ...(variant === 'chat' ? chatPlugins : []),
         ]}
         remarkRehypeOptions={isTyped ? typedRehypeOptions : rehypeOptions}
@@ -130,6 +132,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
     );
   }, [
     tree,
+    text,
     goesOn,
     indent,
     columns,
