@@ -65,6 +65,30 @@ it.each([
   expect(written()).toBe(draft.replace('|', ''));
 });
 
+it.each([
+  ['```\n|npm ci\nnpm test|\n```', '```\nnpm ci\nnpm test\n```'],
+  ['Ru|n\n```\nnpm ci|\n```', 'n\n```\nnpm ci\n```'],
+])('code that is copied out of %j comes twice as two blocks', (draft, code) => {
+  open(draft);
+  const copied = editor.state.selection.content();
+  const text = copy(editor, copied);
+  open('|');
+  paste(editor, text, copied);
+  paste(editor, text, copied);
+  expect(written()).toBe(`${code}\n${code}\n|`);
+});
+
+it('a draft that is nothing but code comes twice over itself as two blocks', () => {
+  const code = { type: 'codeBlock', content: [{ type: 'text', text: 'npm ci' }] };
+  editor.commands.setContent({ type: 'doc', content: [code] });
+  editor.commands.selectAll();
+  const copied = editor.state.selection.content();
+  const text = copy(editor, copied);
+  paste(editor, text, copied);
+  paste(editor, text, copied);
+  expect(written()).toBe('```\nnpm ci\n```\n```\nnpm ci\n```\n|');
+});
+
 it('what is cut comes to another place as it does when it is copied', () => {
   open('- |one\n- tw|o\n\nBoth');
   const copied = editor.state.selection.content();

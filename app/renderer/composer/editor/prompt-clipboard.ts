@@ -67,6 +67,17 @@ function restoreCut({ doc, selection, tr }: EditorState, text: string): Transact
   return tr.setSelection(Selection.near(tr.doc.resolve(former.selection.to), -1));
 }
 
+/** Whoever has pasted code goes on behind its fence. */
+function leaveCode(tr: Transaction): void {
+  const { $from } = tr.selection;
+  const { parent, parentOffset } = $from;
+  if (!parent.type.spec.code || parentOffset < parent.content.size) return;
+  const behind = $from.after();
+  const line = parent.type.schema.nodes.paragraph;
+  if (line && tr.doc.resolve(behind).nodeAfter?.type !== line) tr.insert(behind, line.create());
+  tr.setSelection(Selection.near(tr.doc.resolve(behind + 1)));
+}
+
 /** `copied` is what the text was in a prompt. */
 export function paste(editor: Editor, pasted: string, copied: Slice | null = null): void {
   const { state, schema, view } = editor;
@@ -77,7 +88,8 @@ export function paste(editor: Editor, pasted: string, copied: Slice | null = nul
   }
   const { $from, $to, from, to } = state.selection;
   const { parent, parentOffset } = $from;
-  const isCode = editor.isActive('codeBlock') || editor.isActive('code');
+  // Whoever has selected all of a draft replaces its code, too.
+  const isCode = parent.isTextblock && (editor.isActive('codeBlock') || editor.isActive('code'));
   const written = withLineFeeds(pasted);
   const isBeforeWords = !copied && $to.parentOffset < $to.parent.content.size;
   const joinsWords =
@@ -113,6 +125,7 @@ export function paste(editor: Editor, pasted: string, copied: Slice | null = nul
     return tr.setSelection(Selection.near(tr.doc.resolve(end), -1));
   };
   const tr = isCode ? state.tr.insertText(text) : insert();
+  if (!isCode) leaveCode(tr);
   const marks = joinsWords ? (state.storedMarks ?? $from.marks()) : [];
   for (const mark of marks) tr.addMark(from, tr.selection.from, mark);
   view.dispatch(tr.setStoredMarks(marksBeside(tr.selection)).scrollIntoView());
