@@ -255,7 +255,7 @@ const MAY_USE = {
   'app/renderer': REACT,
   'app/renderer/kit': [...REACT, 'radix-ui', 'refractor', 'simple-icons', 'sonner'],
   'app/renderer/services': [...REACT, 'centrifuge', 'posthog-js'],
-  'app/renderer/composer/editor': [...REACT, '@tiptap'],
+  'app/renderer/composer/editor': [...REACT, '@tiptap', 'marked-cjk-friendly'],
   'app/renderer/quotes/selection-bubble.tsx': [...REACT, 'radix-ui'],
   'app/renderer/transcript': [
     ...REACT,
@@ -264,6 +264,8 @@ const MAY_USE = {
     'mdast-util-find-and-replace',
     'mermaid',
     'react-markdown',
+    'remark-cjk-friendly',
+    'remark-cjk-friendly-gfm-strikethrough',
     'remark-gfm',
     'remark-parse',
     'unified',

@@ -44,12 +44,15 @@ const written = (signs: Sign[]) =>
     .join('');
 
 const WORDS = ['fix ', 'a_b', 'Map<T>', '24. ', '&lt; ', 'C:\\t', ' ', 'why? ', '[x'];
+/** Come out of an input method. */
+const CHOSEN_WORDS = ['请先', '，「重要」', 'ガイドを', '~20元', '설정에 '];
 
 /** As other programs put it into the clipboard. */
 const PASTED = [
   { text: 'npm ci' },
   { text: 'fails with `Cannot find module`' },
   { text: '24. Dezember' },
+  { text: '把`a.ts`改成「10~20」，再试' },
   { text: 'npm ci\nnpm test\n' },
   {
     text: 'let a = 1;\nreturn a;\n',
@@ -91,6 +94,14 @@ it('sends what a plain list of characters says, whatever is done in the field', 
       const lines = [...document.querySelector('.prompt-markdown-editor').children];
       return lines.map((line) => [...line.childNodes].map(textOf).join('')).join('\\n');
     })()`);
+  const method = await page.context().newCDPSession(page);
+  const choose = async (word: string) => {
+    for (const text of [word.slice(0, 1), word]) {
+      const end = { selectionStart: text.length, selectionEnd: text.length };
+      await method.send('Input.imeSetComposition', { text, ...end });
+    }
+    await method.send('Input.insertText', { text: word });
+  };
   const holds = () =>
     eventually(async () =>
       expect(await drawn(), log.slice(-12).join('\n')).toBe(written(draft().signs)),
@@ -127,6 +138,16 @@ it('sends what a plain list of characters says, whatever is done in the field', 
         const isCode = isInCode();
         log.push(word);
         await Promise.all([...word].map((sign) => keyboard.press(sign)));
+        for (const sign of word) put([{ sign, isCode }]);
+      },
+    ],
+    'choose a word': [
+      10,
+      async () => {
+        const word = CHOSEN_WORDS[random(CHOSEN_WORDS.length)] ?? '';
+        const isCode = isInCode();
+        log.push(word);
+        await choose(word);
         for (const sign of word) put([{ sign, isCode }]);
       },
     ],

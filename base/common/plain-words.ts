@@ -1,13 +1,20 @@
+import { WORD_LETTER } from './unspaced-scripts';
+
 const FENCE = /^[ \t]*`{3,}[^`\n]*$/gm;
 const BEGINNING = /^[ \t]*(?:(?:#{1,6}|>|-) (?! ))+/gm;
 
 // Looking further for the second mark of a pair takes seconds in a very long line.
 const CODE = /(?<!`)(?<ticks>`+)(?!`)(?<code>.{1,500}?)(?<!`)\k<ticks>(?!`)/;
 const ADDRESS = /<(?<address>https?:\/\/[^\s<>]{1,2000})>/;
-const LINK =
-  /(?<![\p{L}\p{N}!)\]])!?\[(?<label>(?:\\.|[^\]\\\n]){0,500})\]\((?=[^)\n]{0,2000}[./:#])(?:<[^>\n]{0,2000}>|[^)\n]{0,2000})\)/u;
-const EMPHASIS =
-  /(?<![\p{L}\p{N}/*~])(?<mark>\*{1,3}|~~)(?![\s*~.,:;/)\]}])(?<words>(?:.|\n(?!\s*\n)){1,500}?)(?<![\s*~])\k<mark>(?![*~])/u;
+/** Behind a word they are code. */
+const LINK = new RegExp(
+  String.raw`(?<!${WORD_LETTER}|[!)\]])!?\[(?<label>(?:\\.|[^\]\\\n]){0,500})\]\((?=[^)\n]{0,2000}[./:#])(?:<[^>\n]{0,2000}>|[^)\n]{0,2000})\)`,
+  'u',
+);
+const EMPHASIS = new RegExp(
+  String.raw`(?<!${WORD_LETTER}|[/*~])(?<mark>\*{1,3}|~~)(?![\s*~.,:;/)\]}])(?<words>(?:.|\n(?!\s*\n)){1,500}?)(?<![\s*~])\k<mark>(?![*~])`,
+  'u',
+);
 const MARKED = new RegExp(
   [CODE, ADDRESS, LINK, EMPHASIS].map(({ source }) => source).join('|'),
   'gu',

@@ -1,7 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react';
+import { cutText } from '../../../base/common/cut-text';
 import { keptTexts } from '../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { cutText } from './pills/cut-text';
 
 /** The first line of a new chat's first prompt is its name until it has a title. */
 

@@ -1,3 +1,4 @@
+import { shortened } from '../../../base/common/cut-text';
 import { plainWords } from '../../../base/common/plain-words';
 
 const LONGEST = 60;
@@ -14,10 +15,5 @@ export function titleFromPrompt(prompt: string): string | null {
     );
   // "---" or "{" says little, unless there is nothing else.
   const text = lines.find((line) => /[\p{L}\p{N}]/u.test(line)) ?? lines.find((line) => line);
-  if (!text) return null;
-  const points = [...text];
-  if (points.length <= LONGEST) return text;
-  const cut = points.slice(0, LONGEST).join('');
-  const lastSpace = cut.lastIndexOf(' ');
-  return `${(lastSpace > LONGEST / 2 ? cut.slice(0, lastSpace) : cut).replace(/[\s,;:.]+$/, '')}…`;
+  return text ? shortened(text, LONGEST) : null;
 }

@@ -1,5 +1,6 @@
 import type { JSONContent } from '@tiptap/core';
 import { LITERAL } from '../../../../base/common/as-sent';
+import { endAddresses } from '../../../../base/common/unspaced-scripts';
 import { withLiteralMarks, withLiteralStart } from '../../conversation/sending/literal-lines';
 import { referenceOf } from './reference-of';
 
@@ -10,9 +11,9 @@ import { referenceOf } from './reference-of';
  * The library's writer escapes such characters, and its reader takes them for marks of the format. So
  * they go through both as characters that no text holds.
  */
-const CHARACTERS = '\\`*~[_]&<>! ';
+const CHARACTERS = '\\`*~[_]&<>! :';
 const FIRST_STAND_IN = 0xfdd0;
-const STAND_INS = /[\ufdd0-\ufddb]/g;
+const STAND_INS = /[\ufdd0-\ufddc]/g;
 
 const standIn = (character: string) =>
   String.fromCharCode(FIRST_STAND_IN + CHARACTERS.indexOf(character));
@@ -32,11 +33,11 @@ function protectLines(pieces: JSONContent[]): JSONContent[] {
 
 /** An address would take in a word right behind it; one that has a name ends there. */
 function endAddress(piece: JSONContent, next: JSONContent | undefined): JSONContent {
-  const isLink = piece.type === 'promptSmartLink';
-  const isJoined =
-    next?.type === piece.type || (next && /^[\p{L}\p{N}]/u.test(next.text ?? '') && !isCode(next));
-  if (!isLink || !isJoined) return piece;
+  if (piece.type !== 'promptSmartLink' || !next) return piece;
   const { href, label } = referenceOf(piece);
+  const [letter] = (!isCode(next) && /^[\p{L}\p{N}]/u.exec(next.text ?? '')) || [];
+  const isTakenIn = letter && !endAddresses(href + letter, ' ').includes(' ');
+  if (next.type !== piece.type && !isTakenIn) return piece;
   return { ...piece, attrs: { href, label: label ?? href } };
 }
 
@@ -61,7 +62,7 @@ export function protectLiterals(node: JSONContent): JSONContent {
 export const revealLiterals = (markdown: string): string =>
   markdown.replace(STAND_INS, characterOf);
 
-const HIDDEN = new RegExp(`${LITERAL}[\\\\\`*~[]`, 'g');
+const HIDDEN = new RegExp(`${LITERAL}[\\\\\`*~[:]`, 'g');
 
 /** Before a text is read. */
 export const hideLiterals = (markdown: string): string =>

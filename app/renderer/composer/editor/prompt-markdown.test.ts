@@ -44,6 +44,7 @@ it.each([
   'an `odd` one',
   '**no** *markup* ~~at~~ `all`',
   '\\d+ or \\. and \\*',
+  'https://a.example/b, then http://a.example',
   '[a](b.md)',
 ])('brings back the typed text %j, and sends it as it was', (text) => {
   const typed = { type: 'doc', content: [paragraph(text)] };
@@ -105,7 +106,8 @@ it('ends an address before a word that was typed right behind it', () => {
       type: 'doc',
       content: [{ type: 'paragraph', content: [...content, { type: 'text', text }] }],
     });
-  expect(draft('を見て')).toBe('[https://a.example/x](<https://a.example/x>)を見て');
+  expect(draft('y')).toBe('[https://a.example/x](<https://a.example/x>)y');
+  expect(draft('を見て')).toBe('https://a.example/xを見て');
   expect(draft('/issues, please')).toBe('https://a.example/x/issues, please');
 });
 

@@ -1,6 +1,8 @@
 import type { AnyExtension, JSONContent } from '@tiptap/core';
 import { MarkdownManager } from '@tiptap/markdown';
+import markedCjkFriendly from 'marked-cjk-friendly';
 import { withPlainTargets } from '../../../../base/common/as-sent';
+import { endAddresses, WORD_LETTER } from '../../../../base/common/unspaced-scripts';
 import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
 import {
   hideLiterals,
@@ -20,7 +22,7 @@ export interface PromptMarkdown {
 const LITERAL = /^(?:\\[!-/:-@[-`{-~]|<[^\s<>][^<>]*>|[*~]+(?=[.,:;/)\]}]))/;
 /** Within code and paths there are no marks: `2**3**4`, `src/**`, `on[type](event)`. */
 const LITERAL_IN_WORD = /^(?:[*~]+|!?\[)/;
-const WORD_END = /[\p{L}\p{N}_/)\]]$/u;
+const WORD_END = new RegExp(`(?:${WORD_LETTER}|[_/)\\]])$`, 'u');
 
 const LINE: JSONContent = { type: 'paragraph' };
 
@@ -38,7 +40,7 @@ export const linesOf = (text: string): JSONContent => ({
 
 export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown {
   const manager = new MarkdownManager({ extensions });
-  manager.instance.use({
+  manager.instance.use(markedCjkFriendly(), {
     extensions: [
       {
         name: 'promptBlock',
@@ -67,7 +69,8 @@ export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown
       },
       // A quotation mark ends an address, as in JSON.
       url(source) {
-        const [address = ''] = /^[^\s"'`]*/.exec(source) ?? [];
+        const [word = ''] = /^[^\s"'`]*/.exec(source) ?? [];
+        const [address = ''] = endAddresses(word, ' ').split(' ');
         return manager.instance.Tokenizer.prototype.url.call(this, address);
       },
       // These are written in one way only.

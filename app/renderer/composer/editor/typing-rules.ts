@@ -1,5 +1,6 @@
 import { type AnyExtension, InputRule } from '@tiptap/core';
 import type { ResolvedPos } from '@tiptap/pm/model';
+import { UNSPACED } from '../../../../base/common/unspaced-scripts';
 
 /** What becomes of typed marks of the format. All are written as they were typed. */
 
@@ -11,6 +12,16 @@ const closeToWords = (rule: InputRule) =>
   new InputRule({
     ...rule,
     handler: (found) => (/^\s|\s$/.test(found.match.at(-1) ?? '') ? null : rule.handler(found)),
+  });
+
+/** The library's rules ask for a blank before a mark, which some scripts don't have. */
+const behindAllScripts = (rule: InputRule) =>
+  new InputRule({
+    ...rule,
+    find:
+      rule.find instanceof RegExp
+        ? new RegExp(rule.find.source.replace('(?:^|\\s)', `(?:^|\\s|(?<=${UNSPACED}))`), 'u')
+        : rule.find,
   });
 
 /** Two pieces of code that touch would be one, without the signs between them. */
@@ -77,7 +88,7 @@ export function withTypingRules(extension: AnyExtension): AnyExtension {
     addInputRules() {
       const rules = firstOf(this.parent?.());
       if (marker) return rules.map(countedOnce(marker));
-      const close = isMark ? rules.map(closeToWords) : rules;
+      const close = isMark ? rules.map(behindAllScripts).map(closeToWords) : rules;
       return name === 'code' ? close.map(apartFromCode) : close;
     },
   });

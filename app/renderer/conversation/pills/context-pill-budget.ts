@@ -1,10 +1,10 @@
+import { cutText } from '../../../../base/common/cut-text';
 import {
   type BrowserAnnotationPill,
   CONTEXT_PILL_MAX_CHARS,
   CONTEXT_PILLS_MAX_TOTAL_CHARS,
   type ContextPill,
 } from './context-pill';
-import { cutText } from './cut-text';
 import { frameSelectedTextComment } from './selected-text-comment';
 import { serializeContextPill } from './serialize-context-pill';
 

@@ -1,3 +1,4 @@
+import { cutText } from '../../../../base/common/cut-text';
 import {
   type BrowserAnnotationPill,
   CONTEXT_PILL_MAX_CHARS,
@@ -8,7 +9,6 @@ import {
   type SelectedTextPill,
 } from './context-pill';
 import { fitContextPillText, measureContextPills } from './context-pill-budget';
-import { cutText } from './cut-text';
 import { contextPillPreview } from './pill-preview';
 import { frameSelectedTextComment, MAX_COMMENT_CHARS } from './selected-text-comment';
 

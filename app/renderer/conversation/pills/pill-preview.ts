@@ -1,4 +1,4 @@
-import { cutText } from './cut-text';
+import { cutText } from '../../../../base/common/cut-text';
 
 const PREVIEW_CHARS = 140;
 

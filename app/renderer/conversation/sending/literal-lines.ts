@@ -12,7 +12,7 @@ export const withLiteralStart = (line: string): string =>
   BLOCK_START.test(line) ? LITERAL + line : line;
 
 /** What stands at an end of the text may meet a mark. */
-const INLINE_MARKS = /`|(?<!\s)\*|\*(?!\s)|~(?=~|$)|\\$/g;
+const INLINE_MARKS = /`|(?<!\s)\*|\*(?!\s)|~(?=~|$)|\\$|(?<=https?):(?=\/\/)/gi;
 
 export function withLiteralMarks(text: string): string {
   const marked = text.replace(INLINE_MARKS, `${LITERAL}$&`);

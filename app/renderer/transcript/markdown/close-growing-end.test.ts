@@ -10,6 +10,7 @@ it.each([
   ['**bold*', '**bold**'],
   ['**bold** and `code` here ', '**bold** and `code` here '],
   ['这是**粗体', '这是**粗体**'],
+  ['先看，**注意', '先看，**注意**'],
   ['- **one\n- **two', '- **one\n- **two**'],
   // What is no mark stays what it is.
   [

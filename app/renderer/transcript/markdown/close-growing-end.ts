@@ -1,3 +1,4 @@
+import { UNSPACED } from '../../../../base/common/unspaced-scripts';
 import { fenceFinder } from './normalize-markdown';
 
 /** Of the last line nobody knows yet what it will be: a rule, an item, or the line below a heading. */
@@ -10,7 +11,7 @@ const TABLE_ROW = /^\s*\|/;
 const TABLE_RULE = /^[\s|:-]*$/;
 
 const MARKS = /\\.|`+|\*+|_+|~+/gs;
-const BEFORE_OPENING = /^$|[\s([{"'“‘«—–*_~>]/;
+const BEFORE_OPENING = new RegExp(`^$|[\\s([{"'“‘«—–*_~>]|${UNSPACED}`, 'u');
 const WORD = /[\p{L}\p{N}_]/u;
 /** Nobody writes more of them within each other: they are no marks then. */
 const MOST_OPEN = 6;

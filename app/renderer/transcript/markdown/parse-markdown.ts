@@ -1,19 +1,19 @@
 import type { Nodes, Root } from 'mdast';
-import remarkGfm from 'remark-gfm';
-import remarkParse from 'remark-parse';
-import { type Processor, unified } from 'unified';
+import type { Processor } from 'unified';
 import { visit } from 'unist-util-visit';
+import { endAddresses, UNSPACED } from '../../../../base/common/unspaced-scripts';
+import { markdownReader } from './markdown-reader';
 import { fenceFinder } from './normalize-markdown';
 import { parsePrompt } from './parse-prompt';
 
-const parser = unified().use(remarkParse).use(remarkGfm).freeze();
+const parser = markdownReader().freeze();
 
 const QUOTED_ADDRESS = /(["'])((?:https?:|www\.)(?:(?!\1)\S)*)\1/gi;
 /** Not that of a link with a name. */
 const BRACKETED_ADDRESS = /(?<!\]\()<https?:[^\s<>]+(?=>)/gi;
 /** A blank that nobody types. */
 const GAP = '\u205f';
-const GAP_AFTER_ADDRESS = new RegExp(`${GAP}(?=["'>])`, 'g');
+const GAP_AFTER_ADDRESS = new RegExp(`${GAP}(?=["'>]|${UNSPACED})`, 'gu');
 
 function closeGaps(node: Nodes): void {
   for (const [key, value] of Object.entries(node)) {
@@ -64,7 +64,7 @@ function parseAroundCode(text: string): Root {
  */
 export function parseMarkdown(text: string, isTyped = false): Root {
   const shown = isTyped ? text.replace(BRACKETED_ADDRESS, `$&${GAP}`) : text;
-  const separated = shown.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`);
+  const separated = endAddresses(shown.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`), GAP);
   const tree = isTyped ? parsePrompt(separated) : parseAroundCode(separated);
   if (separated !== text) visit(tree, closeGaps);
   return tree;

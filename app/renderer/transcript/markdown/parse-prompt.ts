@@ -1,10 +1,9 @@
 import type { Nodes, Paragraph, Parents, Root } from 'mdast';
 import { findAndReplace } from 'mdast-util-find-and-replace';
-import remarkGfm from 'remark-gfm';
-import remarkParse from 'remark-parse';
-import { unified } from 'unified';
 import { visit } from 'unist-util-visit';
+import { WORD_LETTER } from '../../../../base/common/unspaced-scripts';
 import { classifySmartLink } from '../../services/links/smart-link';
+import { markdownReader } from './markdown-reader';
 
 /** Reading a longer one would hold up the page. */
 const LONGEST_MARKDOWN = 10_000;
@@ -23,18 +22,17 @@ const DISABLED = [
   'htmlFlow',
   'htmlText',
 ];
-const parser = unified()
+const parser = markdownReader()
   .data('micromarkExtensions', [{ disable: { null: DISABLED } }])
-  .use(remarkParse)
-  .use(remarkGfm)
   .freeze();
 
+const WORD_END = new RegExp(`${WORD_LETTER}|[_)\\]\\\\]`, 'u');
 const MARKS = { emphasis: '*', strong: '**', delete: '~~' } as const;
 const ADDRESS = /https?:\/\/[^\s<>"'`]*[^\s<>"'`.,:;!?)\]}]/gi;
 
 /** Whether the composer marks words so: `a*b*c`, "*.ts, *.js" and `[key](value)` are no markup. */
 function isMarked(node: Nodes, raw: string, before: string): boolean {
-  const isInWord = /[\p{L}\p{N}_)\]\\]/u.test(before);
+  const isInWord = WORD_END.test(before);
   switch (node.type) {
     case 'emphasis':
     case 'strong':

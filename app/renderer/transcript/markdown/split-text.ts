@@ -20,7 +20,7 @@ const DEFINITION = /^ {0,3}\[[^\]\n]+\]:/;
 const CODE_FENCE = '~'.repeat(20);
 /** Data is no prose. */
 const PROSE = /^\p{L}/u;
-const SENTENCE_END = /(?<=[.!?]) (?=\p{Lu})/gu;
+const SENTENCE_END = /(?<=[.!?]) (?=\p{Lu})|(?<=[。！？])/gu;
 const LONG_LINE = 1000;
 
 /** Breaks a line of very many sentences where one of them ends. */

@@ -297,6 +297,7 @@ it('reveals a twelfth of what is hidden, in whole words', () => {
   expect(revealWords(text, '')).toBe('word '.repeat(3));
   expect(revealWords(text, 'other')).toBe('word '.repeat(3));
   expect(revealWords('wor', 'word ')).toBe('wor');
+  expect(revealWords('先保存，再说。'.repeat(12), '')).toBe('先保存，再说。');
 });
 
 describe('a failed answer', () => {

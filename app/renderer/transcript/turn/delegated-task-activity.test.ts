@@ -26,6 +26,8 @@ it('cuts a long task between two words', () => {
     `Started Background agent — for ${words.slice(0, -2)}…`,
   );
   expect(labelOf(delegate({ task: 'x'.repeat(200) }))).toContain(`for X${'x'.repeat(79)}…`);
+  const unspaced = `看 README ${'文'.repeat(70)}`;
+  expect(labelOf(delegate({ task: `${unspaced}，件件件` }))).toContain(`for ${unspaced}…`);
 });
 
 it('leaves all other calls to their own words', () => {

@@ -1,3 +1,4 @@
+import { shortened } from '../../../../base/common/cut-text';
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 import { toolCallArguments } from './tool-call-arguments';
 
@@ -17,17 +18,8 @@ export interface DelegatedTaskActivity {
 const LONGEST_TASK = 80;
 
 function firstLineOf(task: string): string {
-  const line =
-    task
-      .split(/\r?\n/)
-      .find((text) => text.trim())
-      ?.trim() ?? '';
-  if (line.length <= LONGEST_TASK) return line;
-  const words = line
-    .slice(0, LONGEST_TASK + 1)
-    .replace(/\S*$/, '')
-    .replace(/[\s,;:-]+$/, '');
-  return `${words || line.slice(0, LONGEST_TASK).trim()}…`;
+  const line = task.split(/\r?\n/).find((text) => text.trim());
+  return shortened(line?.trim() ?? '', LONGEST_TASK);
 }
 
 const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);

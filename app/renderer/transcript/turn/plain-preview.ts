@@ -1,3 +1,6 @@
+import { cutText } from '../../../../base/common/cut-text';
+import { wordsOf } from '../../../../base/common/unspaced-scripts';
+
 const LONGEST_PREVIEW = 600;
 
 const REPLACED: readonly (readonly [RegExp, string])[] = [
@@ -5,17 +8,14 @@ const REPLACED: readonly (readonly [RegExp, string])[] = [
   [/`([^`]*)`/g, '$1'],
   [/!\[[^\]]*\]\([^)]*\)/g, ''],
   [/\[([^\]]*)\]\([^)]*\)/g, '$1'],
-  [/[#>*_~-]/g, ' '],
+  [/~~|[#>*_-]/g, ' '],
   [/\s+/g, ' '],
 ];
 
 /** The beginning of a document without its markdown. */
 export function plainPreview(content: string): string {
   const plain = REPLACED.reduce((text, [mark, words]) => text.replace(mark, words), content).trim();
-  return plain.length > LONGEST_PREVIEW ? `${plain.slice(0, LONGEST_PREVIEW).trimEnd()}...` : plain;
+  return plain.length > LONGEST_PREVIEW ? `${cutText(plain, LONGEST_PREVIEW).trimEnd()}...` : plain;
 }
 
-export function wordCount(content: string): number {
-  const text = content.trim();
-  return text ? text.split(/\s+/).length : 0;
-}
+export const wordCount = (content: string): number => wordsOf(content).length;

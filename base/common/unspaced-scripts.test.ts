@@ -1,0 +1,19 @@
+import { expect, it } from 'vitest';
+import { endAddresses, wordsOf } from './unspaced-scripts';
+
+it.each([
+  ['请看https://a.example/b|，然后告诉我', 'after a sign'],
+  ['「https://a.example/|」（www.b.example|）', 'after both of two'],
+  ['https://a.example|を見て、https://a.example/|を見て', 'after the host'],
+  ['http://localhost:3000|을 열어 줘', 'after a digit'],
+  ['**https://a.example/b**|请先看', 'after marks around it'],
+  ['https://例え.jp/wiki/中国/ジョン・レノン_2?q=東京&x', 'not within it'],
+  ['https://a.example/b, https://a.example/c', 'not in other scripts'],
+])('ends the addresses in %j %s', (ended) => {
+  expect(endAddresses(ended.replaceAll('|', ''), '|')).toBe(ended);
+});
+
+it('counts words, also where no blanks are between them', () => {
+  const texts = ['', ' Two  words ', '先保存 README。', '저장해 주세요!', '“a — b”'];
+  expect(texts.map((text) => wordsOf(text).length)).toEqual([0, 2, 4, 2, 2]);
+});
