@@ -58,7 +58,7 @@ const resolve = (conversationId: string, name?: string, draftId?: string) =>
   });
 
 /** Shows the chat a page beside its tab of the beginning. */
-async function open(conversationId: string, name: string, url = 'https://a.example/') {
+async function open(conversationId: string, name?: string, url = 'https://a.example/') {
   const { workspaceId } = await resolve(conversationId, name);
   await service.tabs.setVisible(workspaceId, true);
   const state = await service.tabs.createTab(workspaceId, url);
@@ -81,14 +81,18 @@ describe('the browser of a chat', () => {
     });
   });
 
-  it('begins without a folder and gets one, unless that has a browser already', async () => {
+  it('begins without a folder, and goes on in that of its folder with its pages', async () => {
     const early = await resolve('early');
     expect(early.state).toMatchObject({ workspaceKey: 'conversation:early', degraded: true });
     const placed = await resolve('early', 'shop');
     expect(placed.workspaceId).toBe(early.workspaceId);
     expect(placed.state).toMatchObject({ projectPath: path('shop'), degraded: false });
     await resolve('late');
-    await expect(resolve('late', 'shop')).rejects.toThrow('cannot merge');
+    const pages = await open('late', undefined, 'https://late.example/');
+    const joined = await resolve('late', 'shop');
+    expect(joined.workspaceId).toBe(placed.workspaceId);
+    expect(joined.state).toMatchObject({ activeTabId: pages.activeTabId });
+    expect(urls(joined.state)).toContain('https://late.example/');
   });
 
   it('is that of another folder when the user wants it, and only then', async () => {

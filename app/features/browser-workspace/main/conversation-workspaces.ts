@@ -234,10 +234,11 @@ export class ConversationWorkspaces {
     if (bound) {
       throw new BrowserWorkspaceBindingConflictError(bound, folder ?? 'the current project');
     }
-    if (!holder) return mapped;
-    throw new Error(
-      `Conversation ${conversationId} cannot merge an unresolved workspace into an existing project workspace.`,
-    );
+    // It began before its folder was known, which others have open already.
+    if (holder && takePages(conversationId, mapped, holder)) {
+      this.state.emitStateChanged(holder.workspaceId);
+    }
+    return holder ?? mapped;
   }
 
   private create(

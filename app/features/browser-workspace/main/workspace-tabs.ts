@@ -27,6 +27,7 @@ export interface TabsOwner {
 type StateAnswer = Promise<BrowserWorkspaceStateSnapshot | null>;
 
 const now = () => new Date().toISOString();
+const NEVER = new Date(0).toISOString();
 
 /** An address that no tab may open gives a blank one. */
 export function createRegularTabRecord(
@@ -42,7 +43,7 @@ export function createRegularTabRecord(
     isLoading: false,
     canGoBack: false,
     canGoForward: false,
-    lastActiveAt: now(),
+    lastActiveAt: NEVER,
     loadErrorCode: '',
     loadErrorMessage: '',
     viewReady: false,
@@ -107,7 +108,6 @@ export class WorkspaceTabs {
     const tab = tabOf(workspace, tabId);
     if (!tab) return this.owner.buildStateSnapshot(workspaceId);
     this.setActive(workspace, tabId);
-    tab.lastActiveAt = now();
     return this.changed(workspace);
   }
 
@@ -194,6 +194,8 @@ export class WorkspaceTabs {
   private setActive(workspace: BrowserWorkspaceRecord, tabId: string): void {
     const { workspaceId, activeTabId: left } = workspace;
     workspace.activeTabId = tabId;
+    const tab = tabOf(workspace, tabId);
+    if (tab) tab.lastActiveAt = now();
     if (left && left !== tabId) this.owner.lifecycle.notify(workspaceId, left);
   }
 

@@ -180,12 +180,14 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   /** A chat goes on in another folder of its project. Nothing starts there by itself. */
   takeOver(workspace: BrowserWorkspaceRecord, recipe: PreviewConfig | null, from: string): void {
     const { previewConfig, previewRuntime, canonicalProjectPath: to } = workspace;
-    if (!recipe || !to || (previewConfig && previewConfig !== recipe)) return;
+    if (!to) return;
+    // A server that is set up later needs them, too.
+    this.environment.takeOver(workspace, from, to);
+    if (!recipe || (previewConfig && previewConfig !== recipe)) return;
     const moved = movedRecipe(recipe, from, to);
     if (!isFolder(moved.cwd)) return;
     workspace.previewConfig = moved;
     workspace.hasMovedPreview = true;
-    this.environment.takeOver(workspace, from, to);
     if (previewRuntime.phase === 'unconfigured') {
       const { expectedUrl } = moved;
       const state = { ...createDefaultPreviewState(), phase: 'stopped' as const, expectedUrl };

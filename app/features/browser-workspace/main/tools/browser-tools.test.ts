@@ -54,6 +54,8 @@ it('leaves what the user sees of another chat in the same folder', async () => {
   expect(await call('unseen', 'browser_status')).toMatchObject({
     state: { currentUrl: 'https://unseen.example/' },
   });
+  const behind = { url: 'https://behind.example', activate: false };
+  expect(await call('unseen', 'browser_tab_create', behind)).toMatchObject({ activeTabId });
   await call('unseen', 'browser_close');
   const { activeTabId: seen, browserOpenRevision } = before ?? {};
   expect(await service.getState(workspaceId)).toMatchObject({

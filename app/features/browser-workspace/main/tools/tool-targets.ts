@@ -27,6 +27,10 @@ const ARRIVAL_MS = 10_000;
 const findTab = ({ tabs }: BrowserWorkspaceRecord, id: string | null | undefined) =>
   tabs.find(({ tabId }) => tabId === id);
 
+const noteSelected = (tab: BrowserTabRecord) => {
+  tab.lastActiveAt = new Date().toISOString();
+};
+
 export function validateInteractionUrl(url: string): BrowserError | null {
   const scheme = URL.canParse(url) ? new URL(url).protocol : '';
   return scheme === 'http:' || scheme === 'https:'
@@ -70,17 +74,19 @@ export class ToolTargets {
   /** The browser is seen, and the call's tab is there. Tells nobody yet. */
   show(workspace: BrowserWorkspaceRecord, call: TabCall): BrowserTabRecord {
     workspace.visible = true;
-    const tab =
-      this.tabOfCall(workspace, call) ??
-      (call.tabId ? null : this.addTab(workspace, call.conversationId));
+    const { conversationId: chat, tabId } = call;
+    const own = this.tabOfChat(workspace, chat) ?? (tabId ? null : this.addTab(workspace, chat));
+    const tab = tabId ? findTab(workspace, tabId) : own;
     if (!tab) throw new Error('Browser workspace has no active tab.');
-    tab.lastActiveAt = new Date().toISOString();
+    // Another one that the agent looks into stays in the background.
+    if (tab === own) noteSelected(tab);
     touch(workspace);
     return tab;
   }
 
-  /** Brings the tab before the user, unless they have another chat there. */
+  /** The chat's tab from now on. The user sees it, unless they have another chat there. */
   reveal(workspace: BrowserWorkspaceRecord, tab: BrowserTabRecord, chat: string): void {
+    noteSelected(tab);
     if (!this.isBeside(workspace, chat)) return;
     const { workspaceId, activeTabId: left } = workspace;
     workspace.activeTabId = tab.tabId;

@@ -300,7 +300,7 @@ export class EnvVarRequestStore {
       const otherNames = [...values.keys()].filter((name) => !secrets.includes(name));
       const { path: envFilePath } = file;
       const source = { version: 1, workspaceId, envFilePath, secretNames: secrets, otherNames };
-      this.options.sources.add(source);
+      this.options.sources.renew(source);
     };
     await save({ root: projectRoot, path }, this.options.onBeforeWrite);
     // So that the project's next chat need not ask for them. That it can't be is no failure.

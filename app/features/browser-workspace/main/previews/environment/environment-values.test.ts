@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -311,6 +312,19 @@ describe('a preview', () => {
     expect(previewRuntime.logsTail).toEqual([printed]);
   });
 
+  it('finds them after its folder was renamed, though it was set up only then', async () => {
+    await ask([KEY], '.env', 'chat', project);
+    await answer({ KEY: 'hidden' });
+    const renamed = join(folder, 'store');
+    renameSync(project, renamed);
+    await service.conversations.bindConversationProjectPath('chat', renamed);
+    worktree = renamed;
+    const id = await workspaceId();
+    await service.previews.updatePreviewConfig(id, recipe());
+    const { previewRuntime } = await service.previews.runPreview(id);
+    expect(previewRuntime.logsTail).toEqual(['key KEY=[REDACTED]']);
+  });
+
   it('gets a typed value with a “$” as it stands, and each later change of the file', async () => {
     await ask([
       { name: 'PRICE', secret: false },
@@ -357,5 +371,23 @@ describe('a preview', () => {
     await expect(service.previews.runPreview(id)).rejects.toThrow(
       'Expected secret KEY contains a line break.',
     );
+  });
+
+  it('starts again once values were typed anew that were noted in a way that makes no sense', async () => {
+    await ask([KEY]);
+    await answer({ KEY: 'hidden' });
+    const id = await workspaceId();
+    await service.previews.updatePreviewConfig(id, recipe());
+    await service.dispose();
+    const state = join(folder, 'data/browser-workspaces/state.json');
+    writeFileSync(state, readFileSync(state, 'utf8').replace(/"KEY"/g, '"K E Y"'));
+    start();
+    await expect(service.previews.runPreview(id)).rejects.toMatchObject({
+      code: 'invalid_secret_source_metadata',
+    });
+    await ask([KEY]);
+    await answer({ KEY: 'hidden' });
+    const { previewRuntime } = await service.previews.runPreview(id);
+    expect(previewRuntime.logsTail).toEqual(['key KEY=[REDACTED]']);
   });
 });

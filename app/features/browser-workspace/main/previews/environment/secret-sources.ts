@@ -85,6 +85,12 @@ export class SecretSources {
     });
   }
 
+  /** What was typed anew stands for what could not be used. */
+  renew(source: PreviewSecretSource): void {
+    this.add(source);
+    this.faults.delete(source.workspaceId);
+  }
+
   /** A chat that goes on in another folder needs there what it needed before. */
   takeOver(workspaceId: string, from: string, to: string): void {
     for (const source of this.within(from)) {

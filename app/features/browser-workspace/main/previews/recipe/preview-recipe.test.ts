@@ -157,6 +157,8 @@ describe('buildPreviewConfigFromToolParams', () => {
     ['/usr/bin/env', ['-i', 'A=1', 'sh', '-c', 'x'], true],
     ['/usr/bin/env', ['-u', 'A', 'sh'], true],
     ['/usr/bin/env', ['-S', 'sh -c x'], true],
+    ['/usr/bin/env', ['./serve'], true],
+    ['/usr/bin/env', ['-C', 'web', '../serve'], true],
     ['/usr/bin/env', ['A=1', 'npm', 'run', 'sh'], false],
     ['/usr/bin/npm', ['run', 'dev'], false],
   ])('%s %j is a shell: %s', (command, args, isShell) => {

@@ -1,5 +1,5 @@
 import { realpathSync } from 'node:fs';
-import { basename } from 'node:path';
+import { basename, resolve } from 'node:path';
 import type { PreviewConfigureParams } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
 import type { PreviewConfig, PreviewReadinessCheck } from '../../../contract/previews';
 import { refusedRecipe, type Validated, validatePreviewConfig } from './preview-recipe';
@@ -8,33 +8,32 @@ import { refusedRecipe, type Validated, validatePreviewConfig } from './preview-
 const LAUNCHERS =
   /^(?:sh|bash|dash|zsh|ksh|csh|tcsh|fish|cmd|powershell|pwsh|osascript)(?:\.exe)?$/i;
 
-function realNameOf(program: string): string {
+function realNameOf(program: string, folder: string): string {
   try {
-    return basename(realpathSync(program));
+    return basename(realpathSync(resolve(folder, program)));
   } catch {
     return '';
   }
 }
 
-const isLauncher = (program: string) =>
-  LAUNCHERS.test(basename(program)) || LAUNCHERS.test(realNameOf(program));
+const isLauncher = (program: string, folder: string) =>
+  LAUNCHERS.test(basename(program)) || LAUNCHERS.test(realNameOf(program, folder));
 
-/** What `env` runs, by its own arguments; null where it makes them out of a text. */
-function programBehindEnv(args: readonly string[]): string | null {
+function runsLauncher({ command, args, cwd }: PreviewConfig): boolean {
+  if (isLauncher(command, cwd)) return true;
+  if (!/^env(?:\.exe)?$/i.test(basename(command))) return false;
+  let folder = cwd;
   for (let place = 0; place < args.length; place++) {
     const word = args[place] ?? '';
-    if (/^(?:-\w*S|--split-string)/.test(word)) return null;
-    if (/^(?:-\w*[uCa]|--unset|--chdir|--argv0)$/.test(word)) place++;
-    else if (!word.startsWith('-') && !/^[^=]+=/.test(word)) return word;
+    // What is run is made out of a text.
+    if (/^(?:-\w*S|--split-string)/.test(word)) return true;
+    const [, chosen] = /^(?:-C|--chdir=)(.+)/.exec(word) ?? [];
+    if (chosen) folder = resolve(folder, chosen);
+    else if (/^(?:-\w*C|--chdir)$/.test(word)) folder = resolve(folder, args[++place] ?? '');
+    else if (/^(?:-\w*[ua]|--unset|--argv0)$/.test(word)) place++;
+    else if (!word.startsWith('-') && !/^[^=]+=/.test(word)) return isLauncher(word, folder);
   }
-  return '';
-}
-
-function runsLauncher({ command, args }: PreviewConfig): boolean {
-  if (isLauncher(command)) return true;
-  if (!/^env(?:\.exe)?$/i.test(basename(command))) return false;
-  const program = programBehindEnv(args);
-  return program === null || isLauncher(program);
+  return false;
 }
 
 function readinessOf(params: PreviewConfigureParams): Validated<PreviewReadinessCheck> {
