@@ -110,7 +110,8 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     isAgentBusy: () => thread.isActorBusy,
     addSelectedTextPill({ messageId, ...passage }) {
       const quoted = { ...passage, sourceKind: 'user_message' as const };
-      parts.pills.addSelectedTextPill(selectedTextPillFrom(quoted, messageId));
+      const pill = selectedTextPillFrom(quoted, messageId);
+      if (parts.pills.addSelectedTextPill(pill)) composing.focusComposer();
     },
   });
 

@@ -36,6 +36,11 @@ export function useSidePanel(
     return view.isFullscreen && !view.rail.allCollapsed;
   });
 
+  const { page } = selection;
+  useEffect(() => {
+    if (page !== 'home' && page !== 'settings') rail.setFullscreen(false);
+  }, [rail, page]);
+
   const [changesOf, setChangesOf] = useState<string | null>(null);
   const { openTab } = rail;
   useEffect(() => {

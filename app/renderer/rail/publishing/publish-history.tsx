@@ -52,6 +52,8 @@ interface HistoryProps extends RunHandlers {
   isQueuing: boolean;
   /** Else nothing can be said of versions that aren't there. */
   isKnown: boolean;
+  selectedId: string | null;
+  onSelect(runId: string): void;
 }
 
 const Publisher = ({ publisher }: Pick<HistoryProps, 'publisher'>) => (
@@ -156,7 +158,7 @@ function RunRows({
   isOpen: boolean;
   onToggle(): void;
 }) {
-  const { publisher, onShowLogs } = props;
+  const { publisher, selectedId, onSelect, onShowLogs } = props;
   const version = deploymentVersionLabel(run);
   // With the log, which says why a publish has failed, and goes on while the app is live.
   const hasStages = isOpen || run.status !== 'live' || isPublished(run);
@@ -165,7 +167,13 @@ function RunRows({
       <tr>
         <td>
           <span className="publish-version">
-            {version}
+            <button
+              type="button"
+              aria-pressed={run.id === selectedId}
+              onClick={() => onSelect(run.id)}
+            >
+              {version}
+            </button>
             {isPublished(run) && !isProvisioningUrl(run) && <Badge data-tone="success">Live</Badge>}
           </span>
           <time dateTime={run.createdAt}>{formatRunTimestamp(run.createdAt)}</time>

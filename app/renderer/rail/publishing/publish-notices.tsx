@@ -37,14 +37,14 @@ interface PublishFailure {
 export function findPublishFailure(
   projectId: string,
   actionError: string | null,
-  newest: DeploymentRun | undefined,
+  run: DeploymentRun | undefined,
 ): PublishFailure | null {
   if (actionError) {
     return { key: `${projectId} action ${actionError}`, text: actionError, run: null };
   }
-  if (newest?.status !== 'failed') return null;
-  const text = newest.error ?? newest.stageDetail ?? 'The publish stopped before it became live.';
-  return { key: `${projectId} ${newest.id} ${text}`, text, run: newest };
+  if (run?.status !== 'failed') return null;
+  const text = run.error ?? run.stageDetail ?? 'The publish stopped before it became live.';
+  return { key: `${projectId} ${run.id} ${text}`, text, run };
 }
 
 /** Why a publish failed, and what may help. Another failure is another banner. */

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { BusyRing } from '../../identity/busy-ring';
 import { Button, ErrorBanner } from '../../kit';
 import type { RailViewer } from '../../regions';
@@ -54,10 +55,22 @@ export function PublishOverview({
   const { flow, allowance, canPublish, isOwner, help } = publishing;
   const live = runs.find(isPublished);
   const hasSlot = !allowance.allowance || hasFreeSlot(allowance.allowance, projectId);
-  const asking = runs.find(({ inputState, inputNames }) => inputState && inputNames.length > 0);
+  const [selectedId, setSelectedId] = useState<string | null>(null);
+  const selected = runs.find(({ id }) => id === selectedId);
+  // What is said beside the versions is said of the selected one, if there is anything to say.
+  const bySelection = selected ? [selected, ...runs] : runs;
+  const asking = bySelection.find(
+    ({ inputState, inputNames }) => inputState && inputNames.length > 0,
+  );
   const isQueuing = flow.isQueuing(runs);
   // The next attempt is under way before it has a run.
-  const failure = isQueuing ? null : findPublishFailure(projectId, actionError, runs[0]);
+  const failure = isQueuing
+    ? null
+    : findPublishFailure(
+        projectId,
+        actionError,
+        selected?.status === 'failed' ? selected : runs[0],
+      );
   const { repair } = help;
   const ownHelp = {
     ...help,
@@ -96,7 +109,7 @@ export function PublishOverview({
           onDismiss={flow.dismissNotice}
         />
       )}
-      <UnverifiedPublication runs={runs} />
+      <UnverifiedPublication runs={bySelection} />
       {isStale && (
         <ErrorBanner
           tone="warning"
@@ -138,6 +151,8 @@ export function PublishOverview({
           publisher={publisher}
           isKnown={!isStale}
           isQueuing={isQueuing}
+          selectedId={selectedId}
+          onSelect={setSelectedId}
           {...handlers}
         />
       </section>

@@ -73,6 +73,12 @@ it('says why a publish failed until that is put away, and again for another reas
   runs = [run('r2', { status: 'failed', error: 'No such file' }), ...runs];
   await deployments.refresh();
   await screen.findByText('No such file');
+  // An earlier version says once more why it failed.
+  const [earlier] = screen.getAllByRole('button', { name: /^r1-/ });
+  fireEvent.click(earlier as HTMLElement);
+  await screen.findByText('No such module');
+  fireEvent.click(screen.getByRole('button', { name: /^r2-/ }));
+  await screen.findByText('No such file');
 
   send.mockReturnValueOnce(new Promise(() => {}));
   flow.enter('p1', {
