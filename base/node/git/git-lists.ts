@@ -47,3 +47,6 @@ export const parseWorktrees = (listing: string): ListedWorktree[] =>
     const has = (word: string) => new RegExp(`\\0${word}(?:[\\0 ]|$)`).test(record);
     return path ? [{ path, branch, head, isBare: has('bare'), isLocked: has('locked') }] : [];
   });
+
+/** Git's own short names differ where a tag is called like the branch. */
+export const branchNameOf = (ref: string): string => ref.replace(/^refs\/heads\//, '');

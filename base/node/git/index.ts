@@ -20,6 +20,7 @@ export {
   topLevelOf,
 } from './git-folder';
 export {
+  branchNameOf,
   ignoreRuleFor,
   type ListedWorktree,
   parseGitSettings,

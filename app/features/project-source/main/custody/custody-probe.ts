@@ -1,6 +1,7 @@
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { canonicalFolder } from '../../../../../base/node/canonical-path';
 import {
+  branchNameOf,
   type CommandResult,
   hasGitEntry,
   isolatedFromInheritedRepository,
@@ -14,7 +15,6 @@ import {
   parseGitHubRepositoryFullName,
 } from '../../../../../base/node/github-repository-name';
 import type { SourceStorageProvider } from '../../contract/custody';
-import { branchNameOf } from '../workspace/branch-names';
 import { type CustodyProbe, suggestedRepositoryName } from './custody-route';
 
 export interface CustodyProbeFacts {

@@ -1,11 +1,11 @@
 import { isManagedRepository } from 'vostrel-sidecar-runtime/repository/managed/actions';
 import {
+  branchNameOf,
   ifNothing,
   parseGitSettings,
   readBranchFile,
   settingOf,
 } from '../../../../../base/node/git';
-import { branchNameOf } from '../workspace/branch-names';
 import { managedGit, type PinnedRemote, pinnedRemoteIn } from './pinned-remote';
 
 /** A checkout whose code Vostrel keeps. */

@@ -3,6 +3,7 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { isSameName } from '../../../../../base/common/repository-name';
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
+  branchNameOf,
   commonFolderOf,
   gitFolderOf,
   readBranchFile,
@@ -14,7 +15,6 @@ import {
 import { environmentFor } from '../../../../../base/node/git/network-environment';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { freezeCheckout, type Git } from '../publishing/push';
-import { branchNameOf } from '../workspace/branch-names';
 import { managedGit, type PinnedRemote } from './pinned-remote';
 import { repositoryApplication } from './repository-application';
 

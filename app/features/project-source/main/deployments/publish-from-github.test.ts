@@ -95,6 +95,8 @@ it("publishes a chat's branch by way of the repository's trunk", async () => {
     }
   };
 
+  // Tags may have the names of branches.
+  for (const name of ['idea', 'main']) await git('tag', name);
   await writeFile(join(chat, 'index.html'), 'One');
   expect(await publish()).toMatchObject({ success: true });
   expect((await visit(await untilLive())).text).toBe('One');
@@ -103,6 +105,7 @@ it("publishes a chat's branch by way of the repository's trunk", async () => {
   );
   expect(await github.read('ada/shop', 'show', 'main:index.html')).toBe('One');
   expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe('One');
+  await git('tag', '-d', 'idea', 'main');
 
   expect(await owner.json('GET', `/projects/${id}`)).toMatchObject({
     repository_full_name: 'ada/shop',

@@ -1,4 +1,4 @@
-import { type GitRunOptions, ifNothing, runGit } from '../../../../../base/node/git';
+import { branchNameOf, type GitRunOptions, ifNothing, runGit } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { readStateForCommit } from './publish-state';
 
@@ -105,7 +105,7 @@ export async function resolveGithubPublishState(
   if ((await git('rev-parse', '--is-inside-work-tree')) !== 'true') {
     throw new Error('Publishing requires a Git workspace. Initialize Git and try again.');
   }
-  const localBranch = await ask(git, 'symbolic-ref', '--quiet', '--short', 'HEAD');
+  const localBranch = branchNameOf(await ask(git, 'symbolic-ref', '--quiet', 'HEAD'));
   if (!localBranch || localBranch === 'HEAD') {
     throw new Error('Check out a local branch before publishing.');
   }

@@ -10,6 +10,7 @@ import {
   projectBeside,
   runGit,
 } from '../../../../../base/node/git';
+import { checkedOutBranch } from '../workspace/branch-names';
 import { listSubmodules } from './inner-repository';
 import { nameCommits } from './name-commits';
 
@@ -53,7 +54,7 @@ async function findWhatOthersLack(root: string): Promise<string> {
     );
     const missing = ['rev-list', '--max-count=1', commit, '--not', '--remotes'];
     if (!commit || !(await runGit(missing, folder).catch(ifNothing('')))) continue;
-    const branch = await runGit(['symbolic-ref', '--short', 'HEAD'], root).catch(() => 'main');
+    const branch = (await checkedOutBranch(root)) ?? 'main';
     const push = `git -C ${quoteForShell(folder)} push origin ${commit}:refs/heads/${branch}`;
     const own = await nameOwnCommits(root, path, commit).catch(ifNothing(''));
     notes.push(

@@ -1,4 +1,4 @@
-import { readBranchFile } from '../../../../../base/node/git';
+import { branchNameOf, readBranchFile } from '../../../../../base/node/git';
 import { run, textOrNull } from './run';
 
 /** Names about which git need not be asked. */
@@ -16,9 +16,6 @@ export async function validateBranchName(
   if (!isPlainName(name)) await run('git', ['check-ref-format', '--branch', name], folder);
   return name;
 }
-
-/** Git's own short names differ where a tag is called like the branch. */
-export const branchNameOf = (ref: string): string => ref.replace(/^refs\/heads\//, '');
 
 /** Null while no branch is checked out. */
 export async function checkedOutBranch(folder: string): Promise<string | null> {

@@ -1,9 +1,8 @@
 import { join } from 'node:path';
-import { isMadeForConversation } from '../../../../../base/node/git';
+import { branchNameOf, isMadeForConversation } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { GitRunner } from '../publishing/legacy-hooks';
-import { branchNameOf } from './branch-names';
 import { hasHadWorkOf } from './has-work-of';
 import { readFirstCommit } from './own-work/chat-notes';
 import { run, textOrNull } from './run';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { isCommitId } from '../../../../../base/common/commit-id';
-import { ifNothing, runGit } from '../../../../../base/node/git';
+import { branchNameOf, ifNothing, runGit } from '../../../../../base/node/git';
 import { isThere } from '../../../../../base/node/is-there';
 import { isHandoffBranch } from './revision';
 import { environmentWithoutGit, type HandoffWorkspace } from './workspace';
@@ -39,7 +39,7 @@ export async function importLegacyStore(workspace: HandoffWorkspace, store: stri
     }).catch(ifNothing(''));
   const head = await stored('rev-parse', '--verify', 'HEAD');
   if (!isCommitId(head)) return;
-  const current = await stored('symbolic-ref', '--quiet', '--short', 'HEAD');
+  const current = branchNameOf(await stored('symbolic-ref', '--quiet', 'HEAD'));
   const branch = isHandoffBranch(current) ? current : 'main';
   if (await maySetBranch(workspace, branch, head)) {
     await git(['update-ref', `refs/heads/${branch}`, head]);

@@ -1,4 +1,5 @@
 import { isCommitId } from '../../../../../base/common/commit-id';
+import { branchNameOf } from '../../../../../base/node/git';
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
 import { leaveOutSensitivePaths, untrackSensitivePaths } from '../private-files/sensitive-paths';
 import { assertNoPendingOperation, clearIndexVisibilityFlags } from './checkout-checks';
@@ -24,8 +25,8 @@ const refOf = (branch: string) => `refs/heads/${branch}`;
 
 async function readBase({ ask }: HandoffWorkspace, branch: string): Promise<string> {
   const noted = await ask('config', '--local', '--get', 'vostrel.baseBranch');
-  const ofOrigin = () => ask('symbolic-ref', '--short', 'refs/remotes/origin/HEAD');
-  return noted || (await ofOrigin()).replace(/^origin\//, '') || branch;
+  const ofOrigin = () => ask('symbolic-ref', 'refs/remotes/origin/HEAD');
+  return noted || (await ofOrigin()).replace(/^refs\/remotes\/origin\//, '') || branch;
 }
 
 async function readAuthor(
@@ -82,7 +83,7 @@ async function commitBranch(
 ): Promise<HandoffRevision> {
   const { git, read, host } = workspace;
   const rules = rulesOf(workspace);
-  const branch = await read('symbolic-ref', '--quiet', '--short', 'HEAD');
+  const branch = branchNameOf(await read('symbolic-ref', '--quiet', 'HEAD'));
   const base = wanted || (await readBase(workspace, branch));
   if (!validHandoffBranch(branch) || !validHandoffBranch(base)) {
     refuse('Select a valid source branch and PR base before moving this chat.');

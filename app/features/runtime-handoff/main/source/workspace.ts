@@ -1,6 +1,7 @@
 import { devNull } from 'node:os';
 import { isAbsolute } from 'node:path';
 import {
+  branchNameOf,
   type GitSetting,
   ifNothing,
   isAgreed,
@@ -116,5 +117,5 @@ export const headOf = ({ ask }: HandoffWorkspace): Promise<string> =>
   ask('rev-parse', '--verify', 'HEAD');
 
 /** Empty for a detached HEAD. */
-export const branchOf = ({ ask }: HandoffWorkspace): Promise<string> =>
-  ask('symbolic-ref', '--quiet', '--short', 'HEAD');
+export const branchOf = async ({ ask }: HandoffWorkspace): Promise<string> =>
+  branchNameOf(await ask('symbolic-ref', '--quiet', 'HEAD'));

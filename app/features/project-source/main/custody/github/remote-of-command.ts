@@ -1,4 +1,4 @@
-import { ifNothing, runGit } from '../../../../../../base/node/git';
+import { branchNameOf, ifNothing, runGit } from '../../../../../../base/node/git';
 
 const WITH_VALUE = [
   '--depth',
@@ -44,7 +44,7 @@ export async function addressesOfCommand(
 
   const setting = (name: string) => ask('config', '--get', name);
   const findRemote = async () => {
-    const branch = await ask('symbolic-ref', '--quiet', '--short', 'HEAD');
+    const branch = branchNameOf(await ask('symbolic-ref', '--quiet', 'HEAD'));
     return (
       (isPush && (await setting(`branch.${branch}.pushRemote`))) ||
       (isPush && (await setting('remote.pushDefault'))) ||

@@ -1,4 +1,4 @@
-import { ifNothing, splitList } from '../../../../../../base/node/git';
+import { branchNameOf, ifNothing, splitList } from '../../../../../../base/node/git';
 import type { GitDiffText } from '../../../contract/diffs';
 import { BASE_SETTINGS, readBranchBases } from '../branch-base';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
@@ -41,7 +41,7 @@ export async function resolveCommittedGitRange(git: GitReader): Promise<Committe
 
   const bases = readBranchBases(settings);
   const recorded = bases.ofRepository;
-  const begun = bases.hasNotes && bases.of(await textOf('symbolic-ref', '--short', 'HEAD'));
+  const begun = bases.hasNotes && bases.of(branchNameOf(await textOf('symbolic-ref', 'HEAD')));
   const refsOf = (name: string) => [ORIGIN + name, `refs/heads/${name}`];
   const refs = recorded
     ? refsOf(recorded)

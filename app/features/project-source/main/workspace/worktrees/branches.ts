@@ -4,6 +4,7 @@ import { canonicalPathKey, isSameFolder } from '../../../../../../base/node/cano
 import {
   assertNoGitOperationInProgress,
   assertOpenWorkStays,
+  branchNameOf,
   gitFolderOf,
   hasGitEntry,
   ifNothing,
@@ -23,7 +24,7 @@ import type {
   GitBranchSwitchRequest,
 } from '../../../contract/branches';
 import type { GitContext } from '../../../contract/git-context';
-import { branchNameOf, validateBranchName } from '../branch-names';
+import { validateBranchName } from '../branch-names';
 import { buildLocalContext } from '../git-context';
 import { run } from '../run';
 

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SharedQuestions } from '../../../../../../base/common/single-flight';
 import {
+  branchNameOf,
   findOpenOperation,
   gitFolderOf,
   ifNothing,
@@ -13,7 +14,7 @@ import {
   removeDeadLock,
 } from '../../../../../../base/node/git';
 import { removeTree } from '../../../../../../base/node/remove-tree';
-import { branchNameOf, checkedOutBranch } from '../branch-names';
+import { checkedOutBranch } from '../branch-names';
 import { noteCarriedChanges, passOnNotes } from '../own-work/carried-files';
 import { forgetNotes } from '../own-work/chat-notes';
 import { run } from '../run';
