@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import {
+  branchNameOf,
   GitUnanswered,
   hasGitEntry,
   ifNothing,
@@ -10,7 +11,6 @@ import {
   projectBeside,
   runGit,
 } from '../../../../../base/node/git';
-import { checkedOutBranch } from '../workspace/branch-names';
 import { listSubmodules } from './inner-repository';
 import { nameCommits } from './name-commits';
 
@@ -54,7 +54,7 @@ async function findWhatOthersLack(root: string): Promise<string> {
     );
     const missing = ['rev-list', '--max-count=1', commit, '--not', '--remotes'];
     if (!commit || !(await runGit(missing, folder).catch(ifNothing('')))) continue;
-    const branch = (await checkedOutBranch(root)) ?? 'main';
+    const branch = await runGit(['symbolic-ref', 'HEAD'], root).then(branchNameOf, () => 'main');
     const push = `git -C ${quoteForShell(folder)} push origin ${commit}:refs/heads/${branch}`;
     const own = await nameOwnCommits(root, path, commit).catch(ifNothing(''));
     notes.push(
