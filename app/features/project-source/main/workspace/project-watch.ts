@@ -1,13 +1,13 @@
 import { join } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
-import { gitFolderOf, resolvedGitPath } from '../../../../../base/node/git';
+import { commonFolderOf, gitFolderOf, resolvedGitPath } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { refuse } from '../../../../shared/ipc-failure';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import { normaliseWatchPath } from '../../contract/project-watch';
-import { watchFolderTree } from '../files/folder-tree-watch';
+import { type LeftOut, watchFolderTree } from '../files/folder-tree-watch';
 import { Subscriptions } from '../files/subscriptions';
 import { asGitPath } from './diffs/relative-git-path';
 import { findLeftOutOfCheckout, isGitRelevantPath, isLeftOutOfGitFolder } from './git-paths';
@@ -65,17 +65,20 @@ export async function watchProject(
   });
   cleanUps.add((await watching).close);
 
-  // A linked worktree's own files of git lie elsewhere.
+  // A linked worktree's own files of git lie elsewhere, and what it shares with the others in a third place.
   const gitFolder = gitFolderOf(rootPath);
   if (gitFolder && gitFolder !== join(rootPath, '.git') && isFolder(gitFolder)) {
-    const own = await watchFolderTree(gitFolder, {
-      findLeftOut: async () => isLeftOutOfGitFolder,
-      onChange(path) {
-        const name = path === null ? 'HEAD' : normaliseWatchPath(asGitPath(path));
-        onChange(`.git/${name}`);
-      },
-    }).catch(() => null);
-    if (own) cleanUps.add(own.close);
+    const watchGit = async (folder: string, name: string, isLeftOut: LeftOut) => {
+      const tree = await watchFolderTree(folder, {
+        findLeftOut: async () => isLeftOut,
+        onChange: (path) =>
+          onChange(path === null ? '.git/HEAD' : normaliseWatchPath(asGitPath(join(name, path)))),
+      }).catch(() => null);
+      if (tree) cleanUps.add(tree.close);
+    };
+    await watchGit(gitFolder, '.git', isLeftOutOfGitFolder);
+    const fetched = join(await commonFolderOf(gitFolder), 'refs/remotes');
+    await watchGit(fetched, '.git/refs/remotes', () => false);
   }
   return cleanUps.run;
 }
