@@ -97,7 +97,7 @@ async function connectCloudService() {
   env.VOSTREL_API_URL = address;
   // It takes uploads by its other name.
   env.VOSTREL_OBJECT_STORAGE_ORIGIN = address.replace('127.0.0.1', 'localhost');
-  env.VOSTREL_CLOUD_LEASE_URL = `${address}/lease`;
+  env.VOSTREL_CLOUD_LEASE_URL = `${address}/lease?application`;
   env.VOSTREL_WS_URL = websocketAddress;
   env.VOSTREL_CENTRIFUGO_WS_URL = `${websocketAddress}/connection/websocket`;
 }

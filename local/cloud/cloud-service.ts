@@ -34,8 +34,6 @@ export interface CloudServiceOptions {
   port?: number;
   /** The origin of the development server's pages; heard in development and test runs only. */
   developmentOrigin?: string;
-  /** The scheme of the links that open the application. */
-  applicationScheme?: string;
   /** Where logs that users share are kept; without it none are taken. */
   diagnosticsFolder?: string;
   /** The user's own GitHub App. */
@@ -76,7 +74,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     address: () => `http://127.0.0.1:${port}`,
     browserOrigins,
     developmentLogin: options.runMode !== 'production',
-    applicationScheme: options.applicationScheme ?? 'vostrel-dev',
+    openInvitation: leases.openInvitation,
     diagnosticsFolder: options.diagnosticsFolder ?? null,
     githubApp: options.githubApp ?? null,
     holdService: leases.take,

@@ -135,7 +135,6 @@ async function run() {
         faults: options.faults,
         developmentOrigin: new URL(process.env[SETTING.developmentServerUrl] || DEV_SERVER_FALLBACK)
           .origin,
-        applicationScheme: process.env[SETTING.packaged] === '1' ? 'vostrel' : 'vostrel-dev',
         diagnosticsFolder: process.env[SETTING.diagnosticsFolder] || undefined,
         githubApp,
         build,

@@ -40,8 +40,8 @@ interface AreaOptions {
   /** Pages that have no desktop application around them and sign in on their own. */
   browserOrigins: string[];
   developmentLogin: boolean;
-  /** The scheme of the links that open the application. */
-  applicationScheme: string;
+  /** Answers whether an application runs, which then shows it. */
+  openInvitation(token: string): boolean;
   /** Where logs that users share are kept; null takes none. */
   diagnosticsFolder: string | null;
   /** The user's own GitHub App; without one nobody can connect GitHub. */
@@ -139,7 +139,7 @@ export function createServiceAreas(options: AreaOptions) {
         actors.disconnectSession(sessionId);
       },
     }),
-    createInvitePage(options.applicationScheme),
+    createInvitePage(options.openInvitation),
     realtime.area,
     chats.area,
     createSearch(context, conversations, records),

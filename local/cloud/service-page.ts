@@ -6,6 +6,8 @@ const STYLE = `
   button { display: flex; align-items: center; gap: 12px; width: 100%; padding: 12px; border: 0;
     border-top: 1px solid var(--line); background: none; color: inherit; font: inherit;
     text-align: left; }
+  form:has(.action) { margin: 0; }
+  button.action { width: auto; border: 0; }
   .profile:hover { background: rgb(230 232 250 / 5.5%); }
   .profile > span { flex: 1; }
   .initials { display: grid; place-items: center; width: 32px; height: 32px; border-radius: 50%;

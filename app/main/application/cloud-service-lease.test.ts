@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { freePort } from '../../../base/node/free-port';
 import { holdCloudServiceLease } from './cloud-service-lease';
 
@@ -13,8 +13,10 @@ it('holds the lease again when the service has lost it, refused it or was away',
   await once(server, 'listening');
 
   const first = nextRequest();
-  holdCloudServiceLease(`http://127.0.0.1:${port}/lease`, 10);
-  (await first).write('{"lease":"held"}\n');
+  const invited = vi.fn();
+  holdCloudServiceLease(`http://127.0.0.1:${port}/lease`, invited, 10);
+  (await first).write('{"lease":"held"}\n{}\n{"invitation":"a"}\n');
+  await vi.waitFor(() => expect(invited.mock.calls).toEqual([['a']]));
   const second = nextRequest();
   (await first).destroy();
   const refused = await second;

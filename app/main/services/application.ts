@@ -18,9 +18,9 @@ export const applicationRequests: Service<void, { updates: Updates }> = {
 
 /** Held until the process ends: what closes before may still need the cloud service. */
 export const cloudServiceLease: Service<void> = {
-  create({ env }) {
+  create({ env, openingLinks }) {
     const address = env[SETTING.cloudLeaseUrl];
-    if (address) holdCloudServiceLease(address);
+    if (address) holdCloudServiceLease(address, openingLinks.openInvitation);
   },
 };
 

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { BROWSER_PAGE_STYLE } from '../../../base/common/browser-page-style';
 import { resolveAppProtocolScheme } from '../release-configuration';
+import { hasOwnLinks } from './link-scheme';
 import icon from './return-icon.png';
 
 export interface AuthReturnPageFacts {
@@ -17,7 +18,7 @@ export interface AuthReturnPageFacts {
 const HANDOFF_SCRIPT = `
 try { history.replaceState(null, '', location.pathname); } catch {}
 const link = document.getElementById('open');
-if (link.dataset.autoOpen === 'true') {
+if (link && link.dataset.autoOpen === 'true') {
   setTimeout(() => { try { if (document.hasFocus()) location.href = link.href; } catch {} }, 300);
 }
 `;
@@ -45,6 +46,12 @@ const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (mark) => ENTITIES
 /** A link that brings the application forward and says nothing else. */
 export const resolveAuthReturnUrl = () => `${resolveAppProtocolScheme()}://auth/return`;
 
+const wayBack = (autoOpen: boolean) =>
+  hasOwnLinks()
+    ? `<a class="action" id="open" href="${resolveAuthReturnUrl()}" data-auto-open="${autoOpen}">Open Vostrel</a>
+<p class="hint">If Vostrel doesn’t open automatically, use the button above.<br>You can close this tab after returning to the app.</p>`
+    : '<p class="hint">Go back to Vostrel. You can close this tab.</p>';
+
 /** What the system browser shows when a sign-in has come back to this computer. */
 export function authReturnPage({ title, message, autoOpen = false }: AuthReturnPageFacts): string {
   return `<!doctype html>
@@ -60,8 +67,7 @@ export function authReturnPage({ title, message, autoOpen = false }: AuthReturnP
 <img class="mark" src="${icon}" alt="Vostrel">
 <h1>${escapeHtml(title)}</h1>
 <p>${escapeHtml(message)}</p>
-<a class="action" id="open" href="${resolveAuthReturnUrl()}" data-auto-open="${autoOpen}">Open Vostrel</a>
-<p class="hint">If Vostrel doesn’t open automatically, use the button above.<br>You can close this tab after returning to the app.</p>
+${wayBack(autoOpen)}
 </main>
 <script>${HANDOFF_SCRIPT}</script>
 </body>

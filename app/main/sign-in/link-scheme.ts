@@ -7,6 +7,11 @@ function resolveDevProtocolClientArgs(commandLine: string[], scheme: string): st
   return script && !script.startsWith(`${scheme}://`) ? [resolve(script)] : null;
 }
 
+let isRegistered = true;
+
+/** False once the system has said that it opens none, as where only installed programs may. */
+export const hasOwnLinks = (): boolean => isRegistered;
+
 /** Has the system open links of the application's own scheme with this application. */
 export async function registerLinkScheme(
   application: DesktopShell['application'],
@@ -19,10 +24,10 @@ export async function registerLinkScheme(
   const launch = launchArguments
     ? { executable: process.execPath, arguments: launchArguments }
     : undefined;
-  const registered = await application.registerLinkScheme(scheme, launch);
+  isRegistered = await application.registerLinkScheme(scheme, launch);
   console.info('[auth-deeplink] registered link scheme', {
     mode: isPackaged ? 'packaged' : 'development',
-    registered,
+    registered: isRegistered,
     scheme,
     launchArguments: launchArguments !== null,
   });

@@ -5,6 +5,8 @@ import { resolveAppProtocolScheme } from '../release-configuration';
 export interface OpeningLinks {
   /** Hears of every link once: of those that wait already, then of each that comes. */
   take(handle: (link: string) => void): Unsubscribe;
+  /** As its link does, where the system brings none. */
+  openInvitation(token: string): void;
 }
 
 export function collectOpeningLinks(
@@ -36,6 +38,7 @@ export function collectOpeningLinks(
   }
 
   return {
+    openInvitation: (token) => receive(`${scheme}://invite/${encodeURIComponent(token)}`),
     take(handle) {
       handler = handle;
       for (const link of waiting.splice(0)) handle(link);

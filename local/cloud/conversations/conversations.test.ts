@@ -207,7 +207,15 @@ describe('a conversation', () => {
     const base = `/chat/conversations/${id}`;
     const { invite_url } = await host.json<{ invite_url: string }>('POST', `${base}/share-link`);
     const token = invite_url.split('/').at(-1);
-    expect(await (await fetch(invite_url)).text()).toContain(`vostrel-dev://invite/${token}`);
+    const open = async () => (await fetch(invite_url, { method: 'POST' })).text();
+    expect(await (await fetch(invite_url)).text()).toContain('Open in Vostrel');
+    expect(await open()).toContain('Vostrel is not running');
+    const lease = await fetch(`${new URL(invite_url).origin}/lease?application`);
+    const lines = lease.body?.pipeThrough(new TextDecoderStream()).getReader();
+    await lines?.read();
+    expect(await open()).toContain('Go on in Vostrel');
+    expect(JSON.parse((await lines?.read())?.value ?? '')).toEqual({ invitation: token });
+    await lines?.cancel();
     const preview = () => guest.json('GET', `/chat/invite/${token}/preview`);
     const seen = { host_display_name: 'Host', status: 'active' };
     expect(await preview()).toMatchObject({ ...seen, host_email: null });

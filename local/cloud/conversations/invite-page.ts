@@ -2,18 +2,26 @@ import { html } from 'hono/html';
 import type { CloudArea } from '../area';
 import { servicePage, servicePageHeaders } from '../service-page';
 
-/** What a copied link opens in a browser: the way into the application, which then asks who is there. */
-export function createInvitePage(applicationScheme: string): CloudArea {
+const OPEN = html`<form method="post"><button class="action">Open in Vostrel</button></form>`;
+
+/**
+ * What a copied link opens in a browser: the way into the application, which then asks who is there.
+ * `tellApplication` answers whether one runs.
+ */
+export function createInvitePage(tellApplication: (token: string) => boolean): CloudArea {
   return {
     name: 'invite-page',
     openRoutes(app) {
       app.get('/invite/:token', (c) => {
-        const link = `${applicationScheme}://invite/${encodeURIComponent(c.req.param('token'))}`;
-        const content = html`<p>Sign in there with the address that was invited.</p>
-          <a class="action" href="${link}">Open in Vostrel</a>`;
-        return c.html(servicePage('A conversation was shared with you', content), 200, {
-          ...servicePageHeaders(),
-        });
+        const content = html`<p>Sign in there with the address that was invited.</p>${OPEN}`;
+        const page = servicePage('A conversation was shared with you', content);
+        return c.html(page, 200, servicePageHeaders());
+      });
+      app.post('/invite/:token', (c) => {
+        const page = tellApplication(c.req.param('token'))
+          ? servicePage('Go on in Vostrel', html`<p>You can close this page.</p>`)
+          : servicePage('Vostrel is not running', html`<p>Start it, then try again.</p>${OPEN}`);
+        return c.html(page, 200, servicePageHeaders());
       });
     },
   };
