@@ -11,7 +11,7 @@ export interface ProjectPart {
   manifest: PackageManifest;
 }
 
-const within = (files: ProjectFiles, folder: string): ProjectFiles => ({
+export const within = (files: ProjectFiles, folder: string): ProjectFiles => ({
   has: (path) => files.has(join(folder, path)),
   read: (path) => files.read(join(folder, path)),
   names: (path) => files.names(join(folder, path)),

@@ -75,6 +75,10 @@ it.each([
   [{ 'notes.py': 'print(1)' }, 'a "start" script in package.json'],
   [{ 'app.py': 'import streamlit as st' }, 'streamlit run app.py --server.port $PORT'],
   [{ 'app.rb': "require 'sinatra'" }, '"start":"ruby app.rb -o $HOST -p $PORT"'],
+  [
+    { 'web/index.html': '', 'web/package.json': '{"scripts":{"build":"vite build"}}' },
+    'npm run build --prefix web && cp -r web/dist ."}}.',
+  ],
   [{ 'index.php': '<?php' }, '{"scripts":{"start":"php -S $HOST:$PORT"}}.'],
   [
     { 'index.html': '', 'main.py': FASTAPI },
@@ -111,6 +115,18 @@ it.each([
     [
       '"build": "vite build && npm install --prefix server/src"',
       '"start": "cd server/src && node main.js"',
+    ],
+  ],
+  [
+    {
+      'web/index.html': '',
+      'web/package.json': '{"scripts":{"build":"vite build"}}',
+      'api/index.js': '',
+    },
+    'api/index.js',
+    [
+      '"build":"npm install --prefix web && npm run build --prefix web","start":"cd api && node index.js"',
+      'answer “/” with the index.html that the build leaves in web.',
     ],
   ],
 ])('tells how a server further in starts: %j', async (files, file, advice) => {

@@ -6,6 +6,7 @@ import { howServerStarts } from './how-server-starts';
 import { scriptsForRoot } from './monorepo-scripts';
 import { type PackageManifest, packagesOf, readPackageManifest } from './package-manager';
 import type { ProjectFiles } from './project-files';
+import { within } from './project-parts';
 import { lacksQwikServer } from './what-makes-app';
 
 const NO_APP =
@@ -41,20 +42,39 @@ function tellScripts(manifest: PackageManifest | null, scripts: Scripts, package
   return `write ${linesOf(scripts)} into the scripts of package.json${more}`;
 }
 
+/** How pages are built that have a folder of their own in the project, such as "client". */
+async function innerPages(files: ProjectFiles): Promise<{ folder: string; build: string } | null> {
+  for (const folder of await files.names('')) {
+    const inner = within(files, folder);
+    if (folder.includes('.') || !(await inner.has('index.html'))) continue;
+    const { build } = recordOf((await readPackageManifest(inner))?.scripts);
+    if (!hasText(build)) continue;
+    return { folder, build: `npm install --prefix ${folder} && npm run build --prefix ${folder}` };
+  }
+  return null;
+}
+
 /** What would make a server of the project the app. */
 export async function tellServer(files: ProjectFiles, server: ProjectServer): Promise<string> {
-  const manifest = await readPackageManifest(files);
+  const [manifest, hasPage] = await Promise.all([
+    readPackageManifest(files),
+    files.has('index.html'),
+  ]);
   const { start, build, isGivenPort, packages } = await howServerStarts(files, server);
-  const folder = server.language === 'php' ? '.' : dirname(server.file);
-  const before = recordOf(manifest?.scripts).build;
-  const builds = [before, build].filter(hasText).join(' && ');
+  const isPhp = server.language === 'php';
+  const folder = isPhp ? '.' : dirname(server.file);
+  const { build: before } = recordOf(manifest?.scripts);
+  const inner = hasPage || isPhp ? null : await innerPages(files);
+  const builds = [before ?? inner?.build, build].filter(hasText);
   const scripts = {
-    ...(build && { build: builds }),
+    ...((build || inner) && { build: builds.join(' && ') }),
     start: folder === '.' ? start : `cd ${folder} && ${start}`,
   };
+  const page = hasText(before) ? 'the index.html that the build leaves' : 'index.html';
   const duties = [
     !isGivenPort && 'listen on the port that the variable PORT names',
-    server.language !== 'php' && (await files.has('index.html')) && 'answer “/” with index.html',
+    hasPage && !isPhp && `answer “/” with ${page}`,
+    inner && `answer “/” with the index.html that the build leaves in ${inner.folder}`,
   ].filter(Boolean);
   const duty = duties.length > 0 ? `, and have the server ${duties.join(' and ')}` : '';
   return `This project has a server in ${server.file}. To make it the app, ${tellScripts(manifest, scripts, packages)}${duty}.`;
@@ -70,7 +90,11 @@ function tellAdapter({ dependencies, devDependencies }: PackageManifest): string
 /** Of a project without pages at its top. */
 async function tellOnlyServer(files: ProjectFiles): Promise<string> {
   const server = (await findOnlyServer(files)) ?? (await findAnyServer(files));
-  return server ? tellServer(files, server) : NO_APP;
+  if (server) return tellServer(files, server);
+  const inner = await innerPages(files);
+  if (!inner) return NO_APP;
+  const scripts = { build: `${inner.build} && cp -r ${inner.folder}/dist .` };
+  return `To make the pages of this project, ${tellScripts(await readPackageManifest(files), scripts)}.`;
 }
 
 /** For the author of a project that makes no app: what would make it one. */

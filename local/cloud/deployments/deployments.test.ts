@@ -129,6 +129,22 @@ it('serves the files of a project without a server, and only those', async () =>
   );
 });
 
+it('refuses a page with a server beside it, and goes on to show one that is live already', async () => {
+  const page = await open('both');
+  const server = "app = Flask(__name__)\n@app.get('/api/guests')\ndef guests(): ...";
+  const first = await page.until(await page.publish(page.commit({ 'index.html': 'Hi' })), 'live');
+  // As an earlier version of the service has taken it.
+  writeFileSync(join(service.dataFolder, 'deployments', first.id, 'main.py'), server);
+  await service.restart();
+  const both = page.commit({ 'index.html': 'Hi', 'main.py': server });
+  expect((await page.until(await page.publish(both), 'failed')).error).toContain(
+    'This project has a server in main.py.',
+  );
+  const address = String(first.cloud_run_uri);
+  expect(await visit(`${address}/`)).toMatchObject({ status: 200, text: 'Hi' });
+  expect(await visit(`${address}/main.py`)).toMatchObject({ status: 404 });
+});
+
 it('takes what the build left before what shows it, and before older pages', async () => {
   const site = await open('site');
   const seen = async (files: Record<string, string>, scripts: object) => {

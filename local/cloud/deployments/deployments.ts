@@ -74,7 +74,7 @@ export function createDeployments(services: DeploymentServices) {
       const log = output.of(run.id);
       log.hide(secrets);
       log.note('The app starts.');
-      const version = { folder: folders.of(run.id), variables };
+      const version = { folder: folders.of(run.id), variables, wasLive: true as const };
       return startSite({ ...version, startCommand, signal, onOutput: log.append });
     },
     onEnded: (id, reason) => output.of(id).note(reason),

@@ -36,6 +36,8 @@ interface SiteStart {
   signal: AbortSignal;
   onOutput: OnOutput;
   lostAfterMs?: number;
+  /** Its pages are shown, whatever would be asked of a new one. */
+  wasLive?: true;
 }
 
 /** An app may install packages of its own before it answers for the first time. */
@@ -101,7 +103,8 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
 export async function startSite(options: SiteStart): Promise<Site> {
   const files = filesIn(options.folder);
   const built = await builtPart(options.folder);
-  const app = await findApp(files, built);
+  const shown = options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
+  const app = (await findApp(files, built)) ?? shown;
   if (!app) throw new Error(await whatToWrite(files));
   if ('script' in app) return startApp(app.script, built, options);
   const pages = join(options.folder, app.pages);
