@@ -72,6 +72,16 @@ it('finds the server that lies nearest to the top, and scripts in PHP where ther
     file: 'forms/contact.php',
     language: 'php',
   });
+  const handler = 'export default async function handler(req, res) { res.json([]) }';
+  const others = {
+    'api/guests.js': handler,
+    'forms/contact.php': '',
+    'click.js': 'export const handler = async () => (await fetch("/")).json()',
+  };
+  expect(await findAnyServer(filesOf(others))).toEqual({
+    file: 'api/guests.js',
+    language: 'function',
+  });
   expect(await find({ 'apps/api/src/main.py': FLASK, 'backend/server.js': api })).toEqual({
     file: 'backend/server.js',
     language: 'node',

@@ -4,7 +4,8 @@ import type { ProjectFiles } from './project-files';
 /** A program of a project that answers requests. */
 export interface ProjectServer {
   file: string;
-  language: 'node' | 'python' | 'ruby' | 'go' | 'php';
+  /** A function answers as well, but only a host of its own kind calls it. */
+  language: 'node' | 'python' | 'ruby' | 'go' | 'php' | 'function';
 }
 
 /** By which the source of a server is known, in one language. */
@@ -19,10 +20,12 @@ interface ServerSigns {
 
 const anyOf = (...forms: RegExp[]) => new RegExp(forms.map(({ source }) => source).join('|'));
 
+const ALWAYS = /^/;
+const IN_JAVASCRIPT = /^(?!.*\.(?:config|test|spec|d)\.)[^.].*\.[cm]?[jt]s$/;
 const SIGNS: ServerSigns[] = [
   {
     language: 'node',
-    program: /^(?!.*\.(?:config|test|spec|d)\.)[^.].*\.[cm]?[jt]s$/,
+    program: IN_JAVASCRIPT,
     usesNetwork:
       /(?:\brequire\(|\bfrom|\bimport)\s*['"](?:node:)?(?:https?|express|fastify|koa|hono|polka|restify|@hapi\/hapi|@hono\/node-server|socket\.io|ws)['"]|\b(?:Bun|Deno)\.serve\(/,
     listens: /\.listen\(|\bserve\(|[sS]erver\(\s*(?:\d|\{[^}]*\bport\b)/,
@@ -55,7 +58,7 @@ const SIGNS: ServerSigns[] = [
     language: 'ruby',
     program: /^[^.].*\.rb$/,
     usesNetwork: /^\s*require ['"]sinatra\b/m,
-    listens: /^/,
+    listens: ALWAYS,
     answers: /^\s*(?:get|post|put|patch|delete)[ (]['"]\/\w/m,
   },
   {
@@ -68,18 +71,36 @@ const SIGNS: ServerSigns[] = [
   },
 ];
 
+const FUNCTION: ServerSigns = {
+  language: 'function',
+  program: IN_JAVASCRIPT,
+  usesNetwork:
+    /\b(?:export default|module\.exports *=) *(?:async *)?(?:function *\w* *)?\( *_?req|\bexport default \{\s*(?:async )?fetch\(|\bexports\.handler *=|\bexport (?:const|(?:async )?function) handler\b/,
+  // A page's own script may export a handler, too.
+  listens:
+    /\bstatusCode\b|\bres(?:ponse)?\s*\.(?:status|json|send|end)\((?!\))|\bResponse(?:\.json)?\(/,
+  answers: ALWAYS,
+};
+
 /** What programs leave beside those of the author, and what only tries them out. */
 const NO_SERVERS = /^(?:node_modules|vendor|venv|tests?|__tests__|__mocks__|e2e|examples?)$|\./;
 const MOST_FOLDERS = 4;
 
-const signsOf = (path: string) => {
+/** As which server a file is known, be it one that only shows pages. */
+function signsOf(
+  path: string,
+  text: string,
+  known = [...SIGNS, FUNCTION],
+): ServerSigns | undefined {
   const name = path.split('/').at(-1) ?? '';
-  return SIGNS.find(({ program }) => program.test(name));
-};
+  return known.find(
+    ({ program, usesNetwork, listens }) =>
+      program.test(name) && usesNetwork.test(text) && listens.test(text),
+  );
+}
 
-/** Whether this is the source of a server, be it one that only shows pages. */
 export const isServerSource = (path: string, text: string): boolean =>
-  [signsOf(path)].some((signs) => signs?.usesNetwork.test(text) && signs.listens.test(text));
+  signsOf(path, text) !== undefined;
 
 /** Django's own way in, whatever stands there. */
 const DJANGO = 'manage.py';
@@ -88,15 +109,16 @@ async function serverAmong(
   files: ProjectFiles,
   folder: string,
   names: readonly string[],
-  isNeeded = (text: string, { answers }: ServerSigns) => answers.test(text),
+  { known = SIGNS, showsPages = false } = {},
 ): Promise<ProjectServer | null> {
   for (const name of names) {
     const file = join(folder, name);
-    const signs = signsOf(name);
-    if (!signs) continue;
+    if (name === DJANGO) return { file, language: 'python' };
+    if (!SIGNS.some(({ program }) => program.test(name))) continue;
     const text = (await files.read(file)) ?? '';
-    const isServer = name === DJANGO || (isServerSource(name, text) && isNeeded(text, signs));
-    if (isServer) return { file, language: signs.language };
+    const signs = signsOf(name, text, known);
+    if (signs && (showsPages || signs.answers.test(text)))
+      return { file, language: signs.language };
   }
   return null;
 }
@@ -108,30 +130,39 @@ export const findServer = async (files: ProjectFiles): Promise<ProjectServer | n
 /** The same for a project without pages, which its server has to make. */
 export async function findOnlyServer(files: ProjectFiles): Promise<ProjectServer | null> {
   const names = await files.names('');
-  const server = await serverAmong(files, '', names, () => true);
+  const server = await serverAmong(files, '', names, { showsPages: true });
   if (server) return server;
   return names.includes('index.php') ? { file: 'index.php', language: 'php' } : null;
 }
 
-/** The one that lies nearest to the top, wherever that is; scripts in PHP only where there is no other. */
+/**
+ * The one that lies nearest to the top, wherever that is; functions and scripts in PHP only where there is no
+ * other.
+ */
 export async function findAnyServer(
   files: ProjectFiles,
   isBuilt: (path: string) => Promise<boolean> = async () => false,
 ): Promise<ProjectServer | null> {
   let folders = [''];
-  let script: string | undefined;
+  let other: ProjectServer | null = null;
   for (let depth = 0; depth <= MOST_FOLDERS; depth += 1) {
     const inner: string[] = [];
     for (const folder of folders) {
       const names = await files.names(folder);
       const server = await serverAmong(files, folder, names);
       if (server && !(await isBuilt(server.file))) return server;
-      script ??= names.map((name) => join(folder, name)).find((name) => name.endsWith('.php'));
+      if (!other) {
+        const script = names.find((name) => name.endsWith('.php'));
+        const found: ProjectServer | null =
+          (await serverAmong(files, folder, names, { known: [FUNCTION] })) ??
+          (script ? { file: join(folder, script), language: 'php' } : null);
+        if (found && !(await isBuilt(found.file))) other = found;
+      }
       inner.push(
         ...names.filter((name) => !NO_SERVERS.test(name)).map((name) => join(folder, name)),
       );
     }
     folders = inner;
   }
-  return script === undefined ? null : { file: script, language: 'php' };
+  return other;
 }

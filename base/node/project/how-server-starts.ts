@@ -72,7 +72,7 @@ async function startNode(
 /** For a server that no script of the project starts yet. */
 export async function howServerStarts(
   files: ProjectFiles,
-  { file, language }: ProjectServer,
+  { file, language }: ProjectServer & { language: Exclude<ProjectServer['language'], 'function'> },
 ): Promise<ServerStart> {
   const [folder, name] = [dirname(file).replace(/^\.$/, ''), basename(file)];
   const text = (await files.read(file)) ?? '';

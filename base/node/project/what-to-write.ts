@@ -55,14 +55,20 @@ async function innerPages(files: ProjectFiles): Promise<{ folder: string; build:
 }
 
 /** What would make a server of the project the app. */
-export async function tellServer(files: ProjectFiles, server: ProjectServer): Promise<string> {
+export async function tellServer(
+  files: ProjectFiles,
+  { file, language }: ProjectServer,
+): Promise<string> {
+  if (language === 'function') {
+    return `This project has functions for another host, such as ${file}. To make them work here, add a server that answers with them and with the pages on the port that the variable PORT names, and a "start" script to package.json that starts it.`;
+  }
   const [manifest, hasPage] = await Promise.all([
     readPackageManifest(files),
     files.has('index.html'),
   ]);
-  const { start, build, isGivenPort, packages } = await howServerStarts(files, server);
-  const isPhp = server.language === 'php';
-  const folder = isPhp ? '.' : dirname(server.file);
+  const { start, build, isGivenPort, packages } = await howServerStarts(files, { file, language });
+  const isPhp = language === 'php';
+  const folder = isPhp ? '.' : dirname(file);
   const { build: before } = recordOf(manifest?.scripts);
   const inner = hasPage || isPhp ? null : await innerPages(files);
   const builds = [before ?? inner?.build, build].filter(hasText);
@@ -77,7 +83,7 @@ export async function tellServer(files: ProjectFiles, server: ProjectServer): Pr
     inner && `answer “/” with the index.html that the build leaves in ${inner.folder}`,
   ].filter(Boolean);
   const duty = duties.length > 0 ? `, and have the server ${duties.join(' and ')}` : '';
-  return `This project has a server in ${server.file}. To make it the app, ${tellScripts(manifest, scripts, packages)}${duty}.`;
+  return `This project has a server in ${file}. To make it the app, ${tellScripts(manifest, scripts, packages)}${duty}.`;
 }
 
 function tellAdapter({ dependencies, devDependencies }: PackageManifest): string {

@@ -28,7 +28,9 @@ it('goes on with the log of an app that is live, without its secrets, until afte
   const log = async () => String((await shop.list())[0]?.runner_output);
   await eventually(async () => expect(await log()).toMatch(crash));
   expect((await visit(url)).text).toBe('open');
-  await eventually(async () => expect(await log()).toMatch(/The app starts\.\nbegins\n$/));
+  await eventually(async () =>
+    expect(await log()).toMatch(/The app starts\.\n\$ node server\.js\nbegins\n$/),
+  );
   await service.restart();
   expect(await log()).toMatch(crash);
   expect(await log()).not.toContain('sesame');
