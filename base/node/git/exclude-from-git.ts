@@ -22,6 +22,6 @@ export async function excludeFromGit(
   if (missing.length === 0) return [];
   await mkdir(dirname(path), { recursive: true });
   const start = before === '' || before.endsWith('\n') ? '' : '\n';
-  await appendFile(path, `${start}${missing.join('\n')}\n`);
+  await appendFile(path, `${start}${missing.join('\n')}\n`, { flush: true });
   return missing;
 }

@@ -1,5 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { statfsSync } from 'node:fs';
 import { devNull } from 'node:os';
+import { dirname } from 'node:path';
 
 export interface GitSetting {
   key: string;
@@ -66,6 +68,28 @@ const FOR_READING: readonly GitSetting[] = [
 /** Set aside and brought back by a merge, the user's changes could end as conflicts, or in his stash. */
 const LEAVES_OPEN_WORK: GitSetting = { key: 'merge.autoStash', value: 'false' };
 
+/** How the kernel calls ext4. */
+const EXT4 = 0xef53;
+
+/** Whether what is written there without waiting is on the disk once a later file is. */
+function keepsOrder(folder: string): boolean {
+  if (process.platform !== 'linux') return true;
+  try {
+    return statfsSync(folder).type === EXT4;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * What a branch leads to has reached the disk before the branch does: git would leave that to the system, and after
+ * a power cut there are empty files.
+ */
+export const writesToDisk = (folder: string): GitSetting[] => [
+  { key: 'core.fsync', value: 'committed' },
+  { key: 'core.fsyncMethod', value: keepsOrder(folder) ? 'batch' : 'fsync' },
+];
+
 /** A branch can bring its own hooks along. */
 const NO_HOOKS: GitSetting = { key: 'core.hooksPath', value: devNull };
 
@@ -77,8 +101,25 @@ export const withoutGitHooks = <Result>(operation: () => Result): Result =>
 
 export const areHooksOff = (): boolean => hookless.getStore() === true;
 
-/** What an agent's commands need of that, whose other settings are their own. */
-export const hookSettings = (): GitSetting[] => (areHooksOff() ? [NO_HOOKS] : []);
+/** What an agent's commands need besides the user's own settings. */
+export const settingsForCommands = (): GitSetting[] => [
+  // Git would leave its tidying to a process that ends with the command, and never get it done.
+  { key: 'gc.autoDetach', value: 'false' },
+  { key: 'maintenance.autoDetach', value: 'false' },
+  // A setting, so that a command can still name its own.
+  { key: 'sequence.editor', value: 'true' },
+  ...(areHooksOff() ? [NO_HOOKS] : []),
+];
+
+/** Those of Vostrel Git, which has no others. */
+export const settingsForHost = (hooks: string): GitSetting[] => [
+  { key: 'core.hooksPath', value: hooks },
+  ...writesToDisk(dirname(hooks)),
+  // A project made of a template may have no older commits, and nobody could add them.
+  { key: 'receive.shallowUpdate', value: 'true' },
+  // Only the host itself writes these: they keep the commits of pull requests.
+  { key: 'receive.hideRefs', value: 'refs/pull' },
+];
 
 /**
  * What each git finds that the application starts by itself; agents' commands have their own. Its
@@ -89,5 +130,5 @@ export const ownGitEnvironment = (env: NodeJS.ProcessEnv = process.env): NodeJS.
     ...FOR_STRANGE_FOLDERS,
     ...FOR_READING,
     LEAVES_OPEN_WORK,
-    ...hookSettings(),
+    ...(areHooksOff() ? [NO_HOOKS] : []),
   ]);

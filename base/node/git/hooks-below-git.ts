@@ -12,6 +12,9 @@ const TIMEOUT_MS = 10_000;
 const MAY_RUN_HOOKS =
   /^(?:am|branch|checkout|cherry-pick|commit|fetch|hook|merge|pull|push|rebase|reset|revert|switch|tag|update-ref|worktree|--git-path)$/;
 
+export const mayRunHooks = (args: readonly string[]): boolean =>
+  args.some((word) => MAY_RUN_HOOKS.test(word));
+
 /** In a pattern of git's, the character itself. */
 const literally = (path: string) => path.replace(/[\\*?[\]]/g, '\\$&');
 const quoted = (text: string) => `"${text.replace(/[\\"]/g, '\\$&')}"`;
@@ -54,7 +57,7 @@ export async function withHooks(
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<NodeJS.ProcessEnv> {
-  if (!args.some((word) => MAY_RUN_HOOKS.test(word))) return env;
+  if (!mayRunHooks(args)) return env;
   const settings = await settingsForHooks(folder, gitPath, env);
   return settings.length > 0 ? withGitSettings(env, settings) : env;
 }

@@ -32,9 +32,10 @@ export {
 export {
   areHooksOff,
   type GitSetting,
-  hookSettings,
   isolatedFromInheritedRepository,
   ownGitEnvironment,
+  settingsForCommands,
+  settingsForHost,
   settingsIn,
   withGitSettings,
   withoutGitHooks,
@@ -42,6 +43,11 @@ export {
 export { isGuestWorktree, markGuestWorktree, unmarkGuestWorktree } from './guest-worktree';
 export { settingsForHooks } from './hooks-below-git';
 export { isIgnoredByGit } from './ignored-by-git';
+export {
+  flushAfterGit,
+  flushFiles,
+  settingsForDisk,
+} from './lasting-changes';
 export {
   isPrivateEnvFile,
   leaveOutNamedSecrets,
@@ -86,6 +92,7 @@ export {
   listWithGit,
   runGit,
 } from './run-git';
+export { runOwnGit } from './run-own-git';
 export {
   isKnownNewest,
   type MergedCommits,

@@ -1,8 +1,7 @@
-import { type RunResult, runProgram } from '../run-program';
+import type { RunResult } from '../run-program';
 import { resolvedGitPath } from './git-environment';
-import { ownGitEnvironment } from './git-settings';
-import { withHooks } from './hooks-below-git';
 import { explainRefusal } from './refusals';
+import { runOwnGit } from './run-own-git';
 
 export interface CommandResult {
   /** Zero when the command succeeded; 1 when it failed without an exit status of its own. */
@@ -68,9 +67,9 @@ export async function runCommand(
     encoding,
   }: CommandOptions = {},
 ): Promise<CommandResult> {
-  const result = await runProgram(file, args, {
+  const result = await runOwnGit(file, args, resolvedGitPath, {
     cwd,
-    env: ownGitEnvironment(await withHooks(args, cwd, resolvedGitPath, env)),
+    env,
     input: stdin,
     timeoutMs,
     answerMs: ANSWER_MS,

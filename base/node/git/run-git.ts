@@ -1,12 +1,10 @@
-import { runProgram } from '../run-program';
 import { GitUnanswered } from './git-answers';
 import { resolvedGitPath } from './git-environment';
 import { splitList, trimAnswer } from './git-lists';
-import { ownGitEnvironment } from './git-settings';
-import { withHooks } from './hooks-below-git';
 import { environmentFor } from './network-environment';
 import { explainRefusal } from './refusals';
 import { ANSWER_MS, describeRunFailure, GIT_TIMEOUT_MS } from './run-command';
+import { runOwnGit } from './run-own-git';
 
 export interface GitRunOptions {
   /** The whole environment of the child, which then signs itself in. */
@@ -57,12 +55,9 @@ export async function runGit(
   }: GitRunOptions = {},
 ): Promise<string> {
   const found = env ?? (await environmentFor(args, cwd, gitPath));
-  const result = await runProgram(gitPath, args, {
+  const result = await runOwnGit(gitPath, args, gitPath, {
     cwd,
-    env: {
-      ...ownGitEnvironment(await withHooks(args, cwd, gitPath, found)),
-      GIT_TERMINAL_PROMPT: '0',
-    },
+    env: { ...found, GIT_TERMINAL_PROMPT: '0' },
     timeoutMs,
     quietMs,
     answerMs: ANSWER_MS,

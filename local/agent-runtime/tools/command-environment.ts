@@ -1,7 +1,7 @@
 import { delimiter, dirname, isAbsolute } from 'node:path';
 import { SETTING } from '../../../base/common/setting-names';
 import { findProgram } from '../../../base/node/find-program';
-import { hookSettings, settingsIn, withGitSettings } from '../../../base/node/git';
+import { settingsForCommands, settingsIn, withGitSettings } from '../../../base/node/git';
 
 /** Names the command that a process belongs to, wherever it went since. */
 const MARK = 'VOSTREL_COMMAND';
@@ -30,14 +30,6 @@ const NO_EDITOR = Object.fromEntries(
   ),
 );
 
-const GIT_SETTINGS = [
-  // Git would leave its tidying to a process that ends with the command, and never get it done.
-  { key: 'gc.autoDetach', value: 'false' },
-  { key: 'maintenance.autoDetach', value: 'false' },
-  // A setting, so that a command can still name its own.
-  { key: 'sequence.editor', value: 'true' },
-];
-
 /** What an agent's command finds: the user's environment, but not the application's own keys. */
 export function commandEnvironment(
   environment: NodeJS.ProcessEnv,
@@ -49,8 +41,7 @@ export function commandEnvironment(
   const inherited = Object.entries(environment).filter(([name]) => !own.test(name));
   return {
     ...withGitSettings(Object.fromEntries(inherited), [
-      ...GIT_SETTINGS,
-      ...hookSettings(),
+      ...settingsForCommands(),
       ...settingsIn(gitSettings),
     ]),
     PATH: searchPath(environment),

@@ -1,4 +1,5 @@
 import {
+  flushAfterGit,
   leaveOutNamedSecrets,
   leaveOutSecrets,
   removeDeadLocks,
@@ -22,7 +23,11 @@ interface Ready {
 
 /** Agents work with git itself, and often commit all that is there. */
 export async function readyForGit(command: string, folder: string): Promise<Ready> {
-  if (!USES_GIT.test(command)) return { leftOut: '', end: async () => '' };
+  const since = Date.now();
+  // A script may commit as well.
+  if (!USES_GIT.test(command)) {
+    return { leftOut: '', end: () => flushAfterGit(folder, since).then(() => '') };
+  }
   let stageAgain = async () => {};
   await removeDeadLocks(folder);
   await stageLeftOver(folder);
@@ -35,6 +40,7 @@ export async function readyForGit(command: string, folder: string): Promise<Read
   const leftOut = tellOfSecrets(folder, 'Leave it so.');
   const end = async () => {
     await stageAgain().catch(() => {});
+    await flushAfterGit(folder, since);
     return takeAutostash(folder).catch(() => '');
   };
   return { leftOut: leftOut && `[${leftOut}]`, end };

@@ -7,6 +7,7 @@ import { quoteForShell } from '../../../base/common/quote-for-shell';
 import {
   type IdentityPart,
   isMadeForConversation,
+  settingsForDisk,
   settingsForHooks,
   withGitSettings,
 } from '../../../base/node/git';
@@ -172,10 +173,11 @@ export class TurnRepository {
     folder: string,
     signal: AbortSignal,
   ): Promise<NodeJS.ProcessEnv> => {
-    const [signIn, missing, hooks] = await Promise.all([
+    const [signIn, missing, hooks, disk] = await Promise.all([
       this.signInFor(command, signal),
       findIdentityPartsToAdd(command, folder),
       settingsForHooks(folder, runtimeGitPath()),
+      settingsForDisk(folder, runtimeGitPath()),
     ]);
     if (missing.length > 0) this.#identity ??= this.#askForIdentity(signal);
     const identity = missing.length > 0 && (await this.#identity);
@@ -184,6 +186,7 @@ export class TurnRepository {
       : [];
     return withGitSettings(signIn, [
       ...hooks,
+      ...disk,
       ...(isMadeForConversation(folder) ? SUBMODULES : []),
       ...user,
     ]);

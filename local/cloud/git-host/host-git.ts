@@ -1,6 +1,6 @@
 import { devNull } from 'node:os';
 import { SETTING } from '../../../base/common/setting-names';
-import { withGitSettings } from '../../../base/node/git';
+import { settingsForHost, withGitSettings } from '../../../base/node/git';
 
 export const hostGitPath = () => process.env[SETTING.gitPath] || 'git';
 
@@ -16,14 +16,5 @@ export function hostGitEnvironment(hooks: string): NodeJS.ProcessEnv {
     GIT_CONFIG_GLOBAL: devNull,
     GIT_ATTR_NOSYSTEM: '1',
   };
-  return withGitSettings(env, [
-    { key: 'core.hooksPath', value: hooks },
-    // What was acknowledged has reached the disk.
-    { key: 'core.fsync', value: 'committed' },
-    { key: 'core.fsyncMethod', value: 'batch' },
-    // A project made of a template may have no older commits, and nobody could add them.
-    { key: 'receive.shallowUpdate', value: 'true' },
-    // Only the host itself writes these: they keep the commits of pull requests.
-    { key: 'receive.hideRefs', value: 'refs/pull' },
-  ]);
+  return withGitSettings(env, settingsForHost(hooks));
 }

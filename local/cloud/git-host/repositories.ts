@@ -83,8 +83,8 @@ export function createRepositories(folder: string) {
     async prepare(projectId: string, projectName: string): Promise<void> {
       const path = pathOf(projectId);
       if (await exists(projectId)) await removeDeadLocksIn(path);
-      const init = ['init', '--quiet', '--bare', '--template=', '--initial-branch=main', path];
-      await runGit(init, folder, hostGit());
+      const init = ['init', '--quiet', '--bare', '--template=', '--initial-branch=main'];
+      await runGit([`--git-dir=${path}`, ...init], folder, hostGit());
       // So that people find their project among the folders.
       await writePrivateFileAtomically(join(path, 'description'), `${projectName}\n`);
     },

@@ -4,6 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
 import { forgeRepositoryPath, isProjectId } from '../../../base/common/forge-remote';
+import { flushAfterGit } from '../../../base/node/git';
 import { hostGitPath } from './host-git';
 import type { Repositories } from './repositories';
 
@@ -68,7 +69,8 @@ export function createSmartHttp(repositories: Repositories) {
       request: IncomingMessage,
       response: ServerResponse,
     ): Promise<void> {
-      const { service, isAdvertisement } = wanted;
+      const { projectId, service, isAdvertisement } = wanted;
+      const since = Date.now();
       const child = await start(wanted, request.headers['git-protocol']);
       let complaint = '';
       child.stderr.on('data', (chunk) => {
@@ -92,7 +94,13 @@ export function createSmartHttp(repositories: Repositories) {
         // Git may have answered before it read everything, and a client may go: git notices both.
         received.catch(() => child.stdin.destroy());
       }
-      await pipeline(child.stdout, response);
+      await pipeline(child.stdout, response, { end: false });
+      // Only then the client hears that its push is there.
+      if (!isAdvertisement && service === 'git-receive-pack') {
+        const place = [`--git-dir=${repositories.pathOf(projectId)}`];
+        await flushAfterGit(repositories.folder, since, place);
+      }
+      response.end();
     },
 
     /** Git ends by itself once its client is gone; a push is whole or leaves no trace. */

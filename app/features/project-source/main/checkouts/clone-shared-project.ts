@@ -6,7 +6,7 @@ import {
   normalizeSharedProjectRepositoryFullName,
   type RepositoryName,
 } from '../../../../../base/common/repository-name';
-import { resolvedGitPath, withGitSettings } from '../../../../../base/node/git';
+import { flushFiles, resolvedGitPath, withGitSettings } from '../../../../../base/node/git';
 import { statusOf } from '../../../../../base/node/status-of';
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
 import type { CheckoutDevice } from './checkout-registration';
@@ -109,6 +109,7 @@ async function download(
     } else {
       await runTool('gh', ['repo', 'clone', fullName, destination], options);
     }
+    await flushFiles(destination);
     return null;
   } catch (error) {
     return knownFailure(classifyCloneError(error, program), detailsOf(error));

@@ -1,7 +1,7 @@
 import { cp, lstat, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
-import { GIT_IS_MISSING, withProjectGitLock } from '../../../../../base/node/git';
+import { flushFiles, GIT_IS_MISSING, withProjectGitLock } from '../../../../../base/node/git';
 import type { CreatedProjectFolder } from '../../../../shared/channels/session';
 import { DISK_FULL, failureOf, isAboutFullDisk } from '../../../../shared/ipc-failure';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
@@ -64,6 +64,7 @@ async function openStarterProject(
 
   try {
     await moveInto(staging, folder);
+    await flushFiles(folder);
   } catch (error) {
     console.error('Could not copy the project starter:', messageOf(error));
     return refuse(

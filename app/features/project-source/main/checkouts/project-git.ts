@@ -19,7 +19,9 @@ export const ACCESS_CHANGED = 'Project access changed. Retry registration.';
 export async function ignoreLocalFiles(folder: string): Promise<void> {
   const information = join(folder, '.git', 'info');
   await mkdir(information, { recursive: true });
-  await appendFile(join(information, 'exclude'), '\n.env*\n!.env.example\nnode_modules\n');
+  await appendFile(join(information, 'exclude'), '\n.env*\n!.env.example\nnode_modules\n', {
+    flush: true,
+  });
 }
 
 /** Gives a project its repository, and a new one its first commit. */

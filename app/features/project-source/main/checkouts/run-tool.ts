@@ -1,5 +1,5 @@
-import { describeRunFailure, ownGitEnvironment } from '../../../../../base/node/git';
-import { type RunResult, runProgram } from '../../../../../base/node/run-program';
+import { describeRunFailure, resolvedGitPath, runOwnGit } from '../../../../../base/node/git';
+import type { RunResult } from '../../../../../base/node/run-program';
 
 export interface ToolOptions {
   cwd: string;
@@ -28,9 +28,9 @@ export class ToolFailure extends Error {
 export async function runTool(
   program: string,
   args: readonly string[],
-  { env = process.env, ...options }: ToolOptions,
+  options: ToolOptions,
 ): Promise<string> {
-  const result = await runProgram(program, args, { ...options, env: ownGitEnvironment(env) });
+  const result = await runOwnGit(program, args, resolvedGitPath, options);
   if (result.code !== 0) throw new ToolFailure(program, result);
   return result.stdout.toString().trim();
 }

@@ -3,6 +3,7 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { commandLine } from '../../../../../base/common/quote-for-shell';
 import {
   findOpenOperation,
+  flushFiles,
   GitUnanswered,
   indexLockOf,
   isAgreed,
@@ -93,6 +94,7 @@ export async function updateProjectFolder(
           if (!isOpen(error)) await settleDueUpdate(root, branch);
           throw error;
         });
+        await flushFiles(root);
         await settleDueUpdate(root, branch);
       });
       const [left] = before ? await followSubmodules(repoRoot, before) : [];

@@ -3,7 +3,9 @@ import {
   GitUnanswered,
   ownGitEnvironment,
   resolvedGitPath,
+  settingsForDisk,
   topLevelOf,
+  withGitSettings,
 } from '../../../../../../base/node/git';
 import { describeRunFailure } from '../../../../../../base/node/git/run-command';
 import { withRevalidatedAllowedProjectDirectory } from '../../files/allowed-directory';
@@ -42,13 +44,14 @@ export const withAllowedProject = <Result>(
         topLevel,
         trustedRoots: matchingRoots,
         async git(...args) {
+          const env = withGitSettings(process.env, await settingsForDisk(path, resolvedGitPath));
           const result = await runInVerifiedFolder(
             path,
             stat,
             [resolvedGitPath, ...inTopLevel, ...args],
             {
               // A reader must not keep an agent or the user from committing.
-              env: { ...ownGitEnvironment(), GIT_OPTIONAL_LOCKS: '0' },
+              env: { ...ownGitEnvironment(env), GIT_OPTIONAL_LOCKS: '0' },
               timeoutMs: GIT_DIFF_TIMEOUT_MS,
               maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
             },

@@ -1,0 +1,25 @@
+import { mkdtemp, realpath } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { removeFolder } from '../remove-folder-fixture';
+import { withGitSettings } from './git-settings';
+import { settingsForDisk } from './lasting-changes';
+import { runGit } from './patient-git-fixture';
+
+const COMMITTED = { key: 'core.fsync', value: 'committed' };
+const METHOD = { key: 'core.fsyncMethod', value: expect.stringMatching(/^(?:batch|fsync)$/) };
+
+it.each([
+  { own: [], expected: [COMMITTED, METHOD] },
+  { own: ['core.fsync', 'none'], expected: [METHOD] },
+  { own: ['core.fsyncMethod', 'writeout-only'], expected: [COMMITTED] },
+])('has git wait for the disk, but as its user says: $own', async ({ own, expected }) => {
+  const folder = await realpath(await mkdtemp(join(tmpdir(), 'disk-')));
+  onTestFinished(() => removeFolder(folder));
+  await runGit(['init', '-q', folder], tmpdir());
+  if (own.length > 0) await runGit(['-C', folder, 'config', ...own], tmpdir());
+  expect(await settingsForDisk(folder, 'git')).toEqual(expected);
+  const ofCommand = withGitSettings({}, [{ key: 'core.fsync', value: 'none' }]);
+  expect(await settingsForDisk(folder, 'git', ofCommand)).toEqual([]);
+});
