@@ -14,9 +14,10 @@ const OPENERS: Partial<Record<NodeJS.Platform, [program: string, ...parameters: 
 
 const isOfWeb = (address: string) => /^https?:/.test(address);
 
-const open = (address: string) => {
+const open = (address: string, failLate?: () => void) => {
   const [program, ...parameters] = OPENERS[process.platform] ?? ['xdg-open'];
-  return handOver(program, [...parameters, address], isOfWeb(address) ? 'your browser' : undefined);
+  const what = isOfWeb(address) ? 'your browser' : undefined;
+  return handOver(program, [...parameters, address], what, {}, failLate);
 };
 
 /** Asks the desktop's file manager; not every desktop has one that listens. */
@@ -43,7 +44,7 @@ export function createOpener(browse: (url: string) => Promise<void>): ShellOpene
       // An address always begins with its scheme, never with the dash of an option.
       const { href } = new URL(url);
       try {
-        await open(href);
+        await open(href, () => isOfWeb(href) && void browse(href).catch(() => {}));
       } catch (error) {
         if (!isOfWeb(href)) throw error;
         await browse(href).catch(() => {

@@ -72,6 +72,20 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     await expect(opener.openPath(join(folder, 'nothing'))).rejects.toThrow('ENOENT');
     await expect(opener.openUrl('--version')).rejects.toThrow('Invalid URL');
   });
+
+  it('opens another browser also where a busy computer takes long to say that there is none', async () => {
+    const slow = join(folder, 'slow');
+    const isTaken = join(folder, 'is-taken');
+    await writeFile(slow, `#!/bin/sh\nuntil test -e "${isTaken}"; do sleep 0.1; done; exit 1\n`);
+    await chmod(slow, 0o755);
+    vi.stubEnv('BROWSER', slow);
+    browse.mockClear();
+    const url = 'https://example.com/';
+    await opener.openUrl(url);
+    expect(browse).not.toHaveBeenCalled();
+    await writeFile(isTaken, '');
+    await vi.waitFor(() => expect(browse).toHaveBeenCalledExactlyOnceWith(url), 20_000);
+  });
 });
 
 it.each([
