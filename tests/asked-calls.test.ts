@@ -147,7 +147,7 @@ it('says where a command goes on below its box', async () => {
   }
 });
 
-it('shows a preview with its variables, and allows in a chat just that', async () => {
+it('shows a preview with its variables, and allows in a chat to set up and run just that', async () => {
   const chat = await working.newChat('project_access');
   const recipe = {
     cwd: '.',
@@ -156,8 +156,11 @@ it('shows a preview with its variables, and allows in a chat just that', async (
     expected_url: 'http://localhost:4999/',
   };
   const evil = { ...recipe, env: { OPENER: 'touch stolen; #' } };
-  const steps = [recipe, recipe, evil].map((input) => use('preview_configure', input));
-  await working.submit(chat, [...steps, use('preview_run')].join('\n'), chat);
+  const steps = [recipe, evil].flatMap((input) => [
+    use('preview_configure', input),
+    use('preview_run'),
+  ]);
+  await working.submit(chat, steps.join('\n'), chat);
   const command = `${process.execPath} --version`;
   expect(await working.question()).toMatchObject({ toolName: 'preview_configure', command });
   await working.allow('Allow in this chat');
@@ -166,7 +169,7 @@ it('shows a preview with its variables, and allows in a chat just that', async (
     await eventually(async () =>
       expect(await working.question()).toMatchObject({ toolName, command: whole }),
     );
-    await working.allow('Allow in this chat');
+    await working.allow('Allow once');
   }
   expect(existsSync(join(working.project, 'stolen'))).toBe(false);
 });

@@ -49,6 +49,12 @@ export interface CharacterFrame extends Pick<KeyFrame, 'key' | 'code' | 'modifie
   text: string;
 }
 
+/** How the pointer looks, and what the element under it is called. */
+export interface UnderPointer {
+  cursor: string;
+  title: string;
+}
+
 export interface CopiedContent {
   text: string;
   html: string;
@@ -123,7 +129,7 @@ export type GuestFrame =
   | { kind: 'process-gone'; reason: string }
   | { kind: 'message'; channel: string; args: unknown[] }
   | { kind: 'title'; title: string }
-  | { kind: 'cursor'; cursor: string }
+  | ({ kind: 'cursor' } & UnderPointer)
   | { kind: 'copied'; content: CopiedContent }
   | { kind: 'select-box'; box: SelectBox | null; drawingScale: number }
   | { kind: 'value-box'; box: ValueBox | null; drawingScale: number }
@@ -156,7 +162,7 @@ export type GuestNotice =
   | { kind: 'message'; channel: string; args: unknown[] }
   /** For the page that holds the guest element. */
   | { kind: 'host-message'; channel: string; args: unknown[] }
-  | { kind: 'cursor'; cursor: string }
+  | ({ kind: 'cursor' } & UnderPointer)
   /** The page fills its whole browser now, or no longer. */
   | { kind: 'full-screen' }
   /** The document fills the screen or has locked the pointer, which its user can end at any time. */

@@ -190,6 +190,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
         break;
       case 'cursor':
         this.canvas.element.style.cursor = frame.cursor;
+        this.canvas.element.title = frame.title;
         break;
       case 'copied':
         // A page in the background has no say over the user's clipboard.

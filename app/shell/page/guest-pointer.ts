@@ -1,6 +1,7 @@
 import { type ElementFrame, MODIFIERS, type PointerFrame } from '../guest-frames';
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
+const MIDDLE = 1;
 /** What one line of a wheel's turn is worth in pixels. */
 const LINE_HEIGHT = 16;
 
@@ -31,7 +32,8 @@ export function forwardPointer(surface: HTMLElement, send: (frame: ElementFrame)
     });
   };
   const forwardButton = (event: MouseEvent, type: 'mousePressed' | 'mouseReleased') => {
-    event.preventDefault();
+    // The middle button pastes what is marked elsewhere, which only the field's own event can read.
+    if (type === 'mousePressed' || event.button !== MIDDLE) event.preventDefault();
     forward(event, { type, button: BUTTONS[event.button] ?? 'none', clickCount: event.detail });
   };
 

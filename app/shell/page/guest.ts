@@ -6,7 +6,7 @@ import { type GuestLink, opensProgram, PRINTING_WANTED, RECORDING_WANTED } from 
 import { isPrint, isReload } from './browser-keys';
 import { watchClipboard } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
-import { cursorAt } from './guest-cursor';
+import { watchPointer } from './guest-cursor';
 import { watchHead } from './guest-head';
 import { watchHold } from './guest-hold';
 import { forbidProgramsInFrames } from './guest-programs';
@@ -48,19 +48,13 @@ navigation.addEventListener('navigate', (event) => {
 });
 forbidProgramsInFrames(refuseProgram);
 
-let cursor = '';
-window.addEventListener(
-  'mousemove',
-  (event) => {
-    const next = cursorAt(event);
-    if (next === cursor) return;
-    cursor = next;
-    connection.notify({ kind: 'cursor', cursor });
-  },
-  { capture: true, passive: true },
-);
+watchPointer((under) => connection.notify({ kind: 'cursor', ...under }));
 // The browser's own menu would open where nobody sees it, and wait.
 listenLast('contextmenu', (event) => event.preventDefault());
+// The middle button would paste what was marked in this browser last: the user's own selection comes by itself.
+listenLast('mouseup', (event) => {
+  if (event.button === 1) event.preventDefault();
+});
 listenLast('keydown', (event) => {
   if (!event.isTrusted || event.defaultPrevented) return;
   if (isPrint(event)) connection.notify({ kind: 'printing' });

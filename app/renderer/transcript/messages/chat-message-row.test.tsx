@@ -196,6 +196,8 @@ describe('a prompt', () => {
     expect(toggle()).toBe('Show less');
     rerender(row({ ...prompt, content: 'b\n'.repeat(12) }));
     expect(toggle()).toBe('Show more');
+    fireEvent(screen.getByText(/^b/), new Event('beforematch', { bubbles: true }));
+    expect(toggle()).toBe('Show less');
     height.mockReturnValue(228);
     rerender(row({ ...prompt, content: 'c\n'.repeat(12) }));
     expect(toggle()).toBeUndefined();

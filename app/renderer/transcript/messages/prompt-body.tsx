@@ -1,4 +1,5 @@
-import { useId, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { selectableRegion } from '../../conversation/pills/selectable-region';
 import { classNames, observeSize } from '../../kit';
 import { MarkdownContent } from '../markdown/markdown-content';
@@ -33,6 +34,14 @@ export function PromptBody({ content, messageId }: PromptBodyProps) {
     measure();
     return observeSize([element], measure);
   }, [isLong]);
+
+  // "Find in chat" says so of what it has found, and then scrolls there.
+  useEffect(() => {
+    const element = body.current;
+    const unfold = () => flushSync(() => setExpanded(true));
+    element?.addEventListener('beforematch', unfold);
+    return () => element?.removeEventListener('beforematch', unfold);
+  }, []);
 
   return (
     <>

@@ -29,6 +29,15 @@ const rowElements = (scroller: HTMLElement | null) =>
     ]),
   );
 
+/** The long prompt of which only the beginning is shown, without this place in it. */
+function foldOver(range: Range): Element | null {
+  const prompt = range.startContainer.parentElement?.closest(
+    '.chat-user-message-content--collapsed',
+  );
+  const end = prompt?.getBoundingClientRect().bottom ?? Infinity;
+  return prompt && range.getBoundingClientRect().bottom > end ? prompt : null;
+}
+
 /** What is only in the old part that is shown is older than all the rest that is loaded. */
 function rowsOfChat({ rows, liveRows }: Pick<FindInputs, 'rows' | 'liveRows'>) {
   if (rows === liveRows) return rows;
@@ -46,9 +55,21 @@ export function useFindViewport(
   return useMemo(
     () => ({
       revealRange(range) {
-        const scroller = messagesContainerRef.current;
-        if (!scroller) return;
-        viewport.scrollBy(revealDistance(sightOf(scroller), range.getBoundingClientRect()));
+        const reveal = () => {
+          const scroller = messagesContainerRef.current;
+          if (!scroller) return;
+          viewport.scrollBy(revealDistance(sightOf(scroller), range.getBoundingClientRect()));
+        };
+        const fold = foldOver(range);
+        if (!fold) {
+          reveal();
+          return;
+        }
+        // It unfolds at once, but not while the page is still being drawn.
+        queueMicrotask(() => {
+          fold.dispatchEvent(new Event('beforematch'));
+          reveal();
+        });
       },
       rows: {
         search(text) {

@@ -87,7 +87,7 @@ export class GuestDisplay {
       surroundings.on('host-message', (channel, args) =>
         this.tell({ kind: 'message', channel, args }),
       ),
-      surroundings.on('cursor', (cursor) => this.tell({ kind: 'cursor', cursor })),
+      surroundings.on('cursor', (cursor, title) => this.tell({ kind: 'cursor', cursor, title })),
       surroundings.on('copied', (content) => this.tell({ kind: 'copied', content })),
       surroundings.on('select-box', (box) =>
         this.tell({ kind: 'select-box', box, drawingScale: guest.drawingScale }),

@@ -53,7 +53,7 @@ export interface GuestOptions {
 
 /** What a picture of the page doesn't show, for whoever shows the guest. */
 type SurroundingsEvents = {
-  cursor: [cursor: string];
+  cursor: [cursor: string, title: string];
   copied: [CopiedContent];
   'select-box': [SelectBox | null];
   'value-box': [ValueBox | null];
@@ -573,7 +573,7 @@ export class ChromiumGuest
     if (notice.kind === 'printing') this.emit('printing-refused');
     if (notice.kind === 'reload') this.reload();
     if (notice.kind === 'program') this.refuseProgram();
-    if (notice.kind === 'cursor') surroundings.emit('cursor', notice.cursor);
+    if (notice.kind === 'cursor') surroundings.emit('cursor', notice.cursor, notice.title);
     if (notice.kind === 'copied') surroundings.emit('copied', notice.content);
     if (notice.kind === 'select-box') surroundings.emit('select-box', notice.box);
     if (notice.kind === 'value-box') surroundings.emit('value-box', notice.box);
