@@ -38,6 +38,8 @@ const FORM = `<!doctype html><title>Form</title>
 <button style="top: 490px"
   onclick="this.insertAdjacentHTML('afterend', '<iframe src=tel:123 width=0 height=0></iframe>')">
   Call by a frame</button>
+<input id="fruit" list="fruits" style="top: 550px">
+<datalist id="fruits"><option>apple</option><option>apricot</option><option>cherry</option></datalist>
 <button style="top: 520px"
   onclick="this.insertAdjacentHTML('afterend', '<embed src=tel:123 width=0 height=0>')">
   Call by an embedded document</button>`;
@@ -269,6 +271,15 @@ describe('a guest page in the window', () => {
     await eventually(async () =>
       expect(await ask(program, '[choice.value, document.title]')).toEqual(['three', 'three']),
     );
+  });
+
+  it('has the suggestions for its fields drawn by the window, where its user writes on', async () => {
+    await page.mouse.click(30, 560);
+    await takesKeys(page, 'listbox');
+    await page.keyboard.type('ap');
+    await eventually(async () => expect(await ask(program, 'fruit.value')).toBe('ap'));
+    for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+    await eventually(async () => expect(await ask(program, 'fruit.value')).toBe('apricot'));
   });
 
   it('has its dates picked in the window', async () => {

@@ -96,6 +96,8 @@ export interface SelectBox {
   height: number;
   fontSize: number;
   selected: number;
+  /** Suggestions for a field, in which the user goes on writing. */
+  isTypedIn?: boolean;
   options: SelectOption[];
 }
 

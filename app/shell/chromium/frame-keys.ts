@@ -22,10 +22,24 @@ const SCRIPT = `(() => {
     }));
   }, true);
   // By a link the viewer of PDF files would lead the whole window away, or open one of the browser's own.
-  const { tabs, windows } = globalThis.chrome ?? {};
+  const { tabs, windows, fileSystem } = globalThis.chrome ?? {};
   const follow = (...request) => tell(JSON.stringify(request.at(-1)));
   if (tabs) Object.assign(tabs, { update: follow, create: follow });
   if (windows) windows.create = follow;
+  if (!fileSystem) return;
+  // It knows a file that the page has made by its id alone. The page itself saves it as it is; what its user has
+  // drawn into it only the viewer has.
+  addEventListener('save', (event) => {
+    if (event.detail !== 'ORIGINAL') return;
+    event.stopImmediatePropagation();
+    tell('{"isSave":true}');
+  }, true);
+  const { chooseEntry } = fileSystem;
+  fileSystem.chooseEntry = (options, ...rest) => {
+    const { originalUrl } = document.querySelector('pdf-viewer');
+    const suggestedName = new URLSearchParams(originalUrl.split('#')[1]).get('name') ?? options.suggestedName;
+    return chooseEntry({ ...options, suggestedName }, ...rest);
+  };
 })();`;
 
 export interface FrameKey extends PageKey {
@@ -35,18 +49,21 @@ export interface FrameKey extends PageKey {
 
 /**
  * Tells the shortcuts that are pressed in a frame with a process of its own, such as a PDF file's, and the
- * links that are followed there: by them the browser would open windows that nobody expects.
+ * links that are followed there: by them the browser would open windows that nobody expects. Also the wish to
+ * save what the frame shows.
  */
 export function followFrameKeys(
   page: ProtocolSession,
   onKey: (key: FrameKey) => void,
   onLink: (url: string) => void,
+  onSave: () => void,
 ): void {
   const frames = new EmbeddedPages(page, (session) => {
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== BINDING) return;
-      const told = JSON.parse(payload) as FrameKey | { url: string };
+      const told = JSON.parse(payload) as FrameKey | { url: string } | { isSave: true };
       if ('url' in told) onLink(told.url);
+      else if ('isSave' in told) onSave();
       else onKey(told);
     });
     return Promise.all([

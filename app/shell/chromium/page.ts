@@ -171,6 +171,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       session,
       (key) => void this.takeFrameKey(key),
       (url) => this.askForWindow(url),
+      () => void this.tellFrame(`new Event('save')`),
     );
     scripted.catch(() => {});
     this.scripted = scripted;
@@ -253,7 +254,11 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     const { control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, ...press } = key;
     const modifiers = { ctrlKey, shiftKey, altKey, metaKey };
     const options = JSON.stringify({ ...press, ...modifiers, bubbles: true, cancelable: true });
-    const event = `new KeyboardEvent('keydown', ${options})`;
+    await this.tellFrame(`new KeyboardEvent('keydown', ${options})`);
+  }
+
+  /** The element of the frame in which the user has just done something. */
+  private async tellFrame(event: string): Promise<void> {
     await this.evaluate(`void document.activeElement.dispatchEvent(${event})`).catch(() => {});
   }
 

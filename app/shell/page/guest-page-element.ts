@@ -148,7 +148,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     if (this.root.activeElement !== this.field) return false;
     // F6 is everywhere the way out of a page.
     if (event instanceof KeyboardEvent && (event.key === 'F6' || !isForGuest(event))) return false;
-    if (this.list.isOpen && event instanceof KeyboardEvent) this.list.takeKey(event);
+    if (event instanceof KeyboardEvent && this.list.wantsKey(event)) this.list.takeKey(event);
     else this.takeTyping(event);
     return true;
   }

@@ -5,6 +5,7 @@ export class GuestSelectList {
   readonly element = document.createElement('div');
   private rows: { option: SelectOption; row: HTMLElement }[] = [];
   private current = -1;
+  private isTypedIn = false;
 
   constructor(private readonly choose: (index: number | null) => void) {
     this.element.className = 'list';
@@ -20,6 +21,7 @@ export class GuestSelectList {
   open(box: SelectBox, origin: DOMRect, scale: number): void {
     const { element } = this;
     this.rows = [];
+    this.isTypedIn = box.isTypedIn === true;
     let group: string | null = null;
     const children: HTMLElement[] = [];
     for (const option of box.options) {
@@ -51,7 +53,12 @@ export class GuestSelectList {
     if (this.isOpen) this.element.hidePopover();
   }
 
-  /** Keys belong to the list while it is open. */
+  /** Keys belong to the list while it is open, but for those that go on writing. */
+  wantsKey({ key }: KeyboardEvent): boolean {
+    if (!this.isOpen || !this.isTypedIn) return this.isOpen;
+    return /^(Arrow(Up|Down)|Escape)$/.test(key) || (key === 'Enter' && this.current !== -1);
+  }
+
   takeKey(event: KeyboardEvent): void {
     event.preventDefault();
     if (event.type !== 'keydown') return;

@@ -11,6 +11,7 @@ import { watchHead } from './guest-head';
 import { watchHold } from './guest-hold';
 import { forbidProgramsInFrames } from './guest-programs';
 import { watchSelectBoxes } from './guest-select-boxes';
+import { watchSuggestions } from './guest-suggestions';
 import type { GuestEndpoint } from './guest-transport';
 import { watchValueBoxes } from './guest-value-boxes';
 import { listenLast } from './last-listener';
@@ -18,7 +19,10 @@ import { listenLast } from './last-listener';
 declare const shellLink: GuestLink<GuestEndpoint>;
 
 const connection = new GuestConnection(shellLink, (order) => {
-  if (order.kind === 'choose') choose(order.index);
+  if (order.kind === 'choose') {
+    choose(order.index);
+    chooseSuggestion(order.index);
+  }
   if (order.kind === 'enter') enter(order.value);
   if (order.kind === 'let-go') letGo();
   if (order.kind === 'fill-clipboard') fillClipboard(order.content);
@@ -26,6 +30,7 @@ const connection = new GuestConnection(shellLink, (order) => {
 shellLink.provide(connection);
 
 const choose = watchSelectBoxes((box) => connection.notify({ kind: 'select-box', box }));
+const chooseSuggestion = watchSuggestions((box) => connection.notify({ kind: 'select-box', box }));
 const enter = watchValueBoxes((box) => connection.notify({ kind: 'value-box', box }));
 const fillClipboard = watchClipboard((content) => connection.notify({ kind: 'copied', content }));
 // Frames in the page have a head, too.

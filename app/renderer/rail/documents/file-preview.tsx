@@ -30,6 +30,7 @@ interface DrawnFileProps {
   name: string;
   bytes: Uint8Array<ArrayBuffer>;
   onFailure(failure: PreviewFailure): void;
+  onSave(): void;
 }
 
 const NOT_DECODED = { message: 'The image bytes could not be decoded.', retryable: true };
@@ -65,11 +66,14 @@ function Text({ tab, name, bytes, onFailure }: DrawnFileProps) {
 }
 
 function DrawnFile(props: DrawnFileProps) {
-  const { tab, name, bytes, onFailure } = props;
+  const { tab, name, bytes, onFailure, onSave } = props;
   const { previewKind: kind } = tab;
   if (bytes.byteLength === 0) return <p className="file-preview__empty">This file is empty.</p>;
   if (kind === 'image') return <Picture {...props} />;
-  if (kind === 'pdf') return <PdfFrame bytes={bytes} title={`PDF preview of ${name}`} />;
+  if (kind === 'pdf') {
+    const fragment = `#name=${encodeURIComponent(name)}`;
+    return <PdfFrame title={`PDF preview of ${name}`} {...{ bytes, fragment, onSave }} />;
+  }
   if (kind === 'doc' || kind === 'docx') {
     return <WordPreview bytes={bytes} name={name} format={kind} onFailure={onFailure} />;
   }
@@ -134,7 +138,7 @@ function UnknownFile({ file, ref }: Omit<FilePreviewProps, 'tab'>) {
 function ReadFile({ tab, file, ref }: FilePreviewProps) {
   const { name } = file;
   const { bytes, failure, retry } = useFileBytes(file, tab.refreshToken);
-  const { actionError, openElsewhere } = useFileActions(file, bytes, ref);
+  const { actionError, download, openElsewhere } = useFileActions(file, bytes, ref);
   const [drawing, setDrawing] = useState<{ bytes: Uint8Array; failure: PreviewFailure }>();
   const undrawn = drawing?.bytes === bytes ? drawing?.failure : undefined;
   const retryNow = () => {
@@ -168,6 +172,7 @@ function ReadFile({ tab, file, ref }: FilePreviewProps) {
           name={name}
           bytes={bytes}
           onFailure={(reason) => setDrawing({ bytes, failure: reason })}
+          onSave={() => void download()}
         />
       )}
     </>

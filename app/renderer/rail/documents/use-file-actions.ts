@@ -23,12 +23,17 @@ export function useFileActions(
       setActionError((error as Error).message || fallback);
     }
   };
+  const download = () => act(file.save(bytes), NOT_SAVED);
   useImperativeHandle(ref, () => ({
     async copy() {
       if (!bytes) throw new Error('The file is not there yet.');
       await navigator.clipboard.writeText(decodeText(bytes));
     },
-    download: () => act(file.save(bytes), NOT_SAVED),
+    download,
   }));
-  return { actionError, openElsewhere: () => void act(file.openElsewhere(bytes), NOT_OPENED) };
+  return {
+    actionError,
+    download,
+    openElsewhere: () => void act(file.openElsewhere(bytes), NOT_OPENED),
+  };
 }

@@ -1,8 +1,8 @@
-import type { ComponentProps, MouseEvent, ReactNode } from 'react';
+import type { ComponentProps, ElementType, KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import type { ExtraProps } from 'react-markdown';
 import { classNames } from '../../kit';
 import { usePullRequestLinks } from '../../pull-requests/pull-request-links';
-import { linkTargetKind } from '../../services/links/link-target';
+import { isRelativeLink, linkTargetKind } from '../../services/links/link-target';
 import { classifySmartLink, linkTextMatchesTarget } from '../../services/links/smart-link';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
 import { usePlatform } from '../../services/platform/platform-provider';
@@ -80,10 +80,16 @@ export function MarkdownLink({
     const around = event.currentTarget.closest('.markdown-content:not(.markdown-content *)');
     followLink(event, () => follow(around));
   };
+  const onKeyDown = ({ key, currentTarget }: KeyboardEvent<HTMLElement>) => {
+    if (key === 'Enter') currentTarget.click();
+  };
+  // Of a file the browser would show an address in the window's own page, over what stands at its edge.
+  const isFile = !pullRequest && !preview && isRelativeLink(link);
+  const Anchor: ElementType = 'a';
   return (
-    <a
+    <Anchor
       id={id}
-      href={url}
+      {...(isFile ? { role: 'link', tabIndex: 0, onKeyDown } : { href: url })}
       title={url}
       className={classNames(
         'markdown-link',
@@ -94,6 +100,6 @@ export function MarkdownLink({
     >
       {hasIcon && <SmartLinkIcon key={url} url={url} kind={icon} />}
       {isBare ? name : children}
-    </a>
+    </Anchor>
   );
 }

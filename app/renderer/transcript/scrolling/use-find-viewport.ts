@@ -68,7 +68,8 @@ export function useFindViewport(
         // It unfolds at once, but not while the page is still being drawn.
         queueMicrotask(() => {
           fold.dispatchEvent(new Event('beforematch'));
-          reveal();
+          // In the next frame the rows still hold the reader's place against what has grown.
+          requestAnimationFrame(() => requestAnimationFrame(reveal));
         });
       },
       rows: {
