@@ -132,3 +132,23 @@ it.runIf(hasGh)('three chats send nothing that the user has not sent', async () 
   expect(sent).toContain('+two');
   expect(sent).not.toMatch(/private|half done|first\.txt/);
 });
+
+it.runIf(hasGh)('a chat goes on by a press without what its user has taken back', async () => {
+  const key = join(working.project, 'key.txt');
+  await writeFile(key, 'secret-key\n');
+  await git('add', 'key.txt');
+  await git('commit', '-qm', 'Key', 'key.txt');
+  await beginChat('write fourth.txt: four');
+  await writeFile(key, 'From the environment\n');
+  await git('commit', '-q', '--amend', '--no-edit', 'key.txt');
+  await openChanges();
+  await press('Create pull request');
+  await seen(/still has what you have taken back on your spike: “Key”/);
+  await press('Go on without it');
+  await seen(/has work of yours, with a commit that GitHub lacks: “Key”/);
+  await press('Send them, too');
+  await seen(/^Created PR/);
+  const sent = await github.read(SHOP, 'log', '--branches', '-p', '--format=%s');
+  expect(sent).toContain('+four');
+  expect(sent).not.toContain('secret-key');
+});

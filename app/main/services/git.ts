@@ -22,6 +22,7 @@ import {
 } from '../../features/project-source/main/workspace/diffs/diff-channels';
 import { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
 import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
+import { tidyNotes } from '../../features/project-source/main/workspace/own-work/chat-notes';
 import { setupGitContextIpc } from '../../features/project-source/main/workspace/worktrees/git-context-channels';
 import type { Unsubscribe } from '../../shell';
 import { createAskHost } from '../backend/ask-host';
@@ -139,7 +140,7 @@ export const gitWorktrees: Service<Unsubscribe, Work> = {
 
 /**
  * Lets the projects' own folders follow the merges that the application did not outlive, and the user's own
- * git sign in there also after an update.
+ * git sign in there also after an update. Deletes what earlier builds have kept there of his files.
  */
 export const dueMerges: Service<
   Unsubscribe,
@@ -154,6 +155,7 @@ export const dueMerges: Service<
           await renewCredentialHelper(folder, credentialBroker.helperCommand()).catch((error) =>
             console.warn(`Git may not sign in from ${folder}:`, error),
           );
+          await tidyNotes(folder);
           await followDueMerges(folder, tell);
         }
       },

@@ -110,8 +110,9 @@ it.each([
   ['DETACHED_HEAD', false, undefined],
   ['GITHUB_PUSH_REJECTED', false, 'Merge them and sync'],
   ['OWN_COMMITS', false, 'Send them, too'],
+  ['TAKEN_BACK', false, 'Go on without it'],
 ])('offers for %s (retryable: %s) "%s"', (code, retryable, label) => {
-  const remedies = { retry() {}, manageRepositories() {}, openSettings() {} };
+  const remedies = { retry() {}, leaveTakenBack() {}, manageRepositories() {}, openSettings() {} };
   const answer = { success: false as const, error: 'No.', code, retryable };
   expect(githubSyncNotice(answer, remedies).action?.label).toBe(label);
 });

@@ -7,7 +7,7 @@ import {
   isMadeForConversation,
   projectBeside,
 } from '../../../../../../base/node/git';
-import { statusAtOnce } from '../../../../../../base/node/status-of';
+import { isNothingThere, statusAtOnce } from '../../../../../../base/node/status-of';
 import { listLinkedWorktrees } from '../worktrees/linked-worktrees';
 
 /** As long as git keeps what it knows of a worktree that is lost. */
@@ -53,12 +53,9 @@ async function tidy(common: string): Promise<void> {
 /** The repositories in which that was done, or is under way. */
 const tidied = new Map<string, Promise<void>>();
 
-/**
- * Where is noted what came along to a chat. It outlasts the worktree, which can get lost and be made again, and is
- * in no ref: those would be pushed with all others.
- */
-async function notesOf(worktree: string): Promise<string> {
-  const common = sharedFolderOf(worktree);
+/** Deletes what nobody needs any more of the notes on a repository's chats. It never fails. */
+export function tidyNotes(folder: string): Promise<void> {
+  const common = sharedFolderOf(folder);
   const tidying =
     tidied.get(common) ??
     tidy(common).catch((error) =>
@@ -66,8 +63,16 @@ async function notesOf(worktree: string): Promise<string> {
       console.warn(`The notes on chats in ${common} could not be tidied:`, error),
     );
   tidied.set(common, tidying);
-  await tidying;
-  return join(common, 'vostrel-chats', basename(worktree));
+  return tidying;
+}
+
+/**
+ * Where is noted what came along to a chat. It outlasts the worktree, which can get lost and be made again, and is
+ * in no ref: those would be pushed with all others.
+ */
+async function notesOf(worktree: string): Promise<string> {
+  await tidyNotes(worktree);
+  return join(sharedFolderOf(worktree), 'vostrel-chats', basename(worktree));
 }
 
 async function placeOf(worktree: string, note: Note): Promise<string> {
@@ -88,7 +93,10 @@ export async function readList<Entry>(
   note: List,
   see: (entry: Entry) => void,
 ): Promise<void> {
-  const found = await open(await placeOf(worktree, note)).catch(() => null);
+  const found = await open(await placeOf(worktree, note)).catch((error) => {
+    if (isNothingThere(error)) return null;
+    throw error;
+  });
   let rest = found ? '' : '[]';
   for await (const piece of found?.createReadStream({ encoding: 'utf8' }) ?? []) {
     rest += piece;

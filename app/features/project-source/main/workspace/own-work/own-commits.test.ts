@@ -12,6 +12,7 @@ import {
 } from '../../project-fixture';
 import { noteBranchBase } from '../branch-base';
 import { noteCarriedChanges } from './carried-files';
+import { noteFirstCommit } from './chat-notes';
 import { findOwnCommits } from './own-commits';
 import { findOwnFiles } from './own-files';
 import { findUnaskedCommits, refuseTakenBack, settleOwnCommits } from './settle-own-work';
@@ -185,6 +186,11 @@ it('are not taken back where he has moved them to another branch, or works on no
   expect(await find()).toEqual(['lines', 'mine.txt']);
   await inProject('reset', '-q', '--hard', 'HEAD^');
   expect(await find()).toEqual(['lines x', 'mine.txt']);
+  // There is no branch on which the chat could go on.
+  await inProject('branch', '-qD', 'main');
+  const refusal = refuseTakenBack(await findOwnCommits(chat));
+  expect(refusal).toMatchObject({ error: expect.stringContaining('back in your project folder') });
+  expect(refusal).not.toHaveProperty('code');
 });
 
 it('are none whose change the chat’s agent has made as well', async () => {
@@ -220,6 +226,14 @@ it('are none of the project whose fork the user has, where one host has both', a
   await inProject('remote', 'set-url', 'origin', 'ssh://git@git.example:2222/ada/shop.git');
   expect(await find()).toEqual(['lines', 'mine.txt', 'new.txt']);
   await inProject('remote', 'set-url', 'upstream', 'https://git.example/team/shop.git');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+});
+
+it('are told from the chat’s also once git has forgotten its log', async () => {
+  await noteFirstCommit(chat, await inProject('rev-parse', 'main'));
+  await inChat('reflog', 'expire', '--expire=now', '--all');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+  await commitFile(chat, 'more.txt', 'more');
   expect(await find()).toEqual(['lines', 'mine.txt']);
 });
 

@@ -1,6 +1,7 @@
 import { basename } from 'node:path';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
+  isAgreed,
   isMadeForConversation,
   projectBeside,
   runGit,
@@ -88,7 +89,7 @@ const IS_ANEW = /^(?:commit \(amend\)|rebase|cherry-pick)/;
  * Says of commits whether they are the user's: they weren't made in a chat, by git's log of the project's chats and of
  * their branches. What was rebased or amended since has its author and time.
  */
-async function readMakers(checkout: string, before: readonly UnsentCommit[]) {
+async function readMakers(checkout: string, { first, before }: Unsent) {
   const branches = `--branches=${WORKTREE_BRANCH_PREFIX}*`;
   const list = ['log', '--walk-reflogs', '--ignore-missing'];
   const format = '--format=%gD%x09%H%x09%at %ae%x09%ct%x09%gs';
@@ -107,11 +108,12 @@ async function readMakers(checkout: string, before: readonly UnsentCommit[]) {
   const his = new Set(before.flatMap(({ id, author }) => (made.has(id) ? [] : [author])));
   // Git forgets its log in time: what is older than that, and came after the chat began, was made there.
   const oldest = steps.findLast(({ place }) => place.startsWith('HEAD@'));
-  const forgotten = oldest ? oldest.words && oldest.time : Number.POSITIVE_INFINITY;
+  const isWhole = !first || oldest?.words === '';
+  const forgotten = isWhole ? 0 : (oldest?.time ?? Number.POSITIVE_INFINITY);
   const isBegun = ({ author }: UnsentCommit) => his.has(author);
   const isHis = (commit: UnsentCommit) =>
     !made.has(commit.id) &&
-    (isBegun(commit) || !(authors.has(commit.author) || commit.time <= Number(forgotten)));
+    (isBegun(commit) || !(authors.has(commit.author) || commit.time <= forgotten));
   return { isHis, isBegun, made: [...made] };
 }
 
@@ -133,7 +135,9 @@ function findBase(checkout: string, current: string, { bases }: Host): string {
 /** What the host lacks of a checkout's commits. */
 interface Unsent {
   commits: readonly UnsentCommit[];
-  /** Those on which the chat began, as they were then. */
+  /** With which the chat began; empty where nobody knows, and in the user's own folder. */
+  first: string;
+  /** Those on which it began, as they were then. */
   before: readonly UnsentCommit[];
   isHostEmpty: boolean;
 }
@@ -144,6 +148,7 @@ async function readUnsent(checkout: string, head: string, host: Host): Promise<U
   const listing = await listUnsent(checkout, tips, host);
   const answer = (all: readonly UnsentCommit[], trunk?: readonly string[]): Unsent => ({
     commits: reachedFrom([head, ...(trunk ?? [])], all),
+    first,
     before: reachedFrom([first], all),
     isHostEmpty: trunk !== undefined,
   });
@@ -201,11 +206,15 @@ async function findTakenBack(
   };
   const missing = base ? await without(begun, `refs/heads/${base}`) : begun;
   const takenBack = await without(missing, 'main-worktree/HEAD');
-  const isElsewhere = !base || takenBack.length < missing.length;
-  const branch = (isElsewhere ? await checkedOutBranch(projectBeside(checkout)) : base) ?? '';
+  const find = ['show-ref', '--verify', '--quiet', `refs/heads/${base}`];
+  const isOnBase =
+    base !== '' &&
+    takenBack.length === missing.length &&
+    (missing.length === 0 || (await isAgreed(runGit(find, checkout))));
+  const branch = isOnBase ? base : ((await checkedOutBranch(projectBeside(checkout))) ?? '');
   const found = { branch, commits: new Set(takenBack) };
   const [last] = takenBack;
-  if (!last || !reachedFrom([last.id], commits).every(isHis)) return found;
+  if (!branch || !last || !reachedFrom([last.id], commits).every(isHis)) return found;
   const changed = idsOf(takenBack).filter((id) => !known.has(id));
   const isMixed = (await withoutSame(checkout, changed, idsOf(before).slice(0, 1))).length > 0;
   return isMixed ? found : { ...found, last: last.id };
@@ -224,7 +233,7 @@ export async function findOwnCommits(checkout: string, isPush = false): Promise<
   const { commits, before, isHostEmpty } = unsent;
   if (commits.length === 0) return nothing;
   const isOfChat = isMadeForConversation(checkout);
-  const { isHis, isBegun, made } = isOfChat ? await readMakers(checkout, before) : ALL_HIS;
+  const { isHis, isBegun, made } = isOfChat ? await readMakers(checkout, unsent) : ALL_HIS;
   const starter = isHostEmpty ? await findStarterCommit(checkout) : '';
   const open = commits.filter((one) => one.parents.length < 2 && one.id !== starter && isHis(one));
   const sent = isHostEmpty ? [] : tipsOf(host);

@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
@@ -170,6 +170,47 @@ it('asks nothing about what the user has sent himself since, also where the agen
   await inChat('add', 'notes-mine.md', 'work.ts');
   await inChat('commit', '-qm', 'Work');
   expect(await settleOwnCommits(chat, { isSent: hasOtherHost })).toBeNull();
+});
+
+it('leaves out in the next chat what he left out in this, until the agent has changed it', async () => {
+  await work();
+  expect(await act('commit', leaveOut)).toMatchObject({ success: true });
+  const beginNext = async (name: string) => {
+    chat = join(`${project}-vostrel-worktrees`, name);
+    await inProject('worktree', 'add', '-q', '--no-checkout', '-b', name, chat);
+    await takeOverState(project, chat);
+    await work();
+  };
+  await writeFile(join(project, 'notes-mine.md'), 'more of his');
+  await beginNext('next');
+  const said = 'Left out, as you have said before: logo.png, notes-mine.md, readme.md.';
+  expect(await act('push')).toMatchObject({ message: expect.stringContaining(said) });
+  expect([await committed(), await inChat('status', '--porcelain')]).toEqual([['work.ts'], '']);
+  // The committed text is back, and the work on it is the chat's.
+  expect(await readFile(join(chat, 'readme.md'), 'utf8')).toBe('A project');
+
+  await beginNext('third');
+  for (const name of ['notes-mine.md', 'readme.md'])
+    await writeFile(join(chat, name), 'by the agent');
+  const asked = { ownFiles: ['notes-mine.md'], reworkedFiles: ['notes-mine.md'] };
+  expect(await act('push')).toMatchObject(asked);
+  expect(await act('push', { names: asked.ownFiles, takesAlong: true })).toMatchObject({
+    message: expect.stringContaining('Left out, as you have said before: logo.png.'),
+  });
+  expect(await committed()).toEqual(['notes-mine.md', 'readme.md', 'work.ts']);
+});
+
+it('asks nothing about what he has tried of the chat’s work, though another chat has begun since', async () => {
+  await act('commit', leaveOut);
+  await work();
+  await writeFile(join(project, 'work.ts'), 'done');
+  const next = join(`${project}-vostrel-worktrees`, 'next');
+  await inProject('worktree', 'add', '-q', '--no-checkout', '-b', 'next', next);
+  await takeOverState(project, next);
+  await writeFile(join(chat, 'work.ts'), 'done, and more');
+  await inChat('add', '--all');
+  await inChat('commit', '-qm', 'Work');
+  expect(await act('push')).toMatchObject({ success: true });
 });
 
 it('asks nothing where no other host has the code', async () => {

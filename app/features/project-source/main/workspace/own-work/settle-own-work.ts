@@ -198,7 +198,8 @@ export function refuseTakenBack({
 }: Pick<OwnCommits, 'branch' | 'commits' | 'lastTakenBack'>): IpcFailure | null {
   const takenBack = commits.filter(({ isTakenBack }) => isTakenBack);
   if (takenBack.length === 0) return null;
-  const still = `This chat still has what you have taken back on your ${branch}: ${nameCommits(takenBack)}. Nothing was sent.`;
+  const place = branch ? `on your ${branch}` : 'in your project folder';
+  const still = `This chat still has what you have taken back ${place}: ${nameCommits(takenBack)}. Nothing was sent.`;
   const shown = takenBack.map(({ id }) => id.slice(0, 10)).join(' ');
   return lastTakenBack
     ? refuse(
@@ -206,7 +207,7 @@ export function refuseTakenBack({
         'TAKEN_BACK',
       )
     : refuse(
-        `${still} Its agent has work of its own in there, and has to take out what your ${branch} lacks of this: git show ${shown}`,
+        `${still} Its agent has work of its own in there, and has to take out what your ${branch || 'project folder'} lacks of this: git show ${shown}`,
       );
 }
 
