@@ -1,4 +1,4 @@
-import { WORD_LETTER } from './unspaced-scripts';
+import { MARKED_UNSPACED, WORD_LETTER } from './unspaced-scripts';
 
 const FENCE = /^[ \t]*`{3,}[^`\n]*$/gm;
 const BEGINNING = /^[ \t]*(?:(?:#{1,6}|>|-) (?! ))+/gm;
@@ -6,13 +6,14 @@ const BEGINNING = /^[ \t]*(?:(?:#{1,6}|>|-) (?! ))+/gm;
 // Looking further for the second mark of a pair takes seconds in a very long line.
 const CODE = /(?<!`)(?<ticks>`+)(?!`)(?<code>.{1,500}?)(?<!`)\k<ticks>(?!`)/;
 const ADDRESS = /<(?<address>https?:\/\/[^\s<>]{1,2000})>/;
-/** Behind a word they are code. */
+/** Behind a word marks are code. */
+const notBehind = (end: string) => `(?:(?<!${WORD_LETTER}|${end})|(?=${MARKED_UNSPACED}))`;
 const LINK = new RegExp(
-  String.raw`(?<!${WORD_LETTER}|[!)\]])!?\[(?<label>(?:\\.|[^\]\\\n]){0,500})\]\((?=[^)\n]{0,2000}[./:#])(?:<[^>\n]{0,2000}>|[^)\n]{0,2000})\)`,
+  String.raw`(?<!!)${notBehind('[)\\]]')}!?\[(?<label>(?:\\.|[^\]\\\n]){0,500})\]\((?=[^)\n]{0,2000}[./:#])(?:<[^>\n]{0,2000}>|[^)\n]{0,2000})\)`,
   'u',
 );
 const EMPHASIS = new RegExp(
-  String.raw`(?<!${WORD_LETTER}|[/*~])(?<mark>\*{1,3}|~~)(?![\s*~.,:;/)\]}])(?<words>(?:.|\n(?!\s*\n)){1,500}?)(?<![\s*~])\k<mark>(?![*~])`,
+  String.raw`(?<![*~])${notBehind('/')}(?<mark>\*{1,3}|~~)(?![\s*~.,:;/)\]}])(?<words>(?:.|\n(?!\s*\n)){1,500}?)(?<![\s*~])\k<mark>(?![*~])`,
   'u',
 );
 const MARKED = new RegExp(

@@ -13,6 +13,9 @@ const SIGNS = '，。、；：！？～…—“”（）「」『』【】《�
 /** One of their letters and signs. */
 export const UNSPACED = `[${LETTERS}${SIGNS}]`;
 
+/** Marks around their words: no code has those, also not behind another word, as in `API**密钥**`. */
+export const MARKED_UNSPACED = `[!*~[]{1,4}${UNSPACED}`;
+
 /** A letter or digit that belongs to the same word as the one beside it. */
 export const WORD_LETTER = `(?:(?![${LETTERS}])[\\p{L}\\p{N}])`;
 

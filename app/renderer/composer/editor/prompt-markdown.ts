@@ -2,7 +2,11 @@ import type { AnyExtension, JSONContent } from '@tiptap/core';
 import { MarkdownManager } from '@tiptap/markdown';
 import markedCjkFriendly from 'marked-cjk-friendly';
 import { withPlainTargets } from '../../../../base/common/as-sent';
-import { endAddresses, WORD_LETTER } from '../../../../base/common/unspaced-scripts';
+import {
+  endAddresses,
+  MARKED_UNSPACED,
+  WORD_LETTER,
+} from '../../../../base/common/unspaced-scripts';
 import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
 import {
   hideLiterals,
@@ -21,7 +25,7 @@ export interface PromptMarkdown {
 /** A backslash with its sign, what stands in angle brackets, and stars such as those of "*.ts". */
 const LITERAL = /^(?:\\[!-/:-@[-`{-~]|<[^\s<>][^<>]*>|[*~]+(?=[.,:;/)\]}]))/;
 /** Within code and paths there are no marks: `2**3**4`, `src/**`, `on[type](event)`. */
-const LITERAL_IN_WORD = /^(?:[*~]+|!?\[)/;
+const LITERAL_IN_WORD = new RegExp(`^(?!${MARKED_UNSPACED})(?:[*~]+|!?\\[)`, 'u');
 const WORD_END = new RegExp(`(?:${WORD_LETTER}|[_/)\\]])$`, 'u');
 
 const LINE: JSONContent = { type: 'paragraph' };

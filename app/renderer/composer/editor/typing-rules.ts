@@ -1,6 +1,6 @@
 import { type AnyExtension, InputRule } from '@tiptap/core';
 import type { ResolvedPos } from '@tiptap/pm/model';
-import { UNSPACED } from '../../../../base/common/unspaced-scripts';
+import { MARKED_UNSPACED, UNSPACED } from '../../../../base/common/unspaced-scripts';
 
 /** What becomes of typed marks of the format. All are written as they were typed. */
 
@@ -14,13 +14,15 @@ const closeToWords = (rule: InputRule) =>
     handler: (found) => (/^\s|\s$/.test(found.match.at(-1) ?? '') ? null : rule.handler(found)),
   });
 
+const BEFORE_MARK = `(?:^|\\s|(?<=${UNSPACED})|(?<![*~])(?=${MARKED_UNSPACED}))`;
+
 /** The library's rules ask for a blank before a mark, which some scripts don't have. */
 const behindAllScripts = (rule: InputRule) =>
   new InputRule({
     ...rule,
     find:
       rule.find instanceof RegExp
-        ? new RegExp(rule.find.source.replace('(?:^|\\s)', `(?:^|\\s|(?<=${UNSPACED}))`), 'u')
+        ? new RegExp(rule.find.source.replace('(?:^|\\s)', BEFORE_MARK), 'u')
         : rule.find,
   });
 

@@ -46,7 +46,17 @@ it.each([
   ['これは**「重要」**です。~~「旧」~~も', 'これは「重要」です。「旧」も'],
   ['**중요(필독)**입니다', '중요(필독)입니다'],
   ['タスクを*選択しない*のが、*「最善」*でしょう', 'タスクを選択しないのが、「最善」でしょう'],
-  ['请看[说明](https://a.example/b)吧', '请看说明吧', 'https://a.example/b'],
+  ['默认**6 个手势**, 用API**密钥**也可', '默认6 个手势, 用API密钥也可'],
+  [
+    '请点 **"Star"** 或看[说明](https://a.example/b)。',
+    '请点 "Star" 或看说明。',
+    'https://a.example/b',
+  ],
+  [
+    '技術文書の[textlint](https://a.example/?q=)ルール',
+    '技術文書のtextlintルール',
+    'https://a.example/?q=',
+  ],
   ['看https://a.example/b，再说', '看https://a.example/b，再说', 'https://a.example/b'],
   ['http://a.example/를 여세요', 'http://a.example/를 여세요', 'http://a.example/'],
 ])('%j reads everywhere as %j', (text, words, ...links) => {

@@ -1,7 +1,7 @@
 import type { Nodes, Paragraph, Parents, Root } from 'mdast';
 import { findAndReplace } from 'mdast-util-find-and-replace';
 import { visit } from 'unist-util-visit';
-import { WORD_LETTER } from '../../../../base/common/unspaced-scripts';
+import { MARKED_UNSPACED, WORD_LETTER } from '../../../../base/common/unspaced-scripts';
 import { classifySmartLink } from '../../services/links/smart-link';
 import { markdownReader } from './markdown-reader';
 
@@ -27,19 +27,21 @@ const parser = markdownReader()
   .freeze();
 
 const WORD_END = new RegExp(`${WORD_LETTER}|[_)\\]\\\\]`, 'u');
+const IS_UNSPACED = new RegExp(`^${MARKED_UNSPACED}`, 'u');
 const MARKS = { emphasis: '*', strong: '**', delete: '~~' } as const;
 const ADDRESS = /https?:\/\/[^\s<>"'`]*[^\s<>"'`.,:;!?)\]}]/gi;
 
 /** Whether the composer marks words so: `a*b*c`, "*.ts, *.js" and `[key](value)` are no markup. */
 function isMarked(node: Nodes, raw: string, before: string): boolean {
-  const isInWord = WORD_END.test(before);
+  const isWord = IS_UNSPACED.test(raw);
+  const isInWord = !isWord && WORD_END.test(before);
   switch (node.type) {
     case 'emphasis':
     case 'strong':
     case 'delete': {
       const mark = MARKS[node.type];
       const words = raw.slice(mark.length, -mark.length);
-      const isPath = before === '/' || /^[.,:;/)\]}]/.test(words);
+      const isPath = (!isWord && before === '/') || /^[.,:;/)\]}]/.test(words);
       return raw.startsWith(mark) && !isInWord && !isPath && !/\n|\\$/.test(words);
     }
     case 'inlineCode':
