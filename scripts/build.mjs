@@ -422,6 +422,9 @@ export async function build(names = Object.keys(targets), tell = () => {}) {
   }
 }
 
+/** After the last build: the bundler's process would stay, with 150 MB. A later build starts another. */
+export const endBundler = async () => (await import('esbuild')).stop();
+
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   setUp();
   const names = process.argv.slice(2);

@@ -19,7 +19,7 @@ import { closeSync, existsSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { resolveMainEntry } from '../app/scripts/resolve-main-entry.cjs';
-import { build, outputFolder } from './build.mjs';
+import { build, endBundler, outputFolder } from './build.mjs';
 import { setUp } from './setup.mjs';
 import { keepCloudService } from './start/cloud-service.mjs';
 import { openLog, stateFolder } from './start/log-file.mjs';
@@ -128,6 +128,7 @@ async function start() {
   // The service starts while the rest is built.
   const rest = build(isDevelopment ? ['main'] : ['main', 'window'], tell);
   await Promise.all([connectCloudService(), rest]);
+  await endBundler();
   tell('Starting Vostrel.');
 
   env.VOSTREL_SIDECAR_PATH ||= join(outputFolder, 'local', 'agent-runtime.js');
@@ -141,7 +142,7 @@ async function start() {
   while (code === RESTART_EXIT_CODE && askedAt === 0) {
     // The first run has taken the link that it was opened with.
     applicationParameters = applicationParameters.filter((parameter) => !parameter.includes('://'));
-    if (isDevelopment) await build(['main', 'local']);
+    if (isDevelopment) await build(['main', 'local']).finally(endBundler);
     code = await run();
   }
   await page?.close();
