@@ -62,7 +62,7 @@ it("a member's chat works on the host's computer, without what the host has not 
     const id = ${JSON.stringify(chat)};
     const { files } = await desk.readGitDiffList(id);
     const { diff } = await desk.readGitDiff(id);
-    const { success } = await desk.commitGit(id, { message: 'From afar' });
+    const { success } = await desk.runGitAction(id, { operation: 'commit', commitMessage: 'From afar' });
     return { files, isRead: diff.includes('+hello'), success };
   })()`);
   const files = [{ path: 'guest.txt', status: 'untracked' }];

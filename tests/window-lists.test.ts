@@ -44,7 +44,7 @@ it('shows projects and conversations, and what becomes of them', async () => {
   await call('POST', `/projects/${projectId}/members`, { email: 'collaborator@vostrel.localhost' });
   await loadClients(page);
   await page.evaluate(`(async () => {
-    const [invitation] = await clients.cloudApi.listPendingInvitations();
+    const [invitation] = await clients.cloudApi.listProjectInvitationNotifications();
     await clients.cloudApi.acceptProjectInvitation(invitation.invitation_id);
   })()`);
   await shows('Mend the totals');

@@ -81,13 +81,6 @@ export interface RailViewer {
   picture?: string | null;
 }
 
-/** Stands in the panel's header beside its tool. */
-export interface RightRailHeaderMeta {
-  kind: 'diff';
-  additions: number;
-  deletions: number;
-}
-
 /** What every tool of the panel beside the chat gets. */
 export interface RightRailBodyProps {
   projectId: string | null;
@@ -111,8 +104,6 @@ export interface RightRailBodyProps {
   viewer: RailViewer | null;
   /** Holds null while no chat is there that could take marks. */
   pageMarking: Pick<SnapshotStore<PageMarking | null>, 'getSnapshot' | 'subscribe'>;
-  /** Null for nothing. */
-  onHeaderMetaChange(meta: RightRailHeaderMeta | null): void;
   /** Controls of the tool, for the panel's header. */
   onHeaderActionsChange(actions: ReactNode): void;
 }

@@ -35,7 +35,6 @@ const PROJECT: Endpoint[] = [
     { source_user_message_id: 'm', requested_library_or_stack: null, reason: 'r' },
   ],
   ['POST', '/chat/conversations/project-checkouts/P', { checkout, repository: null }],
-  ['GET', '/chat/projects/P/repository-pull-requests/scope'],
   ['POST', '/chat/conversations', { project_id: 'P' }],
   ['DELETE', '/projects/P/membership', undefined, 409],
   ['DELETE', '/projects/P'],
@@ -86,7 +85,6 @@ const CONVERSATION: Endpoint[] = [
   ['POST', '/agents/conversation-actors/C/commands', { command }],
   ['GET', '/agents/conversation-actors/C/projection?limit=5'],
   ['GET', '/agents/conversation-actors/C/revision'],
-  ['GET', '/agents/conversation-actors/C/status'],
   ['POST', '/agents/conversation-actors/C/recover-host', { checkout_binding_id: 'none' }, 404],
   ['GET', '/agents/conversations/C/delegations'],
   [
@@ -95,7 +93,6 @@ const CONVERSATION: Endpoint[] = [
     { id: 'r', request_turn_id: 't', asked_by_command_id: 't', title: 'Look', task: 'Look' },
     422,
   ],
-  ['GET', '/agents/conversations/C/delegations/none', undefined, 404],
   ['POST', '/agents/conversations/C/delegations/none/cancel', undefined, 404],
   ['GET', '/agents/chat/C/context-usage'],
   ['GET', '/runtime-handoff/C/status'],
@@ -158,7 +155,7 @@ describe('who may do what', () => {
     });
     const [invitation] = await other.json<{ invitation_id: string }[]>(
       'GET',
-      '/projects/invitations/pending',
+      '/projects/invitations/notifications',
     );
     await other.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
     const chat = await host.json<{ id: string }>('POST', '/chat/conversations', {

@@ -144,11 +144,6 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     c.json({ revision: stateOf(conversationOf(c).id).revision }),
   );
 
-  app.get('/agents/conversation-actors/:id/status', (c) => {
-    const { running, actorRevision } = services.activity(conversationOf(c).id);
-    return c.json({ running, actor_revision: actorRevision });
-  });
-
   app.post('/agents/conversation-actors/:id/recover-host', (c) => {
     const { id, role } = conversationOf(c);
     if (role !== 'host') {

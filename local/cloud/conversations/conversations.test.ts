@@ -50,7 +50,7 @@ async function letGuestJoin(project_id: string) {
   });
   const [invitation] = await guest.json<{ invitation_id: string }[]>(
     'GET',
-    '/projects/invitations/pending',
+    '/projects/invitations/notifications',
   );
   await guest.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
 }

@@ -168,10 +168,6 @@ export function createDelegations(
         return c.json({ delegations: store.list(id, limit, offset).map(recordOf) });
       });
 
-      app.get('/agents/conversations/:id/delegations/:delegation', (c) =>
-        c.json(recordOf(requested(c))),
-      );
-
       app.post('/agents/conversations/:id/delegations/:delegation/cancel', async (c) => {
         const asked = requested(c);
         await stop(asked, c.get('caller').userId);

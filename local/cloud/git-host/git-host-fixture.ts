@@ -22,7 +22,7 @@ export async function joinProject(owner: TestCaller, guest: TestCaller, projectI
   });
   const [invitation] = await guest.json<{ invitation_id: string }[]>(
     'GET',
-    '/projects/invitations/pending',
+    '/projects/invitations/notifications',
   );
   await guest.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
 }

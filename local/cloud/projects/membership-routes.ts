@@ -24,9 +24,6 @@ export function membershipRoutes(
   app.get('/projects/invitations/notifications', (c) =>
     c.json(invitationsFor(c.get('caller').userId)),
   );
-  app.get('/projects/invitations/pending', (c) =>
-    c.json(invitationsFor(c.get('caller').userId).filter(({ status }) => status === 'pending')),
-  );
   app.post('/projects/invitations/:invitation/accept', (c) =>
     c.json({
       project_id: answerInvitation(c.get('caller').userId, c.req.param('invitation'), 'accepted'),

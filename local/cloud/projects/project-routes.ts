@@ -6,7 +6,7 @@ import { readBody } from '../request-body';
 import { optional } from '../request-fields';
 import type { Checkout } from './checkout-store';
 import { checkoutFacts, noteRepository, repositoryIdentity } from './project-folders';
-import { projectRecord, repositoryName } from './project-record';
+import { projectRecord } from './project-record';
 import type { ProjectRow, ProjectStore } from './project-store';
 import type { ProjectServices } from './projects';
 import type { RequestedProject } from './requested-project';
@@ -164,15 +164,5 @@ export function projectRoutes(
     };
     projects.update(id, { foundation_exception: JSON.stringify(saved) });
     return c.json(saved);
-  });
-
-  app.get('/chat/projects/:id/repository-pull-requests/scope', (c) => {
-    const project = projectOf(c);
-    return c.json({
-      project_id: project.id,
-      access_role: project.role,
-      source_provider: project.source_provider,
-      repository_full_name: repositoryName(project),
-    });
   });
 }

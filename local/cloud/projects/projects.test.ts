@@ -247,8 +247,11 @@ describe('a project', () => {
     await service.refuseWrite('INSERT ON project_members', () =>
       expect(join(project)).rejects.toThrow('500'),
     );
-    const pending = () =>
-      guest.json<{ invitation_id: string }[]>('GET', '/projects/invitations/pending');
+    const pending = async () => {
+      const path = '/projects/invitations/notifications';
+      const invitations = await guest.json<{ status: string }[]>('GET', path);
+      return invitations.filter(({ status }) => status === 'pending');
+    };
     expect(await pending()).toMatchObject([{ project_name: 'whole' }]);
 
     const chat = await host.json<{ id: string }>('POST', '/chat/conversations', {

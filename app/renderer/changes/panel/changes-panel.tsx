@@ -25,7 +25,7 @@ import './changes-panel.css';
 
 export type ChangesPanelProps = Omit<
   RightRailBodyProps,
-  'projectId' | 'projectName' | 'pageMarking' | 'onHeaderMetaChange'
+  'projectId' | 'projectName' | 'pageMarking'
 >;
 
 interface DetailProps {

@@ -144,11 +144,6 @@ describe('a refusal', () => {
     stubService(() => reply(REFUSED, status));
     await expect(ask()).rejects.toThrow(message);
   });
-
-  it('of a status means that no agent works', async () => {
-    stubService(() => reply(REFUSED, 500));
-    expect(await cloudApi.getActorStatus('c')).toEqual({ running: false });
-  });
 });
 
 it('sends a prompt with what is known about it, and nothing else', async () => {

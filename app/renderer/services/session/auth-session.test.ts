@@ -150,21 +150,10 @@ describe('in a browser', () => {
     });
     request.mockImplementationOnce(() => answer);
     const refreshed = store.refresh();
-    const signedOut = store.signOutWithRefreshHeld(async () => store.clear());
+    store.clear();
     deliver(json({ access_token: 'late', expires_in: 60 }));
-    await signedOut;
     expect(await refreshed).toBeNull();
     expect(store.getAccessToken()).toBeNull();
-  });
-
-  it('goes on renewing after a sign-out that failed', async () => {
-    store.setSession(USER, 'old', 60);
-    const failing = store.signOutWithRefreshHeld(async () => {
-      throw new Error('offline');
-    });
-    await expect(failing).rejects.toThrow('offline');
-    answers.push(json({ access_token: 'next', expires_in: 60 }));
-    expect(await store.refresh()).toBe('next');
   });
 });
 

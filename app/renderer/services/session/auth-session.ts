@@ -136,19 +136,6 @@ export class AuthSessionStore {
     this.emit();
   }
 
-  /** Signs out without a refresh crossing it; after a failure refreshes go on as before. */
-  async signOutWithRefreshHeld(signOut: () => Promise<void>): Promise<void> {
-    const wasDisabled = this.refreshDisabled;
-    this.refreshDisabled = true;
-    await this.refreshFlight.run(false, async () => null).catch(() => {});
-    try {
-      await signOut();
-    } catch (error) {
-      this.refreshDisabled = wasDisabled;
-      throw error;
-    }
-  }
-
   async refresh(options: RefreshOptions = {}): Promise<string | null> {
     if (this.isRefreshHeld(options)) return null;
     return this.refreshFlight.run(options.force === true, async () =>

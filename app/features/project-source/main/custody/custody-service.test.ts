@@ -206,7 +206,7 @@ describe('a backup', () => {
   });
 
   it('renews a token that is refused, once', async () => {
-    const { service, push, mintWrite } = build();
+    const { service, push, mintWrite, checkpoint } = build();
     push.mockResolvedValueOnce({ status: 'unauthorized' });
     await service.requestBackup(input);
     expect(states.at(-1)?.kind).toBe('backed-up');
@@ -215,19 +215,11 @@ describe('a backup', () => {
       [PROJECT, true],
     ]);
     push.mockResolvedValue({ status: 'unauthorized' });
+    checkpoint.mockResolvedValue(written({ tree: 'other' }));
     now += HOUR_MS;
-    await service.publish(input);
+    await service.requestBackup(input);
     expect(states.at(-1)).toMatchObject({ reason: 'push', willRetry: false });
     expect(push).toHaveBeenCalledTimes(4);
-  });
-
-  it('is certain when somebody publishes', async () => {
-    const { service, push } = build();
-    await service.requestBackup(input);
-    const published = await service.publish(input);
-    expect(published).toEqual({ success: true, expectedSha: 'commit-2' });
-    push.mockResolvedValue({ status: 'refused' });
-    expect(await service.publish(input)).toMatchObject({ code: 'VOSTREL_GIT_PUBLISH_FAILED' });
   });
 });
 

@@ -14,18 +14,8 @@ export interface ForgeCustodyServiceOptions
   debounceMs?: number;
 }
 
-export type BackupPublishResult =
-  | { success: true; expectedSha: string }
-  | { success: false; code: 'VOSTREL_GIT_PUBLISH_FAILED'; error: string };
-
 const IDLE: ManagedCustodyState = { kind: 'idle' };
 const DEBOUNCE_MS = 2000;
-
-const PUBLISH_FAILED: BackupPublishResult = {
-  success: false,
-  code: 'VOSTREL_GIT_PUBLISH_FAILED',
-  error: 'Could not publish to Vostrel Git. Check your connection and click Publish again.',
-};
 
 /** What one account knows of one project's backups; another account never sees it. */
 interface Known {
@@ -36,7 +26,7 @@ interface Known {
 
 /** The backups of one project, one after the other. */
 interface Queue {
-  running: Promise<string | null> | null;
+  running: Promise<void> | null;
   /** The newest of what was asked for meanwhile, with the chats of all. */
   next: BackupInput | null;
   lastBegunAt: number;
@@ -70,22 +60,13 @@ export class ForgeCustodyService {
     if (input.isCurrent && !input.isCurrent()) return;
     const queue = this.queueOf(input.projectId);
     if (queue.running) queue.next = withChatsOf(queue.next, input);
-    else await this.begin(queue, input, false);
+    else await this.begin(queue, input);
   }
 
   /** Settles when no backup of the project is under way. */
   async isAtRest(projectId: string): Promise<void> {
     const queue = this.queueOf(projectId);
     while (queue.running) await queue.running;
-  }
-
-  /** A backup for certain; answers the commit that the host has confirmed. */
-  async publish(input: BackupInput): Promise<BackupPublishResult> {
-    const queue = this.queueOf(input.projectId);
-    await this.isAtRest(input.projectId);
-    if (input.isCurrent && !input.isCurrent()) return PUBLISH_FAILED;
-    const expectedSha = await this.begin(queue, input, true);
-    return expectedSha ? { success: true, expectedSha } : PUBLISH_FAILED;
   }
 
   private knownOf(accountId: string, projectId: string): Known {
@@ -105,36 +86,34 @@ export class ForgeCustodyService {
     return queue;
   }
 
-  private begin(queue: Queue, input: BackupInput, isForced: boolean): Promise<string | null> {
+  private begin(queue: Queue, input: BackupInput): Promise<void> {
     queue.next = input;
-    queue.running = this.work(queue, isForced).finally(() => {
+    queue.running = this.work(queue).finally(() => {
       queue.running = null;
     });
     return queue.running;
   }
 
-  private async work(queue: Queue, isForced: boolean): Promise<string | null> {
+  private async work(queue: Queue): Promise<void> {
     const { now, wait } = this.services;
     const distance = this.options.debounceMs ?? DEBOUNCE_MS;
     // The clock may have been set back by hours.
     const rest = Math.min(distance, queue.lastBegunAt + distance - now());
-    if (rest > 0 && !isForced) await wait(rest);
-    let sha: string | null = null;
+    if (rest > 0) await wait(rest);
     while (queue.next) {
       const input = queue.next;
       queue.next = null;
       queue.lastBegunAt = now();
-      sha = await this.backUp(input, isForced);
+      await this.backUp(input);
     }
-    return sha;
   }
 
-  private async backUp(input: BackupInput, isForced: boolean): Promise<string | null> {
+  private async backUp(input: BackupInput): Promise<void> {
     const { projectId } = input;
     const accountId = this.options.getAuth()?.accountId;
     if (!accountId) {
       this.options.onState(projectId, IDLE);
-      return null;
+      return;
     }
     const known = this.knownOf(accountId, projectId);
     const before = known.state;
@@ -143,10 +122,9 @@ export class ForgeCustodyService {
       (input.isCurrent?.() ?? true) && this.options.getAuth()?.accountId === accountId;
     show({ kind: 'working' });
     const services = { ...this.services, offer: this.services.client.refreshCapability() };
-    const sent = await known.folders.save({ input, accountId, isForced, isWanted, services });
+    const sent = await known.folders.save({ input, accountId, isWanted, services });
     const isOld = before.kind === 'backed-up' && sent?.every((sha) => sha === null);
     show(sent ? known.folders.describe(isOld ? before.at : services.now()) : IDLE);
-    return sent?.[0] ?? null;
   }
 
   /** The chats whose last state the host has, with the time at which it was recorded. */

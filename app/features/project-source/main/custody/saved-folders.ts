@@ -24,8 +24,6 @@ interface KnownFolder extends SavedFolder {
 interface BackupRound {
   input: BackupInput;
   accountId: string;
-  /** Also what the host has is sent. */
-  isForced: boolean;
   isWanted: () => boolean;
   services: RoundServices;
 }
@@ -88,10 +86,10 @@ export class SavedFolders {
 
   private async saveOne(
     folder: SavedFolder,
-    { input, accountId, isForced, isWanted, services }: BackupRound,
+    { input, accountId, isWanted, services }: BackupRound,
   ): Promise<string | null> {
     const { pushedTree } = this.known.get(folder.ref) ?? {};
-    const isThereAlready = (tree: string) => !isForced && tree === pushedTree;
+    const isThereAlready = (tree: string) => tree === pushedTree;
     try {
       const { sha, tree, excluded, unreadable } = await runBackup(
         ...([input, folder, accountId, isWanted, isThereAlready, services] as const),

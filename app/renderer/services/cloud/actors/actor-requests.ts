@@ -1,4 +1,4 @@
-import { apiFetch, jsonRequest } from '../../session/api-fetch';
+import { jsonRequest } from '../../session/api-fetch';
 import {
   apiPath,
   read,
@@ -110,18 +110,6 @@ export const actorRequests = {
       withMessage('Could not stop this agent. Try again.'),
       { method: 'POST' },
     ),
-
-  getDelegation: (id: string, delegationId: string) =>
-    read<DelegationRun>(
-      `${delegationsPath(id)}${apiPath`/${delegationId}`}`,
-      withStatus('Failed to get delegation'),
-    ),
-
-  /** A service that refuses to tell knows of no work. */
-  async getActorStatus(id: string): Promise<{ running: boolean; [field: string]: unknown }> {
-    const response = await apiFetch(`${actorPath(id)}/status`);
-    return response.ok ? response.json() : { running: false };
-  },
 
   getActorStatuses,
 

@@ -13,8 +13,6 @@ import {
 } from '../request';
 import type { Conversation, ConversationStatus } from './conversation';
 
-type Answer = Record<string, unknown>;
-
 export interface ConversationPage {
   conversations: Conversation[];
   /** How many match in all. */
@@ -133,12 +131,6 @@ export const conversationRequests = {
       timeoutMs: GET_TIMEOUT_MS,
     }),
 
-  getProjectRepositoryPullRequestScope: (projectId: string) =>
-    read<Answer>(
-      apiPath`/chat/projects/${projectId}/repository-pull-requests/scope`,
-      withCode('Failed to resolve project pull request access'),
-    ),
-
   async listArchivedConversations(
     onProgress?: (progress: ArchivedProgress) => void,
   ): Promise<Conversation[]> {
@@ -173,13 +165,6 @@ export const conversationRequests = {
       if (response.ok || response.status === 404) keptTexts().forgetChat(id);
       if (!response.ok) await refusal(response);
     }),
-
-  updateConversationMetadata: (id: string, metadata: object) =>
-    read<Answer>(
-      `${pathOf(id)}/metadata`,
-      withMessage('Failed to update conversation metadata'),
-      jsonRequest('PATCH', metadata),
-    ),
 
   updateConversation: (id: string, patch: object) =>
     read<Conversation>(

@@ -3,7 +3,6 @@ import type { GitRevertMode } from '../../../../features/project-source/contract
 import type { GitActionRequest } from '../../../../features/project-source/contract/git-actions';
 import { refuse } from '../../../../shared/ipc-failure';
 import { asBoolean, asFields, asText } from './answer-fields';
-import { readStatusRecord } from './git-views';
 import { type HostOperationRequest, runHostOperation } from './run-host-operation';
 
 /** Changes the working folder of a conversation on another computer. */
@@ -21,19 +20,6 @@ async function change(conversationId: string, request: HostOperationRequest) {
   if ('error' in outcome) return refuse(outcome.error);
   const { success, error } = outcome.result;
   return { success: asBoolean(success) ?? true, error: asText(error) };
-}
-
-/** Commit and push answer the state of the folder afterwards. */
-async function record(conversationId: string, request: HostOperationRequest & { title: string }) {
-  const outcome = await runHostOperation(conversationId, request);
-  if ('error' in outcome) return { ...refuse(outcome.error), errorPresentation: 'git' as const };
-  const status = asFields(outcome.result.status);
-  return status
-    ? { success: true as const, status: readStatusRecord(status) }
-    : {
-        ...refuse(`${request.title} returned an unsupported result.`),
-        errorPresentation: 'plain' as const,
-      };
 }
 
 /** Where the cloud's own computer pushed the work; null when its answer does not say so fully. */
@@ -123,20 +109,4 @@ export const gitChanges = {
     const { success, context } = outcome.result;
     return { success: asBoolean(success) ?? true, context: asFields(context) };
   },
-
-  commitGit: (conversationId: string, request: { message: string; expectedBranch?: string }) =>
-    record(conversationId, {
-      name: 'git.commit',
-      payload: { message: request.message, expectedBranch: request.expectedBranch },
-      fallback: 'Commit returned an unsupported response.',
-      title: 'Commit',
-    }),
-
-  pushGit: (conversationId: string, { expectedBranch }: { expectedBranch?: string }) =>
-    record(conversationId, {
-      name: 'git.push',
-      payload: { expectedBranch },
-      fallback: 'Push returned an unsupported response.',
-      title: 'Push',
-    }),
 };

@@ -9,7 +9,6 @@ import type { IpcResult } from '../../../../shared/ipc-result';
 import {
   asBoolean,
   asFields,
-  asList,
   asNumber,
   asText,
   asTexts,
@@ -23,19 +22,6 @@ import { runHostOperation } from './run-host-operation';
 
 const given = (fields: Readonly<Record<string, string | undefined>>): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
-
-export const readStatusRecord = (status: Fields) => ({
-  success: true as const,
-  branch: asText(status.branch) ?? '',
-  hasChanges: Boolean(status.hasChanges),
-  hasStagedChanges: Boolean(status.hasStagedChanges),
-  hasUnstagedChanges: Boolean(status.hasUnstagedChanges),
-  hasUntrackedChanges: Boolean(status.hasUntrackedChanges),
-  changedFiles: asList(status.changedFiles),
-  hasUpstream: Boolean(status.hasUpstream),
-  hasHead: Boolean(status.hasHead),
-  ahead: asNumber(status.ahead) ?? 0,
-});
 
 const FILE_STATUSES = [
   'added',
@@ -63,14 +49,6 @@ const readChangedFiles = ({ files, version }: Fields) => ({
 });
 
 export const gitViews = {
-  async readGitStatus(conversationId: string) {
-    const outcome = await runHostOperation(conversationId, {
-      name: 'git.status',
-      fallback: 'Git status returned an unsupported result.',
-    });
-    return 'error' in outcome ? refuse(outcome.error) : readStatusRecord(outcome.result);
-  },
-
   async readGitDiff(
     conversationId: string,
     mode: GitDiffMode = 'unstaged',
@@ -149,16 +127,6 @@ export const gitViews = {
     if ('error' in outcome) return refuse(outcome.error);
     const { changed, status } = outcome.result;
     return { success: true as const, changed: Boolean(changed), status: asText(status) };
-  },
-
-  async readGitContext(conversationId: string) {
-    const outcome = await runHostOperation(conversationId, {
-      name: 'git.context',
-      fallback: 'Git context returned an unsupported result.',
-    });
-    if ('error' in outcome) return refuse(outcome.error);
-    const { success, context } = outcome.result;
-    return { success: asBoolean(success) ?? true, context: asFields(context) };
   },
 
   async readGitActionView(conversationId: string) {

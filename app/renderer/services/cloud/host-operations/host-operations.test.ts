@@ -107,5 +107,5 @@ it('asks again for one workspace, never for a second', async () => {
 
 it('passes a refusal of the service itself on as a failure', async () => {
   stubService(() => reply({ detail: 'You have no access.' }, 403));
-  await expect(hostOperationClient.readGitStatus('c')).rejects.toThrow('You have no access.');
+  await expect(hostOperationClient.readGitDiff('c')).rejects.toThrow('You have no access.');
 });

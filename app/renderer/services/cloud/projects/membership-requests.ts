@@ -60,12 +60,6 @@ export const membershipRequests = {
       withMessage('Failed to load notifications'),
     ),
 
-  listPendingInvitations: () =>
-    read<ProjectInvitation[]>(
-      '/projects/invitations/pending',
-      withMessage('Failed to load invitations'),
-    ),
-
   async acceptProjectInvitation(invitationId: string): Promise<Answer> {
     const response = await answerInvitation(invitationId, 'accept', {
       gone: 'This invitation is no longer available. Your project list has been refreshed.',
