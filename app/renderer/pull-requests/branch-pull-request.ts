@@ -77,14 +77,6 @@ const readState = (result: Fields) => ({
   scope: readScope(result.scope),
 });
 
-const readMergeState = (result: Fields) => ({
-  success: Boolean(result.success),
-  error: asText(result.error),
-  canMerge: asBoolean(result.canMerge),
-  reason: asText(result.reason),
-  pr: readPullRequest(result.pr),
-});
-
 const readMerge = (result: Fields) => ({
   success: Boolean(result.success),
   error: asText(result.error),
@@ -110,17 +102,6 @@ export const branchPullRequest = {
         fallback: 'Could not read pull request state from the host desktop.',
       },
       readState,
-    ),
-
-  getPullRequestMergeState: (conversationId: string, request: object) =>
-    ask(
-      conversationId,
-      {
-        name: 'github.pr.merge_state',
-        payload: { ...request },
-        fallback: 'Could not read PR merge state from the host desktop.',
-      },
-      readMergeState,
     ),
 
   createPullRequest: (conversationId: string, request: object) =>
