@@ -15,7 +15,7 @@ interface ProjectView {
   isHostAway: boolean;
 }
 
-const repositoryName = (project: ProjectRow): string | null =>
+export const repositoryName = (project: ProjectRow): string | null =>
   project.repository ? JSON.parse(project.repository).repository_full_name : null;
 
 /** A project as one member sees it on one computer. */
