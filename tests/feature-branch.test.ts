@@ -94,7 +94,7 @@ it.runIf(hasGh)('three chats send nothing that the user has not sent', async () 
   await openChanges();
   await describeCommit('wip');
   await press('Commit changes');
-  await seen(/this chat hasn't changed them: index\.html, todo\.txt\.$/);
+  await seen(/this chat hasn't changed them: index\.html, todo\.txt\. /);
   await press('Leave out');
   await seen(/Say what you did\./);
   await describeCommit('Add the first');

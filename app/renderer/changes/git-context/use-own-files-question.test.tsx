@@ -34,7 +34,7 @@ it.each([
   ['Cancel', null],
 ])("names the user's own files, and hears “%s”", async (label, said) => {
   const { heard } = ask();
-  screen.getByText(/hasn't changed them: logo\.png, notes-mine\.md\.$/);
+  screen.getByText(/hasn't changed them: logo\.png, notes-mine\.md\. What you leave out/);
   fireEvent.click(screen.getByRole('button', { name: label }));
   await vi.waitFor(() => expect(heard).toHaveBeenCalledExactlyOnceWith(said));
 });
@@ -50,7 +50,7 @@ it("leaves nothing out of the project's own folder, and ends with its place", as
 it('says what the chat has made of files, and which commits go along', () => {
   ask({ reworkedFiles: ['notes-mine.md'] });
   screen.getByText(
-    /hasn't changed them: logo\.png\. You have never committed these, and .* moved them: notes-mine\.md\.$/,
+    /hasn't changed them: logo\.png\. You have never committed these, and .* moved them: notes-mine\.md\. What you leave out/,
   );
   cleanup();
   ask({ isProjectFolder: true, ownCommits: { branch: 'main', subjects: ['Try a cart'] } });

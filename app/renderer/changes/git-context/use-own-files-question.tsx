@@ -41,6 +41,7 @@ function tellOfFiles({ ownFiles, reworkedFiles = [] }: AskedFiles): string {
       `They came from your project folder, and this chat hasn't changed them: ${listNames(untouched)}.`,
     reworkedFiles.length > 0 &&
       `You have never committed these, and this chat has changed or moved them: ${listNames(reworkedFiles)}.`,
+    'What you leave out stays out of your other chats, too.',
   ]
     .filter(Boolean)
     .join(' ');
