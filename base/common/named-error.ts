@@ -9,7 +9,7 @@ const CAUSE = /^\[cause\]: (?=\w*Error\b.*: )/;
 const OF_NPM = /^npm (?:error|ERR!) *(?:(?:notarget|network|engine|ERESOLVE) )?/;
 const NEWS_OF_NPM = /^npm (?:warn|notice) /i;
 /** What npm says before it comes to its reason. */
-const DETAIL = /^(?:code|errno|syscall|path|command) |^\d*$/;
+const DETAIL = /^(?:code|errno|syscall|path|command|A complete log of this run) |^\d*$/;
 const NO_PROGRAM = /: (?:command )?not found$/;
 /** Alone on its line, above what is wrong there. */
 const FILE = /^(?!.*node_modules)(?:file:\/\/)?[^\s:]*\/[^\s:]+\.\w+(?::\d+)*:?$/;
@@ -19,6 +19,10 @@ const PLACE =
 const CALL = /^at /;
 /** What package managers are about to run, and tools point at in code. */
 const ECHO = /^[>$] /;
+/** The reason follows on the next line. */
+const ANNOUNCES = /:$|^\[plugin [^\]]+\] \S+:\d+:\d+$/;
+/** By which a build tells the parts of a file. */
+const PART = /\?(?:vue|svelte|astro)&[\w=&.-]*/g;
 const LONGEST = 300;
 /** Of a line. Some are whole files. */
 const READ = 4 * LONGEST;
@@ -38,6 +42,7 @@ function spokenLines(output: string): string[] {
   const trim = (line: string) =>
     line
       .replace(/^[\s│]+/, '')
+      .replace(PART, '')
       .slice(0, READ)
       .trim();
   const lines = lastWords(output.split('\n').map(trim));
@@ -55,7 +60,9 @@ function spokenLines(output: string): string[] {
 function whole(lines: readonly string[], place: number): string {
   let text = lines[place] ?? '';
   let next = place + 1;
-  while (text.endsWith(':') && next < lines.length) text = `${text} ${lines[next++]}`;
+  while (ANNOUNCES.test(lines[next - 1] ?? '') && next < lines.length) {
+    text = `${text} ${lines[next++]}`;
+  }
   // Below a file may stand a list.
   const above = lines.slice(/^\d+:\d+ /.test(text) ? 0 : Math.max(place - 1, 0), place);
   const file = above.findLast((line) => FILE.test(line));

@@ -28,6 +28,10 @@ it.each([
     'server.ts',
     "import express, { type Request } from 'express';\nconst app = express();\napp.get<{ id: string }>('/guests/:id', show);\napp.listen(80)",
   ],
+  [
+    'server.js',
+    "import express from 'express';\nconst app = express();\napp.use('*all', async () => (await vite.ssrLoadModule('/src/entry.js')).render());\napp.listen(80)",
+  ],
   ['main.py', FLASK],
   ['main.py', 'from fastapi import FastAPI\napi = FastAPI()\n@api.post("/guests")\ndef add(): ...'],
   [

@@ -36,6 +36,8 @@ const SIGNS: ServerSigns[] = [
       /(?:url|pathname)\s*(?:===?|\.startsWith\()\s*['"`]\/\w[^'"`.]*['"`]/,
       /\bcase\s*['"`]\/\w[^'"`.]*['"`]/,
       /\bpath:\s*['"`]\/\w[^'"`.]*['"`]/,
+      // It writes the pages itself.
+      /\.ssrLoadModule\(/,
     ),
   },
   {

@@ -1,11 +1,28 @@
 import { realpath } from 'node:fs/promises';
 import { relative, resolve, sep } from 'node:path';
+import { recordOf } from '../../../base/common/is-record';
+import { hasText } from '../../../base/common/non-empty-text';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
+import { packagesOf, readPackageManifest } from '../../../base/node/project/package-manager';
+import { filesIn } from '../../../base/node/project/project-files';
 import { statusOf } from '../../../base/node/status-of';
 
 /** As Node.js says it. */
 const NOT_THERE = /ENOENT: no such file or directory, \w+ '([^'\n]+)'/g;
 const NO_ENVIRONMENT_FILE = /^node: (\S+): not found$/m;
+/** The program itself, and not a part of it. */
+const NO_PROGRAM = /Cannot find module '([^'\n]+)'\n(?:.*\n)*?\s*requireStack: \[\]/;
+
+/** What to write where nothing makes the program that "start" runs. */
+export async function missingBuild(folder: string, log: string): Promise<string | null> {
+  const [, program] = NO_PROGRAM.exec(log) ?? [];
+  if (!program) return null;
+  const manifest = await readPackageManifest(filesIn(folder));
+  const path = relative(await realpath(folder), program);
+  return packagesOf(manifest).includes('typescript') && !hasText(recordOf(manifest?.scripts).build)
+    ? `“${path}” has to be built first: write "build": "tsc" into the scripts of package.json.`
+    : null;
+}
 
 /** What to write where an app ended since it looks for something that only its author's own folder has. */
 export async function missingFile(folder: string, log: string): Promise<string | null> {

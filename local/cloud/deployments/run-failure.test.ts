@@ -121,3 +121,12 @@ it.each([
   if (named) expect(text).toContain(named);
   else expect(text).toBe(ENDED);
 });
+
+it('says how a program comes about that nothing has built', async () => {
+  const manifest = { devDependencies: { typescript: '5' }, engines: { node: '>=200' } };
+  const folder = folderWith({ 'package.json': JSON.stringify(manifest) });
+  const { stderr } = spawnSync('node', ['lib/'], { cwd: folder, encoding: 'utf8' });
+  const failed = { folder, log: stderr, given: [], live: null };
+  const text = await describeRunFailure(new Error(ENDED), failed);
+  expect(text).toContain('“lib” has to be built first: write "build": "tsc"');
+});

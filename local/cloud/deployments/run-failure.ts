@@ -2,7 +2,7 @@ import { saysDiskIsFull } from '../../../base/common/full-disk';
 import { messageOf } from '../../../base/common/message-of';
 import { namedError } from '../../../base/common/named-error';
 import { LOG_SAYS_MORE } from './lost-start';
-import { missingFile } from './missing-file';
+import { missingBuild, missingFile } from './missing-file';
 import { missingValues } from './missing-values';
 import { neededNode } from './needed-node';
 
@@ -55,6 +55,7 @@ export async function describeRunFailure(error: unknown, failed: FailedVersion):
   if (program) return `${program} is not installed. Install it, then publish again.`;
   if (!PROGRAM_ENDED.test(message) || FAULT_IN_CODE.test(message)) return message;
   const advice =
+    (await missingBuild(folder, end)) ??
     (await missingNode(failed)) ??
     (await missingFile(folder, end)) ??
     (await missingValues(folder, end, given));
