@@ -17,8 +17,8 @@ const FILE = /^(?!.*node_modules)(?:file:\/\/)?[^\s:]*\/[^\s:]+\.\w+(?::\d+)*:?$
 const PLACE =
   /^(?!.*(?:node_modules|node:))(?:[╭┌,][─-]+\[ *|file: |at (?:.*\()?)(?:file:\/\/)?([^\s():]+\.\w+(?::\d+)*)/;
 const CALL = /^at /;
-/** What package managers are about to run, and tools point at in code. */
-const ECHO = /^[>$] /;
+/** What package managers are about to run, tools point at in code, and the part of a build that speaks next. */
+const ECHO = /^(?:[>$] |\[plugin [^\]]+\]$)/;
 /** The reason follows on the next line. */
 const ANNOUNCES = /:$|^\[plugin [^\]]+\] \S+:\d+:\d+$/;
 /** By which a build tells the parts of a file. */
