@@ -11,6 +11,8 @@ export interface CommittedDiffFacts {
   commitCount?: number;
   /** The full name of what the branch is compared with. */
   baseRef?: string;
+  /** The last of them. */
+  head?: string;
 }
 
 export interface GitDiffText extends CommittedDiffFacts {

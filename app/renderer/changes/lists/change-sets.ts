@@ -20,6 +20,7 @@ export interface CommittedChangeSet {
   files: ChangedFile[];
   commitCount: number;
   baseRef?: string;
+  head?: string;
   version?: string;
 }
 
@@ -58,6 +59,7 @@ export const committedChangeSet = (list: ChangeList): CommittedChangeSet => ({
   files: list.files.map(fileOf),
   commitCount: list.commitCount ?? 0,
   baseRef: list.baseRef,
+  head: list.head,
   version: list.version,
 });
 

@@ -15,6 +15,9 @@ import {
   autoSelectedChangeKey,
   type CheckoutState,
   chatCheckouts,
+  checkoutState,
+  detailsOf,
+  mergedHeads,
   otherPullRequests,
   pullRequestsOf,
 } from './checkout-states';
@@ -94,6 +97,20 @@ it('opens the only thing that can be opened', () => {
   expect(autoSelectedChangeKey([unchanged], [other])).toBeNull();
   expect(autoSelectedChangeKey([state('local', {})], [other])).toBe(linkedPullRequestKey(other));
   expect(autoSelectedChangeKey([state('worktree:a', { committed: ahead })], [own])).toBeNull();
+});
+
+it('lists no commits that a pull request of the chat has brought home', () => {
+  const pull_request = { state: 'MERGED', head_sha: 'b' };
+  const conversation = chat('old', { ...worktree('old', '1'), pull_request });
+  const [checkout] = chatCheckouts({ conversation, projectPath: '/p', branch: 'old' });
+  const isListed = (head: string) => {
+    const committed = { changes: { files: [], commitCount: 1, head } };
+    const changes = { uncommitted: {}, committed };
+    return detailsOf(checkoutState(checkout as never, changes, mergedHeads(conversation)));
+  };
+  expect(isListed('b').committed).toBeNull();
+  // It has got another since.
+  expect(isListed('c').committed).not.toBeNull();
 });
 
 it('has the pull request of a chat with the folder that the chat works in', () => {

@@ -1,5 +1,6 @@
 import type { ConversationWorktrees } from '../../../features/project-source/contract/conversation-record';
 import type { ConversationGitMetadata } from '../../../features/project-source/contract/git-context';
+import type { PullRequestMetadata } from '../../../features/project-source/contract/pull-requests';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { CheckoutChanges, ListedChanges } from '../lists/change-lists';
 import {
@@ -10,6 +11,7 @@ import {
 import {
   type LinkedPullRequest,
   linkedPullRequestKey,
+  readPullRequestState,
 } from '../pull-requests/linked-pull-requests';
 
 /** A folder in which the chat works, or has worked. */
@@ -55,6 +57,17 @@ export function chatCheckouts({ conversation, projectPath, branch }: ChatPlace):
   return [folder, ...checkouts];
 }
 
+/** The last commits of the chat's merged pull requests: the trunk has their work, though maybe as another commit. */
+export function mergedHeads(conversation: Conversation | null): string[] {
+  const { worktrees, pull_request } = (conversation?.metadata ?? {}) as {
+    worktrees?: ConversationWorktrees | null;
+    pull_request?: PullRequestMetadata | null;
+  };
+  return [pull_request, ...(worktrees?.items ?? []).map((item) => item.pull_request)].flatMap(
+    (pr) => (pr?.head_sha && readPullRequestState(pr.state) === 'Merged' ? pr.head_sha : []),
+  );
+}
+
 type LoadState<Changes> =
   | { status: 'loading' }
   /** With an error these are the last ones that could be read. */
@@ -82,12 +95,18 @@ function loadState<Changes>(
 export const checkoutState = (
   checkout: ChatCheckout,
   { uncommitted, committed }: CheckoutChanges,
-): CheckoutState => ({
-  ...checkout,
-  isTidiedUp: !checkout.isActive && uncommitted.isGone === true,
-  uncommitted: loadState(uncommitted, checkout.isActive),
-  committed: loadState(committed, checkout.isActive),
-});
+  merged: readonly string[] = [],
+): CheckoutState => {
+  const { changes } = committed;
+  const isMerged = changes?.head !== undefined && merged.includes(changes.head);
+  const left = isMerged ? { ...committed, changes: { files: [], commitCount: 0 } } : committed;
+  return {
+    ...checkout,
+    isTidiedUp: !checkout.isActive && uncommitted.isGone === true,
+    uncommitted: loadState(uncommitted, checkout.isActive),
+    committed: loadState(left, checkout.isActive),
+  };
+};
 
 /** What can be opened of a checkout. */
 interface ChangeDetails {

@@ -4,7 +4,7 @@ import type { RightRailBodyProps } from '../../regions';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { useChangeLists } from '../lists/use-change-lists';
 import { type ChangeSource, createChangeSource } from '../source/change-source';
-import { type CheckoutState, chatCheckouts, checkoutState } from './checkout-states';
+import { type CheckoutState, chatCheckouts, checkoutState, mergedHeads } from './checkout-states';
 
 /** One of the chat's checkouts, with what is known of its changes. */
 interface ShownCheckout {
@@ -34,8 +34,9 @@ export function useCheckouts(
   );
   const { publishState } = view;
   const changes = useChangeLists(listed, { isActive: isPanelActive, publishState });
+  const merged = mergedHeads(conversation);
   return listed.map(({ checkout, source }, index) => ({
     source,
-    state: checkoutState(checkout, changes[index] ?? { uncommitted: {}, committed: {} }),
+    state: checkoutState(checkout, changes[index] ?? { uncommitted: {}, committed: {} }, merged),
   }));
 }

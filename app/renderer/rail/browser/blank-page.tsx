@@ -38,7 +38,9 @@ function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | nul
     };
   }
   if (lastError === PREVIEW_TIMEOUT) {
-    return { reason: 'The project’s app did not answer in time.', printed: last };
+    const late = 'did not answer in time.';
+    // The log may say the same once more.
+    return { reason: `The project’s app ${late}`, printed: last.endsWith(late) ? '' : last };
   }
   if (!lastError?.startsWith(PREVIEW_ENDED_EARLY)) return lastError ? { reason: lastError } : null;
   const printed = namedError(log) ?? last;

@@ -140,6 +140,12 @@ it('starts the project’s app from its own page, and says why it did not answer
   const previewRuntime = { phase: 'failed', expectedUrl: null, lastError, logsTail };
   await tell(failed, { previewConfig, previewRuntime });
   screen.getByText(/did not answer in time\. .* status 401/);
+  const silent = {
+    ...previewRuntime,
+    logsTail: ['http://localhost:3000/ did not answer in time.'],
+  };
+  await tell(failed, { previewConfig, previewRuntime: silent });
+  screen.getByText(/^The project’s app did not answer in time\.$/);
   const ended = {
     lastError: 'Preview exited before becoming ready (exit 1)',
     logsTail: ['> dev', "Error: Cannot find module 'tea'", 'Node.js v24'],

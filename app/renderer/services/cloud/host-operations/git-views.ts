@@ -84,7 +84,7 @@ export const gitViews = {
       fallback: 'Git change list returned an unsupported result.',
     });
     if ('error' in outcome) return refuse(outcome.error, outcome.code);
-    const { commitCount, baseRef } = outcome.result;
+    const { commitCount, baseRef, head } = outcome.result;
     const staged = asFields(outcome.result.staged);
     return {
       success: true as const,
@@ -92,6 +92,7 @@ export const gitViews = {
       ...(staged && { staged: readChangedFiles(staged) }),
       commitCount: asNumber(commitCount),
       baseRef: asText(baseRef),
+      head: asText(head),
     };
   },
 

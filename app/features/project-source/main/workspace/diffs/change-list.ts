@@ -82,6 +82,7 @@ async function readCommittedList({ git }: AllowedProject): Promise<GitDiffList> 
     version: `${mergeBase}:${head}`,
     commitCount,
     baseRef,
+    head,
   };
 }
 
