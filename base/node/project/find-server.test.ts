@@ -38,6 +38,10 @@ it.each([
     'server.py',
     'from http.server import HTTPServer\nclass Guests:\n  def do_POST(self): ...\nHTTPServer(("", 80), Guests).serve_forever()',
   ],
+  [
+    'server.py',
+    'import tornado.web\ntornado.web.Application([(r"/", Page), (r"/ws", Board)]).listen(80)',
+  ],
   ['app.rb', "require 'sinatra'\nget('/guests') { list }"],
   [
     'main.go',

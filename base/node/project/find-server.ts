@@ -52,7 +52,7 @@ const SIGNS: ServerSigns[] = [
       /\bdef do_(?:POST|PUT|PATCH|DELETE)\b/,
       /\bpath\s*(?:==|\.startswith\()\s*['"]\/\w[^'".]*['"]/,
       /\badd_(?:get|post|put|patch|delete|route|url_rule|api_route)\(/,
-      /\bwebsockets\.serve\(|\(\s*r?['"]\/\w[^'".]*['"]\s*,\s*\w+Handler\b/,
+      /\bwebsockets\.serve\(|\(\s*r?['"]\/\w[^'".]*['"]\s*,\s*(?!None|True|False)[A-Z]\w+/,
       /\bexecute_from_command_line\b/,
     ),
   },

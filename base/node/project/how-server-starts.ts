@@ -13,11 +13,17 @@ interface ServerStart {
   packages?: Record<string, string>;
 }
 
+const READS_PORT = /(?:env|ENV|environ)\W+(?:(?:get|fetch)\W+)?PORT\b/;
+/** Where a program in Python is started by its own name, and does more than to listen, such as to make tables. */
+const PREPARES = /^if __name__ ==[\s\S]*^\s+(?!print\(|.*\brun\()\w[\w.]*\(/m;
+
 /** What Python runs, and the packages that this needs. */
 function pythonStart(name: string, text: string): Omit<ServerStart, 'packages'> {
   const module = name.slice(0, -'.py'.length);
   if (name === 'manage.py') return { start: 'manage.py runserver $PORT', isGivenPort: true };
-  if (/\bFlask\(/.test(text)) {
+  const isFlask = /\bFlask\(/.test(text);
+  if (isFlask && PREPARES.test(text)) return { start: name, build: 'flask' };
+  if (isFlask) {
     return {
       start: `-m flask --app ${module} run --port $PORT`,
       build: 'flask',
@@ -30,6 +36,7 @@ function pythonStart(name: string, text: string): Omit<ServerStart, 'packages'> 
   }
   const [, app] = /^(\w+) *= *FastAPI\(/m.exec(text) ?? [];
   if (!app) return { start: name };
+  if (PREPARES.test(text)) return { start: name, build: 'fastapi uvicorn' };
   const start = `-m uvicorn ${module}:${app} --port $PORT`;
   return { start, build: 'fastapi uvicorn', isGivenPort: true };
 }
@@ -69,13 +76,14 @@ async function startNode(
     : { start: `node ${name}`, build };
 }
 
-/** For a server that no script of the project starts yet. */
-export async function howServerStarts(
+type StartedServer = ProjectServer & { language: Exclude<ProjectServer['language'], 'function'> };
+
+async function startOf(
   files: ProjectFiles,
-  { file, language }: ProjectServer & { language: Exclude<ProjectServer['language'], 'function'> },
+  { file, language }: StartedServer,
+  text: string,
 ): Promise<ServerStart> {
   const [folder, name] = [dirname(file).replace(/^\.$/, ''), basename(file)];
-  const text = (await files.read(file)) ?? '';
   switch (language) {
     case 'node':
       return startNode(files, folder, name, text);
@@ -90,4 +98,14 @@ export async function howServerStarts(
       return { start: `php -S $HOST:$PORT${pages}`, isGivenPort: true };
     }
   }
+}
+
+/** For a server that no script of the project starts yet. */
+export async function howServerStarts(
+  files: ProjectFiles,
+  server: StartedServer,
+): Promise<ServerStart> {
+  const text = (await files.read(server.file)) ?? '';
+  const start = await startOf(files, server, text);
+  return { ...start, isGivenPort: start.isGivenPort || READS_PORT.test(text) };
 }

@@ -72,6 +72,14 @@ it.each([
     '"start":".venv/bin/python -m flask --app app run --port $PORT"',
   ],
   [{ 'main.py': 'api = FastAPI()' }, '-m uvicorn main:api --port $PORT'],
+  [
+    { 'app.py': "app = Flask(__name__)\nif __name__ == '__main__':\n  make_tables()\n  app.run()" },
+    '"start":".venv/bin/python app.py"}}, and have the server listen on the port that the variable PORT names.',
+  ],
+  [
+    { 'main.ts': "Deno.serve({ port: Number(Deno.env.get('PORT')) }, answer)" },
+    '{"scripts":{"start":"deno run -A main.ts"}}.',
+  ],
   [{ 'notes.py': 'print(1)' }, 'a "start" script in package.json'],
   [{ 'app.py': 'import streamlit as st' }, 'streamlit run app.py --server.port $PORT'],
   [{ 'app.rb': "require 'sinatra'" }, '"start":"ruby app.rb -o $HOST -p $PORT"'],

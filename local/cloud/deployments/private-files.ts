@@ -14,13 +14,16 @@ const SCRIPT = /\.[cm]?[jt]sx?$/i;
 const PAGE = /\.(?:html?|ejs|hbs|njk|pug|m3u8?)$/i;
 const PLAYLIST = /\.m3u8?$/i;
 /** Besides scripts, what names further files. */
-const SETTINGS = /\.(?:json|toml)$/i;
+const SETTINGS = /\.(?:json|toml|ya?ml|ini|cfg|conf)$/i;
+/** Of languages that some pages have, too. */
+const SOURCE = /\.(?:[cm]?[jt]sx?|py|go)$/i;
 
 /** In a page or a script. */
 const NAMED = /["'`=]([^\s"'`<>]+)/g;
 const LISTED = /^([^#\s]\S*)/gm;
 /** By a server. What it writes into a page stands behind "src=" or "href=". */
-const LOADED = /(?<!=)["'`](\.{1,2}\/[^\s"'`<>]+|[^\s"'`<>]+\.json)["'`]/g;
+const LOADED =
+  /(?<!=)["'`](\.{1,2}\/[^\s"'`<>]+|[^\s"'`<>]+\.(?:json|toml|ya?ml|ini|cfg|conf))["'`]/g;
 /** Nobody writes a longer program; films can have the same ending. */
 const LONGEST_SOURCE = 256 * 1024;
 const ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '/index.js', '/index.ts'];
@@ -28,7 +31,7 @@ const ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '/index.js', '/index.ts'];
 interface ServerParts {
   /** Programs that answer requests. */
   servers: ReadonlySet<string>;
-  /** What these load. */
+  /** What these load, or write later. */
   loaded: ReadonlySet<string>;
 }
 
@@ -76,15 +79,17 @@ export function createPrivateFiles(root: string, isBuilt: (path: string) => Prom
         const places = [join(dirname(path), name), join(name)];
         const found = places.flatMap((place) => ENDINGS.map((ending) => place + ending));
         const file = found.find((one) => files.has(one));
+        if (!file) for (const place of places) loaded.add(place);
         if (!file || loaded.has(file)) continue;
         loaded.add(file);
         if (SCRIPT.test(file)) await follow(file, await read(file));
       }
     };
     for (const path of files) {
-      if (!SCRIPT.test(path) && !path.endsWith('.py')) continue;
+      const isServers = RUN_BY_SERVERS.test(path);
+      if (!isServers && !SOURCE.test(path)) continue;
       const text = await read(path);
-      if (!isServerSource(path, text)) continue;
+      if (!isServers && !isServerSource(path, text)) continue;
       servers.add(path);
       await follow(path, text);
     }
@@ -99,8 +104,9 @@ export function createPrivateFiles(root: string, isBuilt: (path: string) => Prom
         // Scripts import from beside themselves, and load from beside their page.
         for (const folder of new Set([dirname(path), page])) {
           const file = name.startsWith('/') ? name.slice(1) : join(folder, name);
-          if (!files.has(file) || named.has(file)) continue;
+          if (named.has(file)) continue;
           named.add(file);
+          if (!files.has(file)) continue;
           const isOthers = PAGE.test(file) || (servers.has(file) && !(await isBuilt(file)));
           if (!isOthers && (SCRIPT.test(file) || SETTINGS.test(file))) await follow(file, page);
         }
@@ -115,7 +121,7 @@ export function createPrivateFiles(root: string, isBuilt: (path: string) => Prom
     const path = place.replaceAll(sep, '/');
     if (RUN_BY_SERVERS.test(path) || isSensitiveOnceCommitted(path)) return true;
     let isLoadedByName = LOADED_BY_NAME.test(path);
-    if (SCRIPT.test(path) || SETTINGS.test(path) || path.endsWith('.py')) {
+    if (SOURCE.test(path) || SETTINGS.test(path)) {
       const { servers, loaded } = await serverParts();
       if (servers.has(path) && !(await isBuilt(path))) return true;
       isLoadedByName ||= servers.has(path) || loaded.has(path);
