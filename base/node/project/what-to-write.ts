@@ -54,17 +54,18 @@ async function innerPages(files: ProjectFiles): Promise<{ folder: string; build:
   return null;
 }
 
-/** What would make a server of the project the app. */
+/** What would make a server of the project the app. The pages may be there once they are built. */
 export async function tellServer(
   files: ProjectFiles,
   { file, language }: ProjectServer,
+  hasBuiltPages = false,
 ): Promise<string> {
   if (language === 'function') {
     return `This project has functions for another host, such as ${file}. To make them work here, add a server that answers with them and with the pages on the port that the variable PORT names, and a "start" script to package.json that starts it.`;
   }
   const [manifest, hasPage] = await Promise.all([
     readPackageManifest(files),
-    files.has('index.html'),
+    hasBuiltPages || files.has('index.html'),
   ]);
   const { start, build, isGivenPort, packages } = await howServerStarts(files, { file, language });
   const isPhp = language === 'php';

@@ -76,6 +76,10 @@ it.each([
   [{ '/index.html': app('/a.js', 'Hello'), ...theme }, 'lacks /a.js.'],
   [{ '/index.html': app('/a.js'), '/a.js': '' }, 'lacks /theme.css.'],
   [{ '/index.html': app('/a.js', '<script>render()</script>'), ...theme }, 'lacks /a.js.'],
+  [
+    { '/index.html': app('/a.js'), '/a.js': 'fetch("http://localhost:5000/api")', ...theme },
+    'asks http://localhost:5000. ',
+  ],
   [{ '/api/hello': '{}' }, 'no page at / (error 404)'],
   [{ '/index.html': 'Upgrade Required' }, 'no page at / (error 426)'],
   [{ '/index.html': 'https://shop.localhost:21234/' }, 'by http alone'],

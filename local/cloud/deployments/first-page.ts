@@ -9,7 +9,7 @@ import type { AddressInfo } from 'node:net';
 import { packagesOf, readPackageManifest } from '../../../base/node/project/package-manager';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 import { HERE } from './forward';
-import { outlinePage, type PageReference } from './page-references';
+import { outlinePage, type PageOutline, type PageReference } from './page-references';
 import type { Site } from './site';
 
 interface Answer {
@@ -39,6 +39,9 @@ const BASE_SETTINGS: Record<string, string> = {
 /** A module's first import, which no browser can follow: of a package, or of what has to be built. */
 const UNBUILT =
   /^(?:\s|\/\/.*\n|\/\*[\s\S]*?\*\/)*import\s*(?:[\w$*\s{},]+?from\s*)?['"](?:(?![./]|\w+:)[^'"]+|[^'"]+\.(?:css|scss|less|svg|png|[jt]sx|ts|vue|svelte))['"]/;
+
+/** In a script. Handbooks have such addresses in their text. */
+const OTHER_PROGRAM = /(?<=["'`])(?:http|ws):\/\/(?:localhost|127\.0\.0\.1):\d+/;
 
 /** Answers through a door of its own: the project's address still leads to the former version. */
 async function withDoor<Result>(
@@ -127,6 +130,23 @@ async function faultOf(
   return isScript && (hasImportMap || !UNBUILT.test(answer.text)) ? null : 'unbuilt';
 }
 
+/** Where a page asks the project's server while that is developed, or another program for good. */
+async function asksElsewhere(ask: Ask, { own, inline }: PageOutline): Promise<string | null> {
+  const scripts = own.filter(({ kind }) => kind !== 'style');
+  const texts = await Promise.all(
+    scripts.map(({ url }) =>
+      ask(url).then(
+        ({ text }) => text,
+        () => '',
+      ),
+    ),
+  );
+  const [address] = OTHER_PROGRAM.exec([...inline, ...texts].join('\n')) ?? [];
+  return address
+    ? `The first page asks ${address}. Where it means the app’s own server, write only the path, such as “/api”.`
+    : null;
+}
+
 /** What to write where the page was built for a folder of its address, as on GitHub Pages. */
 async function adviseBase(ask: Ask, { kind, url }: PageReference, files: ProjectFiles) {
   const parts = url.pathname.split('/').slice(1);
@@ -150,14 +170,15 @@ async function judgePage(
   html: string,
   files: ProjectFiles,
 ): Promise<string | null> {
-  const { own, isEmpty, hasImportMap } = outlinePage(html, page);
+  const outline = outlinePage(html, page);
+  const { own, isEmpty, hasImportMap } = outline;
   const looked = await Promise.all(
     own.map(async (one) => ({ ...one, fault: await faultOf(ask, one, hasImportMap) })),
   );
   const missing = looked.filter(({ fault }) => fault);
   const script = missing.find(({ kind }) => kind !== 'style');
   const first = script ?? missing[0];
-  if (!first) return null;
+  if (!first) return asksElsewhere(ask, outline);
   const isUnbuilt = missing.some(({ fault }) => fault === 'unbuilt');
   const advice = isUnbuilt ? ADVISE_BUILD : await adviseBase(ask, first, files);
   const more = missing.length - MOST_NAMES;

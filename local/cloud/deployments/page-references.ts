@@ -4,9 +4,11 @@ export interface PageReference {
   url: URL;
 }
 
-interface PageOutline {
+export interface PageOutline {
   /** Those from the page's own address. */
   own: PageReference[];
+  /** What its scripts say that have no file of their own. */
+  inline: string[];
   /** Nothing is to be seen before a script of the page's own has drawn it. */
   isEmpty: boolean;
   /** What packages are called in the browser. */
@@ -60,6 +62,7 @@ export function outlinePage(html: string, address: URL): PageOutline {
   const text = seen.replace(/<[^>]*>|&nbsp;/g, '').trim();
   return {
     own,
+    inline: scripts.map((one) => one.text),
     isEmpty: !text && !SHOWS.test(seen) && !scripts.some((one) => DRAWS.test(one.text)),
     hasImportMap: scripts.some(({ type }) => type === 'importmap'),
   };

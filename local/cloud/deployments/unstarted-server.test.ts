@@ -9,7 +9,7 @@ it('tells of a server beside mere pages, which nobody starts', async () => {
   });
   const nothing = filesOf({});
   expect(await unstartedServer({ isMerePages: true }, files, nothing)).toMatch(
-    /^Only the pages are shown\. .*"start": "cd backend && node api.js"/,
+    /^Only the pages are shown\. .*"start": "cd backend && node api.js" .* answer “\/” with index\.html\.$/,
   );
   expect(await unstartedServer({}, files, nothing)).toBeNull();
 });

@@ -13,5 +13,5 @@ export async function unstartedServer(
   built: ProjectFiles,
 ): Promise<string | null> {
   const server = isMerePages ? await findAnyServer(files, built.has) : null;
-  return server && `Only the pages are shown. ${await tellServer(files, server)}`;
+  return server && `Only the pages are shown. ${await tellServer(files, server, true)}`;
 }
