@@ -46,6 +46,21 @@ it('sends what was written, as markdown, and brings it back on request', async (
   await page.context().close();
 });
 
+it('begins the items of a list beside their marks, on the right where their letters do', async () => {
+  const page = await openState('Empty');
+  await fieldOf(page).click();
+  await page.keyboard.type('- مرحبا');
+  const gap = () =>
+    page.evaluate<number>(`(() => {
+      const item = document.querySelector('.prompt-markdown-editor li');
+      const words = document.createRange();
+      words.selectNodeContents(item.querySelector('p'));
+      return item.getBoundingClientRect().right - words.getBoundingClientRect().right;
+    })()`);
+  await expect.poll(gap).toBeLessThan(1);
+  await page.context().close();
+});
+
 it('sends nothing of an empty prompt', async () => {
   const page = await openState('Empty');
   await fieldOf(page).click();
