@@ -1,5 +1,6 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { isRecord } from '../../../../../base/common/is-record';
+import { withProjectGitLock } from '../../../../../base/node/git';
 import type { ModelSelection } from '../../../../shared/model-selection';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitCalls } from '../workspace/git-context';
@@ -99,8 +100,10 @@ export function createPullRequestOperations({
       );
       const wanted = creationOf(payload, request, conversation);
       const isSentThere = (checkout: string) => isSent(checkout, request.conversationId);
-      if (guest) await leaveOutAgain(root, isSentThere);
-      else await assertNothingUnasked(root, { isSent: isSentThere, isSending: true });
+      await withProjectGitLock(root, async () => {
+        if (guest) await leaveOutAgain(root, isSentThere);
+        else await assertNothingUnasked(root, { isSent: isSentThere, isSending: true });
+      });
       const created = await pullRequests.create(root, { ...wanted, guest });
       gitContextService.invalidate(root);
       return created;

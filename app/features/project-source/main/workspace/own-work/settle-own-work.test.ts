@@ -8,8 +8,8 @@ import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixtur
 import { hasOtherHost } from '../../publishing/other-host';
 import { runGitActionForProject } from '../actions/run-git-action';
 import { GitContextService } from '../observation/git-context-service';
-import { settleOwnCommits } from '../own-work/settle-own-work';
 import { takeOverState } from '../worktrees/take-over-state';
+import { settleOwnCommits } from './settle-own-work';
 
 const OWN = ['logo.png', 'notes-mine.md', 'readme.md'];
 
@@ -99,7 +99,7 @@ it.each([
 ])('asks nobody again who %s, also after a restart and an amend', async (_road, agree) => {
   const ask = async () => {
     vi.resetModules();
-    const restarted = await import('../own-work/settle-own-work');
+    const restarted = await import('./settle-own-work');
     return restarted.settleOwnCommits(chat, { isSent: hasOtherHost });
   };
   await work();
