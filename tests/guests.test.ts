@@ -114,13 +114,14 @@ async function driveWindow(program: ShellProgram): Promise<Page> {
  * only then it takes the keys.
  */
 async function takesKeys(page: Page, role: 'listbox' | 'alertdialog'): Promise<void> {
+  await eventually(async () => expect(await rolesIn(page)).toContain(role));
+}
+
+async function rolesIn(page: Page): Promise<unknown[]> {
   const session = await page.context().newCDPSession(page);
-  await eventually(async () => {
-    const { nodes } = await session.send('Accessibility.getFullAXTree');
-    const parts = nodes.filter((node) => !node.ignored).map((node) => node.role?.value);
-    expect(parts).toContain(role);
-  });
+  const { nodes } = await session.send('Accessibility.getFullAXTree');
   await session.detach();
+  return nodes.filter((node) => !node.ignored).map((node) => node.role?.value);
 }
 
 beforeAll(async () => {
@@ -277,9 +278,14 @@ describe('a guest page in the window', () => {
     await page.mouse.click(30, 560);
     await takesKeys(page, 'listbox');
     await page.keyboard.type('ap');
-    await eventually(async () => expect(await ask(program, 'fruit.value')).toBe('ap'));
+    const isOption = (role: unknown) => role === 'option';
+    await eventually(async () => expect((await rolesIn(page)).filter(isOption)).toHaveLength(2));
     for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
     await eventually(async () => expect(await ask(program, 'fruit.value')).toBe('apricot'));
+    await page.keyboard.press('Backspace');
+    await takesKeys(page, 'listbox');
+    await page.keyboard.press('Enter');
+    await eventually(async () => expect(await rolesIn(page)).not.toContain('listbox'));
   });
 
   it('has its dates picked in the window', async () => {

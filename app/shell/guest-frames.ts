@@ -133,6 +133,7 @@ export type GuestFrame =
   | { kind: 'title'; title: string }
   | ({ kind: 'cursor' } & UnderPointer)
   | { kind: 'copied'; content: CopiedContent }
+  | { kind: 'marked'; text: string }
   | { kind: 'select-box'; box: SelectBox | null; drawingScale: number }
   | { kind: 'value-box'; box: ValueBox | null; drawingScale: number }
   | { kind: 'dialog'; dialog: PageDialog | null };
@@ -179,6 +180,7 @@ export type GuestNotice =
   | { kind: 'title'; title: string }
   | { kind: 'favicons'; urls: string[] }
   | { kind: 'copied'; content: CopiedContent }
+  | { kind: 'marked'; text: string }
   | { kind: 'select-box'; box: SelectBox | null }
   | { kind: 'value-box'; box: ValueBox };
 

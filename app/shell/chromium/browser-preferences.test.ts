@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { settleBrowserPreferences } from './browser-preferences';
 
-it('turns saved passwords and news of downloads off in a new profile and in a used one, forgets the passwords that it has, and takes the theme of the desktop', async () => {
+it('turns saved passwords and news of downloads off in a new profile and in a used one, forgets the passwords and the zoom that it has, and takes the theme of the desktop', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'passwords-'));
   onTestFinished(() => rm(profile, { recursive: true }));
   const folder = join(profile, 'Default');
@@ -16,12 +16,16 @@ it('turns saved passwords and news of downloads off in a new profile and in a us
     credentials_enable_service: false,
     download_bubble: { partial_view_enabled: false },
     extensions: { theme: { system_theme: 1 } },
+    partition: {},
   };
   expect(await preferences()).toEqual(settled);
 
-  await writeFile(join(folder, 'Preferences'), '{"partition":{"zoom":2}}');
+  await writeFile(
+    join(folder, 'Preferences'),
+    '{"partition":{"a":1,"per_host_zoom_levels":{"x":{}}}}',
+  );
   await writeFile(join(folder, 'Login Data'), 'a key');
   await settleBrowserPreferences(profile);
-  expect(await preferences()).toEqual({ partition: { zoom: 2 }, ...settled });
+  expect(await preferences()).toEqual({ ...settled, partition: { a: 1 } });
   expect(await readdir(folder)).toEqual(['Preferences']);
 });

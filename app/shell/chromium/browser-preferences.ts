@@ -8,6 +8,7 @@ import {
 
 const SAVES_PASSWORDS = 'credentials_enable_service';
 const DESKTOP_THEME = 1;
+const ZOOM = 'per_host_zoom_levels';
 
 type Preferences = Record<string, unknown>;
 
@@ -29,7 +30,8 @@ const recordIn = (preferences: Preferences, name: string): Preferences => {
 /**
  * Settings for which the browser has no switch; it reads them when it starts. Whoever types a key into the
  * window would be asked whether the browser may save it, and see it there. Until a page has drawn, the
- * browser fills the window with a colour of its own instead of the desktop's. And what it tells of a saved
+ * browser fills the window with a colour of its own instead of the desktop's. A window that was enlarged in
+ * spite of all, by the wheel in the very moment of Ctrl, has no other way back. And what it tells of a saved
  * file hangs on a button that the window lacks: a piece of it would lie over the page.
  */
 export async function settleBrowserPreferences(profileFolder: string): Promise<void> {
@@ -38,10 +40,12 @@ export async function settleBrowserPreferences(profileFolder: string): Promise<v
   const preferences = await readPreferences(file);
   const extensions = recordIn(preferences, 'extensions');
   const theme = recordIn(extensions, 'theme');
+  const partition = recordIn(preferences, 'partition');
   const bubble = recordIn(preferences, 'download_bubble');
   const savesPasswords = preferences[SAVES_PASSWORDS] !== false;
   const isQuiet = !savesPasswords && bubble.partial_view_enabled === false;
-  if (isQuiet && theme.system_theme === DESKTOP_THEME) return;
+  const isEnlarged = ZOOM in partition;
+  if (isQuiet && !isEnlarged && theme.system_theme === DESKTOP_THEME) return;
   await ensurePrivateDirectory(folder);
   // What it has saved so far are such keys.
   if (savesPasswords) await rm(join(folder, 'Login Data'), { force: true });
@@ -49,6 +53,7 @@ export async function settleBrowserPreferences(profileFolder: string): Promise<v
     ...preferences,
     [SAVES_PASSWORDS]: false,
     download_bubble: { ...bubble, partial_view_enabled: false },
+    partition: { ...partition, [ZOOM]: undefined },
     extensions: { ...extensions, theme: { ...theme, system_theme: DESKTOP_THEME } },
   };
   await writePrivateFileAtomically(file, JSON.stringify(settled));

@@ -16,6 +16,26 @@ function selectedContent(): CopiedContent {
   return { text: selection.toString(), html: holder.innerHTML };
 }
 
+/** More would keep the window busy that is told of it. */
+const LONGEST_MARKED = 100_000;
+
+/** Tells what the user has marked: everywhere the middle button pastes it. */
+export function watchMarked(onMarked: (text: string) => void): void {
+  let isNew = false;
+  document.addEventListener('selectionchange', () => {
+    isNew = true;
+  });
+  const tell = () => {
+    const { text } = isNew ? selectedContent() : { text: '' };
+    isNew = false;
+    if (text && text.length <= LONGEST_MARKED) onMarked(text);
+  };
+  for (const name of ['mouseup', 'keyup'] as const) {
+    // The change itself is told a little later.
+    window.addEventListener(name, ({ isTrusted }) => isTrusted && setTimeout(tell), true);
+  }
+}
+
 /**
  * The guest's browser has a clipboard of its own. What the page copies is told, so that it reaches
  * the user's; the answer puts the user's content into the page's before a paste.

@@ -18,7 +18,7 @@ const STYLE = `
   canvas { display: block; visibility: inherit; transition: visibility 1ms; }
   textarea {
     position: absolute; top: 0; left: 0; width: 1px; height: 1em; padding: 0; border: 0; opacity: 0;
-    resize: none; pointer-events: none;
+    resize: none; pointer-events: none; white-space: pre;
     /* Else it would have no input method. */
     user-select: text;
   }
@@ -196,6 +196,9 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
         // A page in the background has no say over the user's clipboard.
         if (this.root.activeElement) copyToClipboard(frame.content).catch(console.error);
         break;
+      case 'marked':
+        this.mark(frame.text);
+        break;
       case 'select-box':
         if (frame.box) {
           const place = this.canvas.element.getBoundingClientRect();
@@ -212,6 +215,17 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
         this.ask(frame.dialog);
         break;
     }
+  }
+
+  /** For the middle button, the browser takes what is marked while the user's own input is handled. */
+  private mark(text: string): void {
+    const { root, field } = this;
+    const markInField = () => {
+      if (root.activeElement !== field) return;
+      field.value = text;
+      field.select();
+    };
+    window.addEventListener('mousemove', markInField, { capture: true, once: true });
   }
 
   /** Who is typing elsewhere must not answer by it. */

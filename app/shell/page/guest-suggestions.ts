@@ -64,6 +64,8 @@ export function watchSuggestions(
   listenLast('input', offer);
   listenLast('keydown', (event) => {
     if (event.key === 'ArrowDown' && !event.defaultPrevented && fieldOf(event)) offer(event);
+    // What is written is done with.
+    if (event.key === 'Enter') close();
   });
   for (const name of ['focusout', 'scroll', 'resize']) {
     window.addEventListener(name, close, { capture: true, passive: true });

@@ -4,7 +4,7 @@
  */
 import { type GuestLink, opensProgram, PRINTING_WANTED, RECORDING_WANTED } from '../guest-frames';
 import { isPrint, isReload } from './browser-keys';
-import { watchClipboard } from './guest-clipboard';
+import { watchClipboard, watchMarked } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
 import { watchPointer } from './guest-cursor';
 import { watchHead } from './guest-head';
@@ -33,6 +33,7 @@ const choose = watchSelectBoxes((box) => connection.notify({ kind: 'select-box',
 const chooseSuggestion = watchSuggestions((box) => connection.notify({ kind: 'select-box', box }));
 const enter = watchValueBoxes((box) => connection.notify({ kind: 'value-box', box }));
 const fillClipboard = watchClipboard((content) => connection.notify({ kind: 'copied', content }));
+watchMarked((text) => connection.notify({ kind: 'marked', text }));
 // Frames in the page have a head, too.
 if (window === window.top) {
   watchHead({

@@ -89,6 +89,7 @@ export class GuestDisplay {
       ),
       surroundings.on('cursor', (cursor, title) => this.tell({ kind: 'cursor', cursor, title })),
       surroundings.on('copied', (content) => this.tell({ kind: 'copied', content })),
+      surroundings.on('marked', (text) => this.tell({ kind: 'marked', text })),
       surroundings.on('select-box', (box) =>
         this.tell({ kind: 'select-box', box, drawingScale: guest.drawingScale }),
       ),

@@ -55,6 +55,7 @@ export interface GuestOptions {
 type SurroundingsEvents = {
   cursor: [cursor: string, title: string];
   copied: [CopiedContent];
+  marked: [text: string];
   'select-box': [SelectBox | null];
   'value-box': [ValueBox | null];
   'host-message': [channel: string, args: unknown[]];
@@ -575,6 +576,7 @@ export class ChromiumGuest
     if (notice.kind === 'program') this.refuseProgram();
     if (notice.kind === 'cursor') surroundings.emit('cursor', notice.cursor, notice.title);
     if (notice.kind === 'copied') surroundings.emit('copied', notice.content);
+    if (notice.kind === 'marked') surroundings.emit('marked', notice.text);
     if (notice.kind === 'select-box') surroundings.emit('select-box', notice.box);
     if (notice.kind === 'value-box') surroundings.emit('value-box', notice.box);
     if (notice.kind === 'host-message') {
