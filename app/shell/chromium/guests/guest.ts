@@ -678,9 +678,9 @@ export class ChromiumGuest
     const answer = await this.askHistory();
     if (!answer) return;
     const { currentIndex: index, entries } = answer;
-    // The blank page that a guest begins with is no place to go back to.
-    const first = entries[0]?.url === 'about:blank' ? 1 : 0;
-    this.history = { first, index, last: entries.length - 1 };
+    // The blank page that a guest begins with is no place to go back to. On a busy machine it comes twice.
+    const first = entries.findIndex(({ url }) => url !== BLANK);
+    this.history = { first: first < 0 ? index : first, index, last: entries.length - 1 };
   }
 
   private travel(steps: number): void {
