@@ -1,1 +1,1 @@
-export function openDisplay(): Promise<() => void>;
+export function openDisplay(...options: string[]): Promise<() => void>;

@@ -13,6 +13,9 @@ const isUbuntu =
   /^ID(_LIKE)?=.*ubuntu/m.test(readFileSync('/etc/os-release', 'utf8'));
 const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
+/** Tests make up a display where there is none. */
+const isForDisplay = ({ withTests }) => onLinux && (withTests || hasDisplay());
+
 /**
  * `names`: any of these programs will do. `packages`: what a package manager calls it; a manager
  * without an entry does not have it. `isForTests`: only tests need it. `isOptional`: it may stay
@@ -54,13 +57,13 @@ const PROGRAMS = [
     title: 'a file chooser (zenity or kdialog)',
     names: ['zenity', 'kdialog'],
     packages: { apt: 'zenity', dnf: 'zenity', pacman: 'zenity' },
-    isNeeded: () => onLinux && hasDisplay(),
+    isNeeded: isForDisplay,
   },
   {
     title: 'xdg-open',
     names: ['xdg-open'],
     packages: { apt: 'xdg-utils', dnf: 'xdg-utils', pacman: 'xdg-utils' },
-    isNeeded: () => onLinux && hasDisplay(),
+    isNeeded: isForDisplay,
   },
   {
     title: "GitHub's gh",
@@ -88,6 +91,27 @@ const PROGRAMS = [
     title: 'Xvfb, which makes up a display',
     names: ['Xvfb'],
     packages: { apt: 'xvfb', dnf: 'xorg-x11-server-Xvfb', pacman: 'xorg-server-xvfb' },
+    isForTests: true,
+    isNeeded: () => onLinux,
+  },
+  {
+    title: 'setxkbmap, which chooses its keyboard',
+    names: ['setxkbmap'],
+    packages: { apt: 'x11-xkb-utils', dnf: 'setxkbmap', pacman: 'xorg-setxkbmap' },
+    isForTests: true,
+    isNeeded: () => onLinux,
+  },
+  {
+    title: 'openbox, which manages its windows',
+    names: ['openbox'],
+    packages: { apt: 'openbox', dnf: 'openbox', pacman: 'openbox' },
+    isForTests: true,
+    isNeeded: () => onLinux,
+  },
+  {
+    title: 'xdotool, which presses its keys',
+    names: ['xdotool'],
+    packages: { apt: 'xdotool', dnf: 'xdotool', pacman: 'xdotool' },
     isForTests: true,
     isNeeded: () => onLinux,
   },
@@ -128,10 +152,12 @@ function isInPath(name) {
 const isThere = ({ names, paths = [], setting }) =>
   Boolean(setting && process.env[setting]) || names.some(isInPath) || paths.some(isExecutable);
 
-export function missingPrograms({ withTests }) {
+export function missingPrograms(options) {
   return PROGRAMS.filter(
     (program) =>
-      (withTests || !program.isForTests) && (program.isNeeded?.() ?? true) && !isThere(program),
+      (options.withTests || !program.isForTests) &&
+      (program.isNeeded?.(options) ?? true) &&
+      !isThere(program),
   );
 }
 

@@ -1,0 +1,59 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { eventually } from '../eventually';
+
+/** Where a pointer finds them. */
+export const FIELD = [0, 255, 170] as const;
+export const FILE_FIELD = [255, 170, 0] as const;
+
+const TELL = `const tell = (text) => fetch('/', { method: 'POST', body: text });`;
+
+const FRAME = `<input type="file" id="file" style="background: rgb(${FILE_FIELD})">
+<script>${TELL}
+  file.onchange = async () => tell('file: ' + await file.files[0].text());
+</script>`;
+
+const page = (port: number) => `<!doctype html><title>Telling</title>
+<input id="field" style="background: rgb(${FIELD})">
+<iframe src="http://127.0.0.1:${port}/frame"></iframe>
+<script>${TELL}
+  field.oninput = () => tell('field: ' + field.value);
+  new Worker('/worker').onmessage = ({ data }) => tell('worker: ' + data);
+</script>`;
+
+/** A page in the browser that tells what reaches it: nobody looks into it. */
+export class TellingPage {
+  private constructor(
+    readonly address: string,
+    private readonly told: string[],
+    readonly close: () => void,
+  ) {}
+
+  static async serve(): Promise<TellingPage> {
+    const told: string[] = [];
+    const server = createServer(async (request, response) => {
+      if (request.method === 'POST') told.push(await text(request));
+      const { port } = server.address() as AddressInfo;
+      const isScript = request.url === '/worker';
+      response.setHeader('Content-Type', `text/${isScript ? 'javascript' : 'html'}`);
+      response.end(isScript ? `postMessage('works')` : request.url === '/' ? page(port) : FRAME);
+    });
+    server.listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    const { port } = server.address() as AddressInfo;
+    return new TellingPage(`http://localhost:${port}/`, told, () => {
+      server.close();
+      server.closeAllConnections();
+    });
+  }
+
+  /** `act` is done again until then. */
+  tells(what: string, act = async () => {}): Promise<void> {
+    return eventually(async () => {
+      await act();
+      if (!this.told.includes(what)) throw new Error(`Not “${what}”, but: ${this.told.join(', ')}`);
+    });
+  }
+}
