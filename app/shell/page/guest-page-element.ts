@@ -12,15 +12,17 @@ import { watchLayout } from './guest-visibility';
 import type { PageEndpoint } from './transport';
 
 const STYLE = `
-  :host { display: block; position: relative; background: Canvas; }
+  :host {
+    display: block; position: relative; background: Canvas;
+    /* A press where nothing can be marked ends what is marked in the window, and with it the field's input method. */
+    user-select: text;
+  }
   /* Clipped: what is only hidden scrolls to the field that is typed in. */
   .view { position: absolute; inset: 0; overflow: clip; }
   canvas { display: block; visibility: inherit; transition: visibility 1ms; }
   textarea {
     position: absolute; top: 0; left: 0; width: 1px; height: 1em; padding: 0; border: 0; opacity: 0;
     resize: none; pointer-events: none; white-space: pre;
-    /* Else it would have no input method. */
-    user-select: text;
   }
   .picker { position: fixed; padding: 0; border: 0; opacity: 0; pointer-events: none; }
   .list {
