@@ -176,11 +176,6 @@ describe('a guest page in the window', () => {
       program,
       `field.value = ''; field.addEventListener('compositionend', () => { field.dataset.composed = 'yes' })`,
     );
-    // As the application does it: a press where nothing can be marked ends what is marked.
-    const endMarks = `({ target }) =>
-      getComputedStyle(target).userSelect === 'none' && getSelection().removeAllRanges()`;
-    const script = `document.body.style.userSelect = 'none'; void addEventListener('mousedown', ${endMarks})`;
-    await program.obey({ script: `return contents.evaluate(${JSON.stringify(script)})` });
     await page.mouse.click(30, 60);
     await method.send('Input.imeSetComposition', {
       text: 'にほん',
