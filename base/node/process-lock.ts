@@ -40,8 +40,13 @@ async function inTransition(lock: string, step: () => Promise<boolean>): Promise
 /** Takes the lock away from a process that is gone. */
 async function breakStaleLock(lock: string): Promise<void> {
   const [pid = '', , , host] = ((await readFileIfPresent(lock)) ?? '').trim().split(' ');
-  if (!/^[1-9]\d*$/.test(pid)) return;
   const age = await ageOf(lock);
+  if (pid === '' && age > uptime() * 1000) {
+    // A power cut has left it empty, and no process.
+    await rm(lock, { force: true });
+    return;
+  }
+  if (!/^[1-9]\d*$/.test(pid)) return;
   // After a restart of the computer the number may be another program's.
   const isGone = !isAlive(Number(pid)) || age > uptime() * 1000;
   // Of another computer's processes, which share the folder, nothing is known here.
@@ -83,7 +88,7 @@ export async function acquireProcessLock(
     // Whole or not at all: nobody could break a lock that names no process.
     const unfinished = draft + mark;
     try {
-      await writeFile(unfinished, token, { mode: 0o600 });
+      await writeFile(unfinished, token, { mode: 0o600, flush: true });
       await rename(unfinished, lock);
       return true;
     } catch (error) {

@@ -39,7 +39,7 @@ import type { GitHub } from './github';
 import type { ProjectCalls } from './project-calls';
 import type { Folders, ProjectAccess, Roots } from './projects';
 import type { RuntimeProjectRoots } from './runtime-project-roots';
-import type { Service } from './service';
+import type { Service, StartupContext } from './service';
 
 /** Before everything that starts git. */
 export const git: Service<void> = {
@@ -70,10 +70,21 @@ export const gitFileActions: Service<Unsubscribe, Folders> = {
   close: (cleanUp) => cleanUp(),
 };
 
+/** What has become of a project's folder, without the user having asked for it. */
+const tellUserIn =
+  ({ mainWindow }: StartupContext) =>
+  (message: string): void => {
+    sendToRenderer(mainWindow.current(), branchChannels.projectFolderNotice, message);
+  };
+
 /** What is known of checkouts, for prompts and for the window alike. */
 export const gitContext: Service<GitContextService, Roots & { pullRequests: PullRequests }> = {
-  create: (_context, { projectRoots, pullRequests }) =>
-    new GitContextService({ isProjectRootRegistered: projectRoots.isRegistered, pullRequests }),
+  create: (context, { projectRoots, pullRequests }) =>
+    new GitContextService({
+      isProjectRootRegistered: projectRoots.isRegistered,
+      pullRequests,
+      tellUser: tellUserIn(context),
+    }),
   close: (service) => service.dispose(),
 };
 
@@ -92,7 +103,7 @@ export const gitWork: Service<
     sessionSupervisor: DesktopSessionSupervisor;
   }
 > = {
-  create({ mainWindow }, services) {
+  create(context, services) {
     const { backendLifecycle, conversations, gitContext, projectCalls, projectRoots } = services;
     const { calls } = conversations;
     const roots = services.runtimeProjectRoots;
@@ -118,9 +129,7 @@ export const gitWork: Service<
       gitContextService: gitContext,
       generateCommitDraft: createCommitDrafts(backendLifecycle.current),
       ensureStarterBaseline,
-      tellUser: (message) => {
-        sendToRenderer(mainWindow.current(), branchChannels.projectFolderNotice, message);
-      },
+      tellUser: tellUserIn(context),
       resolveIdentity: createCommitIdentity(services),
     };
   },

@@ -1,5 +1,6 @@
-import { readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { writePrivateFileAtomically } from '../private-file';
 import { linkedGitFolder } from './git-folder';
 
 /** Lies among git's own files of the worktree, which no branch brings along and no agent writes. */
@@ -14,7 +15,7 @@ async function markOf(worktree: string): Promise<string | null> {
 /** Notes that the worktree was made for a guest: it has nothing that its host had not committed. */
 export async function markGuestWorktree(worktree: string): Promise<void> {
   const mark = await markOf(worktree);
-  if (mark) await writeFile(mark, '');
+  if (mark) await writePrivateFileAtomically(mark, '');
 }
 
 export async function isGuestWorktree(worktree: string): Promise<boolean> {

@@ -46,6 +46,7 @@ export { isIgnoredByGit } from './ignored-by-git';
 export {
   flushAfterGit,
   flushFiles,
+  flushLinks,
   settingsForDisk,
 } from './lasting-changes';
 export {
@@ -58,6 +59,7 @@ export {
   withoutSecrets,
 } from './leave-out-secrets';
 export { lockHolder } from './lock-holder';
+export { findEmptied, mendAfterCut, takeMendedNote, takeMending } from './mend-after-cut';
 export { findMissingIdentityParts, type IdentityPart } from './missing-identity';
 export { environmentFor, installNetworkEnvironment } from './network-environment';
 export {

@@ -52,8 +52,8 @@ export async function flushBranches(gitFolder: string, since: number): Promise<v
   const folders = below
     .filter((entry) => entry.isDirectory())
     .map((entry) => join(entry.parentPath, entry.name));
-  // Of a new repository or worktree, without which nothing else there counts.
-  const files = ['HEAD', 'config', 'commondir', 'gitdir'].map((name) => join(gitFolder, name));
+  // Without the first ones nothing else there counts. The index tells which files a power cut has emptied.
+  const files = ['HEAD', 'config', 'index'].map((name) => join(gitFolder, name));
   const flush = async (path: string) => {
     const { mtimeMs } = (await statusOf(path)) ?? { mtimeMs: 0 };
     if (mtimeMs >= since - BLUR_MS) await flushFolder(path);
@@ -74,6 +74,14 @@ export async function flushAfterGit(
   } catch (error) {
     console.warn(`What git has changed in ${folder} may not be on the disk yet:`, error);
   }
+}
+
+/** A new worktree is none without its links, which git leaves to the system. */
+export async function flushLinks(worktree: string): Promise<void> {
+  const gitFolder = gitFolderOf(worktree);
+  if (!gitFolder) return;
+  const links = ['HEAD', 'commondir', 'gitdir'].map((name) => join(gitFolder, name));
+  await Promise.all([join(worktree, '.git'), ...links].map(flushFolder));
 }
 
 /**

@@ -2,6 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { InTurn } from '../../common/in-turn';
 import { canonicalPathKey } from '../canonical-path';
 import { removeDeadLocks } from './dead-locks';
+import { mendAfterCut } from './mend-after-cut';
 import { stageLeftOver } from './staged-again';
 
 const checkouts = new InTurn();
@@ -34,6 +35,7 @@ export async function withProjectGitLock<Result>(
   const hold: Hold = { key, isOver: false };
   try {
     return await checkouts.run(key, async () => {
+      await mendAfterCut(projectPath);
       await removeDeadLocks(projectPath);
       await stageLeftOver(projectPath);
       return holds.run([...own, hold], operation);

@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path';
 import { FOLDER_GONE } from '../../common/folder-gone';
 import { isSameFolder } from '../canonical-path';
 import { isFolder } from '../is-folder';
+import { statusAtOnce } from '../status-of';
 import { isMadeForConversation, projectBeside } from './chat-worktree';
 import { resolvedGitPath } from './git-environment';
 import { gitFolderOf, hasGitEntry, linkedGitFolder } from './git-folder';
@@ -25,8 +26,12 @@ export function lossOfCheckout(folder: string, isWorktree = false): string | nul
   const entry = join(folder, '.git');
   const found = lstatSync(entry, { throwIfNoEntry: false });
   if (!found) return isWorktree || isOfChat ? loss : null;
-  const gitFolder = found.isFile() && linkedGitFolder(folder, readFileSync(entry, 'utf8'));
-  return gitFolder && !existsSync(gitFolder) ? loss : null;
+  if (!found.isFile()) return null;
+  const link = readFileSync(entry, 'utf8');
+  const gitFolder = linkedGitFolder(folder, link);
+  // A worktree that was being made as the power went has empty files there.
+  const isEmpty = !link || (gitFolder && statusAtOnce(join(gitFolder, 'HEAD'))?.size === 0n);
+  return isEmpty || (gitFolder && !existsSync(gitFolder)) ? loss : null;
 }
 
 const wordsOf = ({ stderr, spawnError, errorMessage }: CommandResult, otherwise: string) =>

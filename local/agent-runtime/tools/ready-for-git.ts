@@ -2,6 +2,7 @@ import {
   flushAfterGit,
   leaveOutNamedSecrets,
   leaveOutSecrets,
+  mendAfterCut,
   removeDeadLocks,
   stageLeftOver,
   tellOfSecrets,
@@ -29,6 +30,7 @@ export async function readyForGit(command: string, folder: string): Promise<Read
     return { leftOut: '', end: () => flushAfterGit(folder, since).then(() => '') };
   }
   let stageAgain = async () => {};
+  await mendAfterCut(folder);
   await removeDeadLocks(folder);
   await stageLeftOver(folder);
   // Where that is not possible, git itself says what is wrong there.

@@ -4,7 +4,7 @@ import {
   HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { isHiddenFromGuest } from '../../../base/common/guest-rights';
-import { isGuestWorktree, lossOfCheckout } from '../../../base/node/git';
+import { isGuestWorktree, lossOfCheckout, takeMendedNote } from '../../../base/node/git';
 import type { HidingRule } from '../../../base/node/hidden-file';
 import { type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import { ToolRefusal } from '../tools/contained-path';
@@ -203,7 +203,7 @@ export class WorkingPlace {
     this.binding = { ...binding, folder };
     this.isOwn = true;
     this.lost = null;
-    if (!isNew) return '';
+    if (!isNew) return takeMendedNote(folder);
     const fresh = left ? FRESH_PLACE : guest ? GUEST_PLACE : NEW_PLACE;
     const place = lost ? (lost === folder ? RESTORED_PLACE : placeAfterLoss(lost)) : fresh;
     const news = [place, note].filter(Boolean).join(' ');

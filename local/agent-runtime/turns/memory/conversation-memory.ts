@@ -135,7 +135,13 @@ export class ConversationMemory {
   /** What an abandoned tool still has to say after the turn's end is not heard. */
   async close(): Promise<void> {
     this.#closed = true;
-    await this.#write(async () => this.#file?.close());
+    await this.#write(async () => {
+      try {
+        await this.#file?.sync();
+      } finally {
+        await this.#file?.close();
+      }
+    });
   }
 
   /** The work goes on with what is in memory where the disk refuses. */

@@ -7,6 +7,7 @@ import {
   isMadeForConversation,
   lossOfCheckout,
   markGuestWorktree,
+  mendAfterCut,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
@@ -209,8 +210,9 @@ async function ensureCodingWorktree(
     );
   }
   let checkout: Checkout;
+  const path = saved?.resolved_project_path || root;
+  await mendAfterCut(path);
   try {
-    const path = saved?.resolved_project_path || root;
     checkout = await checkouts.ask(`${folder}\0${path}`, () => findCheckout(folder, path));
   } catch (error) {
     const isPlain = /not a git repository/i.test(messageOf(error));

@@ -1,6 +1,7 @@
-import { lstat, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import { isIgnoredByGit, listWithGit } from '../../../../../base/node/git';
 
 interface PrivateFile {
@@ -22,7 +23,7 @@ async function putBack(root: string, { name, mode, bytes }: PrivateFile): Promis
   if (!isIgnored) return;
   const path = join(root, name);
   await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, bytes, { flag: 'wx', mode });
+  await writeFileAtomically(path, bytes, mode, { isNew: true });
 }
 
 /**

@@ -2,6 +2,7 @@ import { copyFile, mkdir, readdir, readFile, realpath, rm, writeFile } from 'nod
 import { join } from 'node:path';
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import { hasGitEntry, ifNothing, runGit } from '../../../../../base/node/git';
+import { writePrivateFileAtomically } from '../../../../../base/node/private-file';
 import { statusOf } from '../../../../../base/node/status-of';
 import { commitWorkspaceChanges, type GitIdentity } from '../publishing/commit';
 import { runStarterGit, type StarterGitError, starterGitEnvironment } from './starter-git';
@@ -38,7 +39,7 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
   if ((await readdir(folder)).length === 1) {
     await runStarterGit(['hash-object', '-t', 'tree', '-w', '--stdin'], folder);
   }
-  await writeFile(pending, await runStarterGit(['write-tree'], folder));
+  await writePrivateFileAtomically(pending, await runStarterGit(['write-tree'], folder));
 }
 
 const exists = async (path: string) => (await statusOf(path)) !== null;
@@ -66,7 +67,7 @@ async function commitBaseline(folder: string): Promise<string> {
     },
     stagedOnly: isFrozen,
     allowEmpty: true,
-    beforeCommit: (tree) => writeFile(pending, tree),
+    beforeCommit: (tree) => writePrivateFileAtomically(pending, tree),
     resolveIdentity: async () => NOBODY,
   });
   if (result.success && result.commit) return result.commit;

@@ -1,8 +1,12 @@
-import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { readRefFile } from '../../../../../../base/node/git';
+import { flushFolder } from '../../../../../../base/node/atomic-file';
+import { findEmptied, readRefFile } from '../../../../../../base/node/git';
 import { isThere } from '../../../../../../base/node/is-there';
-import { ensurePrivateDirectory } from '../../../../../../base/node/private-file';
+import {
+  ensurePrivateDirectory,
+  writePrivateFileAtomically,
+} from '../../../../../../base/node/private-file';
 import { BASELINE_KEY } from '../../starters/starter-baseline';
 import {
   answerOf,
@@ -20,26 +24,48 @@ const OF_CHATS = 'refs/vostrel/chats/';
 /** The checkpoint of the worktree in which a chat works. It stays when the chat goes. */
 export const checkpointRefOfChat = (conversationId: string): string => OF_CHATS + conversationId;
 
+/** Elsewhere nobody finds what a power cut has left of them. */
+export const canLoseCheckpoints = process.platform !== 'win32';
+
+const looked = new Set<string>();
+
+/** What a power cut has damaged is made anew, as the successor of what the host has. */
+async function removeDamaged(repository: string): Promise<void> {
+  if (looked.has(repository)) return;
+  looked.add(repository);
+  const parts = ['objects', 'refs', 'HEAD'].map((name) => join(repository, name));
+  const [damaged] = await findEmptied(...parts);
+  if (!damaged) return;
+  console.warn(`[custody] ${damaged} is empty: the checkpoints are begun anew.`);
+  await rm(repository, { recursive: true, force: true });
+}
+
 /** Makes the private repository of a project's checkpoints where there is none yet. */
 export async function ensureCheckpointRepository(
   repository: string,
   git: CheckpointGit = runCheckpointGit,
 ): Promise<void> {
   const isMade = () => isThere(join(repository, 'HEAD'));
+  await removeDamaged(repository);
   if (await isMade()) return;
   const parent = dirname(repository);
   await ensurePrivateDirectory(parent);
   // Made aside: whatever ends this, there is a whole repository or none.
   const aside = `${repository}.new-${process.pid}`;
   // Nothing of the user's own template belongs there, and it may lack a folder.
-  const init = ['-c', 'init.defaultBranch=main', 'init', '--quiet', '--bare', '--template=', aside];
+  const init = ['-c', 'init.defaultBranch=main', 'init', '--quiet', '--bare', '--template='];
   try {
-    await answerOf(git(init, parent), 'Could not create the checkpoint repository.');
+    await answerOf(
+      git(['--git-dir', aside, ...init], parent),
+      'Could not create the checkpoint repository.',
+    );
     await chmod(aside, 0o700);
     // What a filter would keep elsewhere, as large files often are, belongs to the backup.
     await mkdir(join(aside, 'info'));
-    await writeFile(join(aside, 'info/attributes'), ['* -filter\n', ...COMPRESSED_ATTRIBUTES]);
+    const attributes = ['* -filter\n', ...COMPRESSED_ATTRIBUTES].join('');
+    await writePrivateFileAtomically(join(aside, 'info/attributes'), attributes);
     await rename(aside, repository);
+    await flushFolder(parent);
   } catch (error) {
     await rm(aside, { recursive: true, force: true });
     // Another process may have been faster.

@@ -1,6 +1,17 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, readdir, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises';
+import {
+  chmod,
+  mkdir,
+  readdir,
+  rename,
+  rm,
+  stat,
+  symlink,
+  truncate,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -296,6 +307,20 @@ describe('a checkpoint that fails', () => {
     expect(await contents()).not.toContain('new content');
     expect((await checkpoint()).parent).toBe(commit);
     expect((await readdir(store)).filter((name) => name.startsWith('vostrel'))).toEqual([]);
+  });
+
+  it('is followed by a new beginning where a power cut has left it without its files', async () => {
+    await write('a.txt');
+    await checkpoint();
+    const blob = await inStore('rev-parse', 'refs/vostrel/checkpoints:a.txt');
+    await truncate(join(store, 'objects', blob.slice(0, 2), blob.slice(2)));
+    // As the next process finds it.
+    const found = join(folder, 'accounts/a/checkpoints/found.git');
+    await rename(store, found);
+    store = found;
+    await ensureCheckpointRepository(store);
+    await checkpoint();
+    expect(await inStore('show', 'refs/vostrel/checkpoints:a.txt')).toBe('a.txt');
   });
 
   it('is none of a repository whose rules git refuses to read', async () => {

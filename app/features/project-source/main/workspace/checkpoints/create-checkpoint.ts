@@ -6,12 +6,18 @@ import { succeeds } from '../../../../../../base/common/succeeds';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import {
   isolatedFromInheritedRepository,
+  withGitSettings,
   withProjectGitLock,
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
 import type { GitIdentity } from '../../publishing/commit';
 import { answerOf, type CheckpointGit, runCheckpointGit } from './checkpoint-git';
-import { CHECKPOINT_REF, readCheckpointTip, takeOverBaseline } from './checkpoint-repository';
+import {
+  CHECKPOINT_REF,
+  canLoseCheckpoints,
+  readCheckpointTip,
+  takeOverBaseline,
+} from './checkpoint-repository';
 import { readProjectExcludes } from './project-excludes';
 import { type ExcludedPath, type Staged, type Staging, stageProject } from './stage-project';
 import { acquireStoreLock, WORK_PREFIX } from './store-lock';
@@ -57,6 +63,9 @@ const RECORD = `!f() {
   unset GIT_DIR GIT_WORK_TREE GIT_INDEX_FILE
   git ls-files -u || [ $? = 128 ]
 }; f`;
+
+/** Until it is sent, a checkpoint can be made again, and most first ones are large. */
+const NEEDS_NO_DISK = canLoseCheckpoints ? [{ key: 'core.fsync', value: 'none' }] : [];
 
 const identityEnvironment = ({ name, email }: GitIdentity) => ({
   GIT_AUTHOR_NAME: name,
@@ -119,7 +128,7 @@ async function recordCheckpoint(
   const index = join(workFolder, 'index');
   const kept = join(repository, isOfProject ? 'index' : INDEX_OF_CHAT + basename(ref));
   const env = {
-    ...isolatedFromInheritedRepository(),
+    ...withGitSettings(isolatedFromInheritedRepository(), NEEDS_NO_DISK),
     ...identityEnvironment(identity),
     GIT_INDEX_FILE: index,
   };

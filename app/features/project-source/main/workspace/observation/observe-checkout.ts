@@ -1,7 +1,7 @@
 import type { PullRequestPromptContext } from 'vostrel-sidecar-runtime/services/prompt-runtime-context';
 import { withDeadline } from '../../../../../../base/common/deadline';
 import { messageOf } from '../../../../../../base/common/message-of';
-import { stageLeftOver } from '../../../../../../base/node/git';
+import { mendAfterCut, stageLeftOver, takeMending } from '../../../../../../base/node/git';
 import { refuse } from '../../../../../shared/ipc-failure';
 import type { UnpushedBase } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
@@ -52,6 +52,7 @@ export interface CheckoutObserver {
   isProjectRootRegistered: (path: string) => boolean;
   /** Absent while nothing knows of pull requests. */
   pullRequests?: PullRequests;
+  tellUser?: (message: string) => void;
   now: () => number;
 }
 
@@ -116,10 +117,13 @@ function snapshotOf(
 /** Looks at a checkout: which branch, what has changed, which pull request. Only what a kill has left is changed. */
 export async function observeCheckout(
   { key, projectPath, stored, known, onProgress }: Observation,
-  { isProjectRootRegistered, pullRequests, now }: CheckoutObserver,
+  { isProjectRootRegistered, pullRequests, tellUser, now }: CheckoutObserver,
 ): Promise<GitContextSnapshot> {
   const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
   if (!project.success) throw new Error(project.error);
+  await mendAfterCut(projectPath);
+  const mending = takeMending(projectPath);
+  if (mending) tellUser?.(mending);
   await stageLeftOver(projectPath);
   if (known) {
     onProgress({ key, projectPath, git: known.git });

@@ -8,6 +8,8 @@ import {
   commonFolderOf,
   correctCaseSetting,
   excludeFromGit,
+  flushFiles,
+  flushLinks,
   gitFolderOf,
   hasGitEntry,
   ignoreRuleFor,
@@ -361,6 +363,7 @@ async function addWithFiles(
     await registerProjectRoot(made.path);
     // Another chat's folder can have had the same name.
     if (made.hasMadeBranch) await forgetNotes(made.path);
+    await flushLinks(made.path);
     const head = await fillWorktree(folder, made.path, commit, request.carryFrom, state);
     if (made.hasMadeBranch) await noteFirstCommit(made.path, head.commit, request.carryFrom);
     return { base, repoRoot, hooks, head };
@@ -405,6 +408,8 @@ export async function createOrRepairWorktree(
     const { path, branch } = made;
     await bringHooks(folder, path, hooks);
     if (hooks.mayFollowCheckout) await runCheckoutHook(path, head.commit);
+    // Nobody is to wait for that: what a power cut empties meanwhile is mended.
+    void flushFiles(path);
     const baseBranch =
       request.baseBranch || (head.branch ?? base) || (await detectDefaultBranch(folder));
     if (baseBranch && baseBranch !== base) await noteBase(folder, branch, baseBranch);

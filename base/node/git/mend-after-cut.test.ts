@@ -1,0 +1,131 @@
+import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdtemp, realpath, utimes } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { removeFolder } from '../remove-folder-fixture';
+import { worktreeContainer } from './chat-worktree';
+import { mendAfterCut, takeMendedNote, takeMending } from './mend-after-cut';
+import { runGit } from './patient-git-fixture';
+
+let home: string;
+let project: string;
+let chat: string;
+const git = (...args: string[]) => runGit(args, chat);
+const objects = () => join(project, '.git/objects');
+
+async function commit(name: string): Promise<string> {
+  writeFileSync(join(chat, name), name);
+  await git('add', '.');
+  await git('commit', '-qm', name);
+  return git('rev-parse', 'HEAD');
+}
+
+/** What a power cut leaves of objects that were written just before it. */
+function emptyObjectsSince(before: Set<string>): void {
+  const all = readdirSync(objects(), { recursive: true }).map(String);
+  for (const name of all.filter((one) => !before.has(one))) {
+    if (statSync(join(objects(), name)).isFile()) truncateSync(join(objects(), name));
+  }
+}
+const listObjects = () => new Set(readdirSync(objects(), { recursive: true }).map(String));
+
+beforeEach(async () => {
+  home = await realpath(await mkdtemp(join(tmpdir(), 'mend-')));
+  project = join(home, 'shop');
+  await runGit(['init', '-q', project], home);
+  await runGit(['commit', '-q', '--allow-empty', '-m', 'Begin'], project);
+  chat = join(worktreeContainer(project), 'vostrel-red-cup');
+  await runGit(['worktree', 'add', '-q', '-b', 'vostrel/red-cup', chat], project);
+  // No cut has come since a worktree was made by this process itself.
+  await utimes(join(project, '.git/worktrees/vostrel-red-cup/commondir'), 1, 1);
+});
+afterEach(() => removeFolder(home));
+
+it('brings a chat back to its last whole commit, with all its files as they were', async () => {
+  const whole = await commit('a.txt');
+  const before = listObjects();
+  await commit('b.txt');
+  emptyObjectsSince(before);
+  await expect(git('status')).rejects.toThrow();
+
+  await mendAfterCut(chat);
+  expect(await git('rev-parse', 'HEAD')).toBe(whole);
+  expect(await git('status', '--porcelain')).toBe('?? b.txt');
+  expect(takeMending(chat)).toContain(whole.slice(0, 10));
+  expect(await takeMendedNote(chat)).toContain(whole.slice(0, 10));
+  expect(await takeMendedNote(chat)).toBe('');
+  // Git writes again what it had taken for written.
+  await commit('c.txt');
+  expect(await git('show', 'HEAD:b.txt')).toBe('b.txt');
+  expect(await git('fsck', '--no-dangling', '--no-reflogs')).toBe('');
+});
+
+it.each([
+  ['is empty', ''],
+  ['has only zeros', '\0'.repeat(41)],
+])('brings back a branch whose file %s', async (_what, text) => {
+  const whole = await commit('a.txt');
+  writeFileSync(join(project, '.git/refs/heads/vostrel/red-cup'), text);
+  await mendAfterCut(chat);
+  expect(await git('rev-parse', 'HEAD')).toBe(whole);
+  expect(await git('status', '--porcelain')).toBe('');
+});
+
+it('makes an index anew that can’t be read, or lacks its files', async () => {
+  await commit('a.txt');
+  truncateSync(await git('rev-parse', '--path-format=absolute', '--git-path', 'index'));
+  await mendAfterCut(chat);
+  expect(await git('status', '--porcelain')).toBe('');
+  expect(await takeMendedNote(chat)).toContain('staged');
+
+  // The user's own.
+  writeFileSync(join(project, 'mine.txt'), 'mine');
+  const before = listObjects();
+  await runGit(['add', '.'], project);
+  emptyObjectsSince(before);
+  await mendAfterCut(project);
+  expect(await runGit(['status', '--porcelain'], project)).toBe('?? mine.txt');
+  expect(readFileSync(join(project, 'mine.txt'), 'utf8')).toBe('mine');
+});
+
+it('fills the files again that a power cut has emptied, and no others', async () => {
+  writeFileSync(join(chat, 'mine.txt'), 'mine');
+  writeFileSync(join(chat, 'a.txt'), 'a.txt');
+  await commit('z.txt');
+  for (const name of ['a.txt', 'mine.txt', 'z.txt']) {
+    const file = join(chat, name);
+    const { mtimeNs } = statSync(file, { bigint: true });
+    truncateSync(file);
+    const rest = String(mtimeNs % 10n ** 9n).padStart(9, '0');
+    // To the nanosecond, as the system brings it back.
+    if (name !== 'mine.txt') execFileSync('touch', ['-d', `@${mtimeNs / 10n ** 9n}.${rest}`, file]);
+  }
+  await mendAfterCut(chat);
+  for (const name of ['a.txt', 'z.txt']) expect(readFileSync(join(chat, name), 'utf8')).toBe(name);
+  expect(await git('status', '--porcelain')).toBe('M mine.txt');
+  expect(takeMending(chat)).toContain('(2)');
+});
+
+it('changes nothing in what is whole, and leaves the user’s own branch to him', async () => {
+  writeFileSync(join(chat, 'staged.txt'), '');
+  await git('add', '.');
+  await mendAfterCut(chat);
+  expect(await git('status', '--porcelain')).toBe('A  staged.txt');
+  expect(await takeMendedNote(chat)).toBe('');
+
+  // A branch that has no commit yet lacks none.
+  await git('switch', '-q', '--orphan', 'fresh');
+  vi.resetModules();
+  const next = await import('./mend-after-cut');
+  await next.mendAfterCut(chat);
+  await expect(git('rev-parse', '--verify', 'HEAD')).rejects.toThrow();
+
+  const before = listObjects();
+  await runGit(['commit', '-q', '--allow-empty', '-m', 'Lost'], project);
+  emptyObjectsSince(before);
+  const lost = readFileSync(join(project, '.git/refs/heads/main'), 'utf8');
+  await mendAfterCut(project);
+  expect(readFileSync(join(project, '.git/refs/heads/main'), 'utf8')).toBe(lost);
+});
