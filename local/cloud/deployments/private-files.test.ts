@@ -24,6 +24,7 @@ const COMMON: Record<string, string> = {
   'js/later.js': '',
   'goods.db': 'goods',
   'examples/fetch.ts': 'fetch()',
+  'prices.json': '[]',
   'game/main.py': 'import pyscript',
   'film/list.m3u8': '#EXTM3U\n0.ts\n',
   'film/0.ts': 'a film',
@@ -35,7 +36,8 @@ const PRIVATE: Record<string, string> = {
   'backend/data/guests.json': SECRET,
   'backend/app.py': `app = Flask(__name__) # ${SECRET}`,
   'bot.py': `run('${SECRET}')`,
-  'contact.php': `<?php echo strrev('${SECRET}'); parse_ini_file(__DIR__ . '/mail.ini')`,
+  'contact.php': `<?php echo strrev('${SECRET}'); parse_ini_file(__DIR__ . '/mail.ini') ?>
+    <script>fetch('prices.json')</script>`,
   'mail.ini': SECRET,
   'dump.sql': SECRET,
   'guests.db': SECRET,

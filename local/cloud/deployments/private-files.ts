@@ -10,6 +10,8 @@ const RUN_BY_SERVERS = /\.(?:phtml|php\d?|inc|rb|erb|pl|cgi|aspx?|jsp)$/i;
 /** Mostly a server's, and sometimes a page's, which names it then. */
 const LOADED_BY_NAME =
   /(?:^|\/)(?:package(?:-lock)?\.json|(?:docker-)?compose[^/]*\.ya?ml)$|\.(?:py|[cm]?ts|sql|db|sqlite3?|go|java|cs|rs|kt)$/i;
+/** The rest of such a file is a page. */
+const RUN_WITHIN = /<[?%][\s\S]*?(?:[?%]>|$)/g;
 const SCRIPT = /\.[cm]?[jt]sx?$/i;
 const PAGE = /\.(?:html?|ejs|hbs|njk|pug|m3u8?)$/i;
 const PLAYLIST = /\.m3u8?$/i;
@@ -91,7 +93,7 @@ export function createPrivateFiles(root: string, isBuilt: (path: string) => Prom
       const text = await read(path);
       if (!isServers && !isServerSource(path, text)) continue;
       servers.add(path);
-      await follow(path, text);
+      await follow(path, isServers ? (text.match(RUN_WITHIN) ?? []).join('\n') : text);
     }
     return { servers, loaded };
   });
