@@ -40,6 +40,7 @@ const PRIVATE: Record<string, string> = {
     <script>fetch('prices.json')</script>`,
   'mail.ini': SECRET,
   'dump.sql': SECRET,
+  'database.ini': SECRET,
   'guests.db': SECRET,
   'docker-compose.yml': `PASSWORD=${SECRET}`,
   'service-account.json': SECRET,

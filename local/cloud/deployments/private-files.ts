@@ -9,7 +9,7 @@ export const HIDDEN = /(?:^|\/)\.(?!well-known(?:\/|$))/;
 const RUN_BY_SERVERS = /\.(?:phtml|php\d?|inc|rb|erb|pl|cgi|aspx?|jsp)$/i;
 /** Mostly a server's, and sometimes a page's, which names it then. */
 const LOADED_BY_NAME =
-  /(?:^|\/)(?:package(?:-lock)?\.json|(?:docker-)?compose[^/]*\.ya?ml)$|\.(?:py|[cm]?ts|sql|db|sqlite3?|go|java|cs|rs|kt)$/i;
+  /(?:^|\/)(?:package(?:-lock)?\.json|(?:docker-)?compose[^/]*\.ya?ml)$|\.(?:py|[cm]?ts|sql|db|sqlite3?|ini|go|java|cs|rs|kt)$/i;
 /** The rest of such a file is a page. */
 const RUN_WITHIN = /<[?%][\s\S]*?(?:[?%]>|$)/g;
 const SCRIPT = /\.[cm]?[jt]sx?$/i;
