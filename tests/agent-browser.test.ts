@@ -178,3 +178,32 @@ it('loads a page anew whose server tells nobody of changes, unless its user has 
   );
   await says('Second page');
 });
+
+/** Shows words as they were when it started, which it does anew some seconds after they have changed. */
+const BUILDING_SERVER = `import { readFileSync } from 'node:fs'; import http from 'node:http'; const read = () => readFileSync('words.txt', 'utf8').trim(); const serve = (words) => { const server = http.createServer((_, answer) => answer.end('<title>' + words + '</title>')).listen(process.env.PORT, '127.0.0.1'); const watch = setInterval(() => { if (read() === words) return; clearInterval(watch); setTimeout(() => { server.close(() => setTimeout(serve, 1000, read())); server.closeAllConnections() }, 4000) }, 50) }; serve(read())`;
+
+it('shows the change of a server that builds it before it starts anew', async () => {
+  const { page } = working;
+  await showChat(page, await working.newChat());
+  const port = await freePort();
+  const recipe = {
+    command: process.execPath,
+    args: ['server.mjs'],
+    env: { PORT: String(port) },
+    expected_url: `http://127.0.0.1:${port}/`,
+  };
+  const tab = (name: string) =>
+    page.locator('.right-rail__slot').getByRole('tab', { name }).waitFor(WAIT);
+  await sendPrompt(
+    page,
+    [
+      `write server.mjs: ${BUILDING_SERVER}`,
+      'write words.txt: First',
+      `use preview_configure ${JSON.stringify(recipe)}`,
+      'use preview_run',
+    ].join('\n'),
+  );
+  await tab('First');
+  await sendPrompt(page, 'edit words.txt: First => Second');
+  await tab('Second');
+});

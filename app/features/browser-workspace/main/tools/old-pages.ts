@@ -15,6 +15,8 @@ import type { BrowserPageRuntime } from './page-runtime';
 /** Some servers start anew with each change, a moment after it. */
 const RESTART_MS = 1500;
 const LONGEST_START_MS = 10_000;
+/** Others build the change before that, and show the old page meanwhile. */
+const LONGEST_BUILD_MS = 30_000;
 const LOOK_EVERY_MS = 100;
 const LONGEST_LOAD_MS = 10_000;
 /** File systems note the time of the last tick. */
@@ -77,6 +79,11 @@ async function hasNewFiles(folder: string, since: number): Promise<boolean> {
   return looks.some((status) => status !== null && status.mtimeMs >= since - TICK_MS);
 }
 
+function isServed({ previewRuntime }: BrowserWorkspaceRecord, signal: AbortSignal) {
+  const url = new URL(previewRuntime.expectedUrl ?? '');
+  return checkPortReady(portOf(url), url.hostname.replace(/^\[|\]$/g, ''), signal);
+}
+
 /** Loads pages of a preview anew that still show its files as they were before an agent changed them. */
 export class OldPages {
   /** In which the user has done something. */
@@ -85,6 +92,8 @@ export class OldPages {
   private readonly kept = new WeakMap<GuestContents, number>();
   /** The last one of each workspace whose pages were not looked at since. */
   private readonly changes = new Map<string, Change>();
+  /** Until when the server of a workspace may be building its last change. */
+  private readonly building = new Map<string, number>();
 
   constructor(
     private readonly guests: WorkspaceGuests,
@@ -109,12 +118,35 @@ export class OldPages {
     return before === undefined;
   }
 
-  async refresh(workspace: BrowserWorkspaceRecord): Promise<void> {
+  /** Answers, where there were such pages, whether they have to be loaded once more: see `startsAnew`. */
+  async refresh(workspace: BrowserWorkspaceRecord) {
     const old = await this.findOld(workspace).finally(() =>
       // What changes from here on needs another look.
       this.changes.delete(workspace.workspaceId),
     );
+    if (old.length === 0) return null;
+    const startsAnew = this.startsAnew(workspace);
     await Promise.all(old.map((page) => this.load(workspace, page)));
+    return { startsAnew };
+  }
+
+  /** Whether the server ends within a while, after which it shows the change. */
+  private async startsAnew(workspace: BrowserWorkspaceRecord): Promise<boolean> {
+    const { workspaceId } = workspace;
+    const isFollowed = this.building.has(workspaceId);
+    this.building.set(workspaceId, Date.now() + LONGEST_BUILD_MS);
+    if (isFollowed) return false;
+    const limit = new AbortController().signal;
+    try {
+      while (Date.now() < (this.building.get(workspaceId) ?? 0)) {
+        if (workspace.previewRuntime.phase !== 'running') return false;
+        if (!(await isServed(workspace, limit))) return true;
+        await pause(LOOK_EVERY_MS);
+      }
+      return false;
+    } finally {
+      this.building.delete(workspaceId);
+    }
   }
 
   /** Answers once their server shows the change. */
@@ -141,15 +173,12 @@ export class OldPages {
     });
   }
 
-  private async whenServed({ workspaceId, previewRuntime }: BrowserWorkspaceRecord) {
+  private async whenServed(workspace: BrowserWorkspaceRecord) {
     const limit = AbortSignal.timeout(LONGEST_START_MS);
-    const leftMs = () => (this.changes.get(workspaceId)?.at ?? 0) + RESTART_MS - Date.now();
+    const leftMs = () =>
+      (this.changes.get(workspace.workspaceId)?.at ?? 0) + RESTART_MS - Date.now();
     while (!limit.aborted && leftMs() > 0) await pause(leftMs());
-    const url = new URL(previewRuntime.expectedUrl ?? '');
-    const host = url.hostname.replace(/^\[|\]$/g, '');
-    while (!limit.aborted && !(await checkPortReady(portOf(url), host, limit))) {
-      await pause(LOOK_EVERY_MS);
-    }
+    while (!limit.aborted && !(await isServed(workspace, limit))) await pause(LOOK_EVERY_MS);
   }
 
   private async load(workspace: BrowserWorkspaceRecord, { tab, guest }: Page): Promise<void> {
