@@ -3,6 +3,8 @@
  * and "1:7  error  …". Where it is a word like others, the sentence only says that something went wrong.
  */
 const NAMED = /errors?(?:[ [][\w [\]]*)?(?::|\s{2}|\] )|\bERR_\w+\s{2}/i;
+/** As bundlers list what is wrong, below a sentence that there is something. */
+const LISTED = /^(?:├─▶\s*)?×\s+(?:x\s+)?/;
 const BEGINS_WITH_NAME = /^\w*error\b/i;
 /** As Node.js prints below an error what has led to it. */
 const CAUSE = /^\[cause\]: (?=\w*Error\b.*: )/;
@@ -67,7 +69,7 @@ function whole(lines: readonly string[], place: number): string {
   const above = lines.slice(/^\d+:\d+ /.test(text) ? 0 : Math.max(place - 1, 0), place);
   const file = above.findLast((line) => FILE.test(line));
   const [, below] = PLACE.exec(lines[next] ?? '') ?? [];
-  text = text.replace(/\s+/g, ' ').replace(/ \{$/, '').slice(0, LONGEST);
+  text = text.replace(LISTED, '').replace(/\s+/g, ' ').replace(/ \{$/, '').slice(0, LONGEST);
   if (file) return `${file} ${text}`;
   return below ? `${text} (${below})` : text;
 }
@@ -75,6 +77,7 @@ function whole(lines: readonly string[], place: number): string {
 /** The first error that has a name: others may come of it. */
 function firstNamed(lines: readonly string[]): number {
   let place = lines.findIndex((line) => NAMED.test(line));
+  if (LISTED.test(lines[place + 1] ?? '')) place += 1;
   while (lines[place]?.endsWith(':')) {
     const next = FILE.test(lines[place + 1] ?? '') ? place + 2 : place + 1;
     if (!NAMED.test(lines[next] ?? '')) break;
