@@ -56,7 +56,7 @@ export async function addCollaborator(
   const guest = await createCloudClient(cloud, 'collaborator');
   const email = 'collaborator@vostrel.localhost';
   await host('POST', `/projects/${project.id}/members`, { email });
-  const invitations = await guest('GET', '/projects/invitations/pending');
+  const invitations = await guest('GET', '/projects/invitations/notifications');
   const [invitation] = invitations as unknown as { invitation_id: string }[];
   await guest('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
   return guest;
