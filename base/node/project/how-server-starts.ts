@@ -16,13 +16,17 @@ interface ServerStart {
 const READS_PORT = /(?:env|ENV|environ)\W+(?:(?:get|fetch)\W+)?PORT\b/;
 /** Where a program in Python is started by its own name, and does more than to listen, such as to make tables. */
 const PREPARES = /^if __name__ ==[\s\S]*^\s+(?!print\(|.*\brun\()\w[\w.]*\(/m;
+/** Where a server in Python has a thread of its own, beside something else, such as a bot. */
+const RUNS_BESIDE =
+  /^def (\w+)\(.*\n(?:[ \t].*\n|\n)*?[ \t].*\b(?:run|serve)\([\s\S]*\btarget *= *\1\b|\btarget *= *(?:lambda: *)?\w+\.(?:run|serve_forever)\b/m;
 
 /** What Python runs, and the packages that this needs. */
 function pythonStart(name: string, text: string): Omit<ServerStart, 'packages'> {
   const module = name.slice(0, -'.py'.length);
   if (name === 'manage.py') return { start: 'manage.py runserver $PORT', isGivenPort: true };
   const isFlask = /\bFlask\(/.test(text);
-  if (isFlask && PREPARES.test(text)) return { start: name, build: 'flask' };
+  const isProgram = PREPARES.test(text) || RUNS_BESIDE.test(text);
+  if (isFlask && isProgram) return { start: name, build: 'flask' };
   if (isFlask) {
     return {
       start: `-m flask --app ${module} run --port $PORT`,
@@ -36,9 +40,25 @@ function pythonStart(name: string, text: string): Omit<ServerStart, 'packages'> 
   }
   const [, app] = /^(\w+) *= *FastAPI\(/m.exec(text) ?? [];
   if (!app) return { start: name };
-  if (PREPARES.test(text)) return { start: name, build: 'fastapi uvicorn' };
+  if (isProgram) return { start: name, build: 'fastapi uvicorn' };
   const start = `-m uvicorn ${module}:${app} --port $PORT`;
   return { start, build: 'fastapi uvicorn', isGivenPort: true };
+}
+
+/** The program that a server keeps awake stands in a file of its own, or in the server's. */
+async function programBeside(
+  files: ProjectFiles,
+  folder: string,
+  name: string,
+  text: string,
+): Promise<string> {
+  if (!RUNS_BESIDE.test(text)) return name;
+  const takesServer = new RegExp(`^(?:from|import) +${name.slice(0, -'.py'.length)}\\b`, 'm');
+  for (const other of await files.names(folder)) {
+    const isProgram = other.endsWith('.py') && !other.startsWith('test_');
+    if (isProgram && takesServer.test((await files.read(join(folder, other))) ?? '')) return other;
+  }
+  return name;
 }
 
 async function startPython(
@@ -47,7 +67,8 @@ async function startPython(
   name: string,
   text: string,
 ): Promise<ServerStart> {
-  const { start, build: packages, isGivenPort } = pythonStart(name, text);
+  const program = await programBeside(files, folder, name, text);
+  const { start, build: packages, isGivenPort } = pythonStart(program, text);
   const lists = [join(folder, 'requirements.txt'), 'requirements.txt'];
   const isThere = await Promise.all(lists.map(files.has));
   const list = lists[isThere.indexOf(true)];

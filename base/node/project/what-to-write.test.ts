@@ -77,6 +77,15 @@ it.each([
     '"start":".venv/bin/python app.py"}}, and have the server listen on the port that the variable PORT names.',
   ],
   [
+    {
+      'bot.py': "from keep_alive import keep_alive\nkeep_alive()\nclient.run(os.environ['TOKEN'])",
+      'keep_alive.py':
+        "app = Flask('')\n\ndef run():\n  app.run(port=8080)\n\ndef keep_alive():\n  Thread(target=run).start()",
+      'requirements.txt': 'discord.py',
+    },
+    '-r requirements.txt flask","start":".venv/bin/python bot.py"}}, and have the server listen on',
+  ],
+  [
     { 'main.ts': "Deno.serve({ port: Number(Deno.env.get('PORT')) }, answer)" },
     '{"scripts":{"start":"deno run -A main.ts"}}.',
   ],

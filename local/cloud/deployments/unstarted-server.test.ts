@@ -13,3 +13,19 @@ it('tells of a server beside mere pages, which nobody starts', async () => {
   );
   expect(await unstartedServer({}, files, nothing)).toBeNull();
 });
+
+it('tells how json-server, which no source names, answers with the pages', async () => {
+  const scripts = {
+    build: 'vite build',
+    dev: 'concurrently "vite" "json-server --watch db.json --port 3001 --routes routes.json"',
+  };
+  const built = { 'dist/index.html': '' };
+  const files = filesOf({
+    'index.html': '',
+    'package.json': JSON.stringify({ scripts }),
+    ...built,
+  });
+  expect(await unstartedServer({ isMerePages: true }, files, filesOf(built))).toContain(
+    '"start": "json-server --watch db.json --routes routes.json --static dist --port $PORT"',
+  );
+});
