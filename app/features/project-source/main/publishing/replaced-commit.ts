@@ -11,7 +11,7 @@ import { HAS_NEWER_COMMITS } from './push-failure';
 import { readRemoteHead } from './remote-head';
 
 /** How git names a step that made a commit here; others only go to one that was there already. */
-const HAS_MADE =
+export const HAS_MADE =
   /^(?:commit|revert|cherry-pick|am|[^:]*\((?:pick|reword|edit|squash|fixup|continue)\))(?:: (?!fast-forward$)| \()/;
 
 /**

@@ -112,15 +112,18 @@ function codeOfFailure(error = ''): 'NOT_A_REPO' | 'WORKTREE_MISSING' | null {
 const BISECTING = 'Git bisect is at work here. End it with git bisect reset first.';
 const NO_BRANCH = 'No branch is checked out here. Ask the agent to check one out.';
 
+/** Why a checkout has to wait; empty for no reason. */
+export function explainOperation(checkout: string): string {
+  const operation = findOpenOperation(checkout);
+  if (operation === 'bisect') return BISECTING;
+  return operation ? `A ${operation} is under way here. Ask the agent to finish it first.` : '';
+}
+
 /** Why nothing can be committed, where the user can change that. */
 function findReason(projectPath: string, error = ''): string {
   if (isExplained(error)) return error;
   if (error !== NO_LOCAL_BRANCH) return STATUS_UNAVAILABLE;
-  const operation = findOpenOperation(projectPath);
-  if (operation === 'bisect') return BISECTING;
-  return operation
-    ? `A ${operation} is under way here. Ask the agent to finish it first.`
-    : NO_BRANCH;
+  return explainOperation(projectPath) || NO_BRANCH;
 }
 
 export interface GitActionViewRead {

@@ -47,7 +47,7 @@ import {
   settleOwnFiles,
 } from '../own-work/settle-own-work';
 import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
-import { assertBranchStillMatches } from './git-action-view';
+import { assertBranchStillMatches, explainOperation } from './git-action-view';
 import { validPrNumber } from './pull-request-metadata';
 
 export interface GitActionRunRequest {
@@ -197,6 +197,8 @@ class GitActionRun {
   }
 
   private async leaveTakenBack(): Promise<GitActionResult> {
+    const reason = explainOperation(this.checkout);
+    if (reason) return refuse(reason);
     const refusal = await leaveTakenBack(this.checkout, this.services.resolveIdentity);
     this.forgetWhatWasSeen();
     return refusal ?? done('This chat goes on without what you have taken back.');

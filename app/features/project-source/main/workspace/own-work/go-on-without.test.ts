@@ -4,6 +4,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { findReplacedCommit } from '../../publishing/replaced-commit';
+import { noteFirstCommit } from './chat-notes';
 import { leaveTakenBack } from './go-on-without';
 import { findUnaskedCommits, settleOwnCommits } from './settle-own-work';
 
@@ -54,6 +55,13 @@ it('takes the chat to the branch as its user has it now, with its own work and w
   expect(await readFile(join(chat, 'mine.txt'), 'utf8')).toContain('Three');
   const { commits } = await findUnaskedCommits(chat, async () => true);
   expect(commits.map(({ isTakenBack }) => isTakenBack)).toEqual([false]);
+
+  // He amends it once more.
+  await writeFile(join(project, 'mine.txt'), 'One\nTwo\nTheer\nFour\n');
+  await inProject('commit', '-qa', '--amend', '--no-edit');
+  expect(await settleOwnCommits(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });
+  expect(await leave()).toBeNull();
+  expect(await readFile(join(chat, 'mine.txt'), 'utf8')).toContain('Four');
 });
 
 it('replaces what the host has of the chat’s branch, also where that is its user’s former commit', async () => {
@@ -68,6 +76,66 @@ it('replaces what the host has of the chat’s branch, also where that is its us
   await inChat('update-ref', '-m', 'pull', 'refs/heads/vostrel/chat', theirs);
   await inChat('reset', '-q', '--hard', 'main');
   expect(await findReplacedCommit(chat, 'vostrel/chat', theirs)).toBeUndefined();
+});
+
+it('takes submodules along, and leaves a stash alone that comes meanwhile', async () => {
+  const library = join(project, '../library');
+  await mkdir(library);
+  await makeRepository(library);
+  await inProject(
+    '-c',
+    'protocol.file.allow=always',
+    'submodule',
+    '--quiet',
+    'add',
+    library,
+    'lib',
+  );
+  await inProject('commit', '-qm', 'Library');
+  await inProject('push', '-q', 'origin', 'main');
+  await commitFile(project, 'key.txt', 'Key');
+  await inChat('reset', '-q', '--hard', 'main');
+  await inProject('-C', 'lib', 'worktree', 'add', '-q', '--detach', join(chat, 'lib'));
+  await noteFirstCommit(chat, await inProject('rev-parse', 'HEAD'));
+  await commitFile(join(project, 'lib'), 'newer.md', 'Newer');
+  await inProject('rm', '-q', 'key.txt');
+  await inProject('commit', '-qa', '--amend', '-m', 'Newer library');
+  await write('readme.md', 'half done');
+  await writeFile(join(project, 'readme.md'), 'his');
+  const hook = '#!/bin/sh\nunset $(git rev-parse --local-env-vars)\n';
+  const stash = `git -C '${project}' stash push -q -- readme.md\n`;
+  await mkdir(join(project, '.git/hooks'), { recursive: true });
+  await writeFile(join(project, '.git/hooks/pre-rebase'), hook + stash, { mode: 0o755 });
+  expect(await leave()).toBeNull();
+  expect(await inChat('status', '--porcelain')).toBe('M readme.md');
+  expect(await readFile(join(chat, 'lib/newer.md'), 'utf8')).toBe('Newer');
+  expect(await inChat('stash', 'show', '--name-only')).toBe('readme.md');
+});
+
+it('keeps merges, and asks the agent where one has changes of its own', async () => {
+  await write('work.txt', 'done');
+  await inChat('add', '.');
+  await inChat('commit', '-qm', 'Work', '--date=2026-01-02T12:00Z');
+  const theirs = await inChat(
+    'commit-tree',
+    'origin/main^{tree}',
+    '-p',
+    'origin/main',
+    '-m',
+    'Theirs',
+  );
+  await inChat('merge', '-q', '--no-commit', theirs);
+  await write('only-here.txt', 'fixed');
+  await inChat('add', '.');
+  await inChat('commit', '-qm', 'Merge');
+  const before = await stateOf();
+  expect(await leave()).toMatchObject({ code: 'TAKEN_BACK_CONFLICTS' });
+  expect(await stateOf()).toEqual(before);
+  await inChat('rm', '-q', 'only-here.txt');
+  await inChat('commit', '-q', '--amend', '--no-edit');
+  expect(await leave()).toBeNull();
+  expect(await inChat('log', '--format=%s', '--first-parent', 'main..')).toBe('Merge\nWork');
+  expect(await inChat('rev-parse', 'HEAD^2')).toBe(theirs);
 });
 
 it.each([true, false])(

@@ -6,6 +6,7 @@ import {
   projectBeside,
   runGit,
 } from '../../../../../../base/node/git';
+import { HAS_MADE } from '../../publishing/replaced-commit';
 import { findStarterCommit } from '../../starters/starter-baseline';
 import { checkedOutBranch } from '../branch-names';
 import { readHead } from '../worktrees/take-over-state';
@@ -114,10 +115,11 @@ async function readMakers(checkout: string, { first, before }: Unsent) {
   const isHis = (commit: UnsentCommit) =>
     !made.has(commit.id) &&
     (isBegun(commit) || !(authors.has(commit.author) || commit.time <= forgotten));
-  return { isHis, isBegun, made: [...made] };
+  const isOfChat = new Set(steps.flatMap(({ id, words }) => (HAS_MADE.test(words) ? [id] : [])));
+  return { isHis, isBegun, made: [...made], isOfChat };
 }
 
-const ALL_HIS = { isHis: () => true, isBegun: () => true, made: [] };
+const ALL_HIS = { isHis: () => true, isBegun: () => true, made: [], isOfChat: new Set<string>() };
 
 /** What began on another chat's branch goes on with that one's work: the user's is behind them all. */
 function findBase(checkout: string, current: string, { bases }: Host): string {
@@ -191,13 +193,14 @@ async function findTakenBack(
   base: string,
   begun: readonly UnsentCommit[],
   { commits, before }: Unsent,
-  isHis: (commit: UnsentCommit) => boolean,
+  { isHis, isOfChat }: Pick<Awaited<ReturnType<typeof readMakers>>, 'isHis' | 'isOfChat'>,
 ): Promise<TakenBack> {
   const known = new Set(idsOf(before));
   const byAuthor = new Map(before.map(({ id, author }) => [author, id]));
-  // The agent may have put something into it.
+  // The agent may have put something into it; others came as he has amended them himself.
+  const isChanged = (id: string) => !known.has(id) && isOfChat.has(id);
   const formerOf = ({ id, author }: UnsentCommit) =>
-    known.has(id) ? id : (byAuthor.get(author) ?? id);
+    isChanged(id) ? (byAuthor.get(author) ?? id) : id;
   const without = async (some: readonly UnsentCommit[], ref: string) => {
     const missing = new Set(await withoutBranch(checkout, idsOf(some), ref));
     const open = some.filter(({ id }) => missing.has(id));
@@ -215,7 +218,7 @@ async function findTakenBack(
   const found = { branch, commits: new Set(takenBack) };
   const [last] = takenBack;
   if (!branch || !last || !reachedFrom([last.id], commits).every(isHis)) return found;
-  const changed = idsOf(takenBack).filter((id) => !known.has(id));
+  const changed = idsOf(takenBack).filter(isChanged);
   const isMixed = (await withoutSame(checkout, changed, idsOf(before).slice(0, 1))).length > 0;
   return isMixed ? found : { ...found, last: last.id };
 }
@@ -233,7 +236,8 @@ export async function findOwnCommits(checkout: string, isPush = false): Promise<
   const { commits, before, isHostEmpty } = unsent;
   if (commits.length === 0) return nothing;
   const isOfChat = isMadeForConversation(checkout);
-  const { isHis, isBegun, made } = isOfChat ? await readMakers(checkout, unsent) : ALL_HIS;
+  const makers = isOfChat ? await readMakers(checkout, unsent) : ALL_HIS;
+  const { isHis, isBegun, made } = makers;
   const starter = isHostEmpty ? await findStarterCommit(checkout) : '';
   const open = commits.filter((one) => one.parents.length < 2 && one.id !== starter && isHis(one));
   const sent = isHostEmpty ? [] : tipsOf(host);
@@ -250,7 +254,7 @@ export async function findOwnCommits(checkout: string, isPush = false): Promise<
   if (!isOfChat) return { ...nothing, commits: his.map(asOwn), ...told };
 
   const base = findBase(checkout, nothing.branch, host);
-  const takenBack = await findTakenBack(checkout, base, his.filter(isBegun), unsent, isHis);
+  const takenBack = await findTakenBack(checkout, base, his.filter(isBegun), unsent, makers);
   const [isOwn, isThere] = [new Set(open), new Set(commits)];
   const others = commits.filter((one) => !isOwn.has(one));
   const undone = before.filter((one) => !isThere.has(one));

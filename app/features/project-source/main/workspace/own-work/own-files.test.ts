@@ -126,6 +126,29 @@ it('are also what he has never committed, where the agent has changed, moved or 
   expect([...(await findOwnFiles(chat)).keys()]).toEqual([]);
 });
 
+it('are no committed files that the chat has moved, and what he has moved himself comes back whole', async () => {
+  await commitFile(project, 'licence.md', 'Free');
+  await commitFile(project, 'guide.md', 'Guide');
+  const host = await runGit(['rev-parse', 'HEAD'], project);
+  await runGit(['mv', 'guide.md', 'docs.md'], project);
+  await runGit(['commit', '-qm', 'Docs'], project);
+  await write(project, 'licence.bak', 'Free');
+  await write(project, 'mine.md', 'private');
+  await runGit(['worktree', 'remove', '--force', chat], project);
+  await runGit(['worktree', 'add', '-q', '--no-checkout', '-B', 'chat', chat], project);
+  await takeOverState(project, chat);
+  await runGit(['mv', 'licence.md', 'LICENCE'], chat);
+  // The agent takes his commit back, and has marked all new files for its look at the changes.
+  await runGit(['reset', '-q', '--soft', host], chat);
+  await write(chat, 'mine.md', '# private');
+  await runGit(['add', '-N', '.'], chat);
+  const own = await findOwnFiles(chat);
+  expect([...own.keys()].sort()).toEqual(['docs.md', 'guide.md', 'licence.bak', 'mine.md']);
+  await remove();
+  expect(await statusOf(chat)).toBe('R  licence.md -> LICENCE');
+  expect(await readFile(join(chat, 'guide.md'), 'utf8')).toBe('Guide');
+});
+
 it('stay where somebody changes them just now', async () => {
   const own = await listOwnFiles(chat);
   await write(chat, 'notes/mine.md', 'by the agent');

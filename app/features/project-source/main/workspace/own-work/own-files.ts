@@ -1,5 +1,5 @@
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
-import { isMadeForConversation, runGit } from '../../../../../../base/node/git';
+import { ifNothing, isMadeForConversation, runGit } from '../../../../../../base/node/git';
 import { listOf } from '../worktrees/carry-changes';
 import { type Change, listChanges } from '../worktrees/commit-changes';
 import {
@@ -29,6 +29,7 @@ const EMPTY_FILES = [
   'e69de29bb2d1d6434b8b29ae775ad8c2e48c5391',
   '473a0f4c3be8a93681a267e3b1e9a7dcda1185436fe141f7749120a303721813',
 ];
+const isGone = (version: string): boolean => version.startsWith('000000 ');
 const hasText = (content: string): boolean =>
   /[^0]/.test(content) && !EMPTY_FILES.includes(content);
 
@@ -37,25 +38,32 @@ type FindOrigin = (file: Pick<Change, 'name' | 'version' | 'isNew'>) => string |
 
 function* originsInPieces(
   { versions, added }: Carried,
+  committed: readonly string[],
   undone: readonly Change[],
 ): Pieces<FindOrigin> {
   const byContent = new Map<string, string>();
-  const note = (name: string, version: string) => {
-    const content = contentOf(version);
-    if (hasText(content)) byContent.set(content, `${name}\n${version}`);
-  };
-  for (const { name, version } of undone) {
-    yield;
-    note(name, version);
-  }
+  const removed = new Set<string>();
   for (const name of added) {
     yield;
-    note(name, versions.get(name) ?? '');
+    const version = versions.get(name) ?? '';
+    if (hasText(contentOf(version))) byContent.set(contentOf(version), `${name}\n${version}`);
+  }
+  // He may have copied a committed file, which the chat has moved.
+  for (const entry of committed) {
+    yield;
+    byContent.delete(entry.slice(0, entry.indexOf('\t')).split(' ')[2] ?? '');
+  }
+  for (const { name, version } of undone) {
+    yield;
+    if (isGone(version)) removed.add(`${name}\n${version}`);
+    else if (hasText(contentOf(version))) byContent.set(contentOf(version), `${name}\n${version}`);
   }
   return ({ name, version, isNew }) => {
     const own = versions.get(name);
     const isHis = own === version || (own && isNew && added.has(name));
-    return isHis ? `${name}\n${own}` : byContent.get(contentOf(version));
+    if (isHis) return `${name}\n${own}`;
+    const same = `${name}\n${version}`;
+    return removed.has(same) ? same : byContent.get(contentOf(version));
   };
 }
 
@@ -70,7 +78,10 @@ async function findOrigins(
   undone: readonly string[],
 ): Promise<FindOrigin | null> {
   if (carried.versions.size + undone.length === 0) return null;
-  return inPieces(originsInPieces(carried, await listChanges(worktree, undone)));
+  const first = carried.added.size > 0 ? await readFirstCommit(worktree) : '';
+  const list = ['ls-tree', '-r', '-z', '--full-tree', first];
+  const committed = first ? await listOf(worktree, ...list).catch(ifNothing([])) : [];
+  return inPieces(originsInPieces(carried, committed, await listChanges(worktree, undone)));
 }
 
 /** Of the user's commits with which a chat began, those that its agent has undone, and that nobody has sent. */
@@ -96,7 +107,7 @@ function* openInPieces(
     const name = entry.slice(3);
     // What was staged and changed again is the chat's.
     const isOwn = !/^[MDT]{2}/.test(entry) && !name.endsWith('/');
-    if (isOwn) open.set(name, /^[?A]/.test(entry));
+    if (isOwn) open.set(name, /^(?:[?A]| A)/.test(entry));
   }
   for (const [name, version] of carried) {
     yield;
