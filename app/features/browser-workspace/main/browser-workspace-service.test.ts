@@ -93,6 +93,14 @@ describe('the browser of a chat', () => {
     expect(joined.workspaceId).toBe(placed.workspaceId);
     expect(joined.state).toMatchObject({ activeTabId: pages.activeTabId });
     expect(urls(joined.state)).toContain('https://late.example/');
+
+    // An agent at work unseen takes no page from before the user.
+    await resolve('unseen');
+    await open('unseen', undefined, 'https://unseen.example/');
+    await resolve('late');
+    const workspace = await service.conversations.resolveForTool('unseen', path('shop'), true);
+    expect(workspace).toMatchObject({ activeTabId: pages.activeTabId });
+    expect(urls(workspace ?? { tabs: [] })).toContain('https://unseen.example/');
   });
 
   it('is that of another folder when the user wants it, and only then', async () => {

@@ -51,14 +51,15 @@ export class ConversationWorkspaces {
     await this.state.ready;
     const { conversationId, draftId } = request;
     const wasResting = this.state.conversations.isResting(conversationId);
-    const workspace = this.resolve(request);
+    const workspace = this.resolve(request, true);
     // The user is reminded again of the values for which the chat waits.
     if (wasResting) void this.previews.environment.tellRequest(conversationId);
     for (const left of this.state.workspaces.values()) {
       if (draftId) takeDraftsPages(left, draftId, conversationId);
       // The user may have opened pages there until the window heard of the chat's move.
       const wasShown = this.state.chatOf(left.workspaceId) === conversationId;
-      if (left !== workspace && (draftId || wasShown)) takePages(conversationId, left, workspace);
+      if (left !== workspace && (draftId || wasShown))
+        takePages(conversationId, left, workspace, true);
     }
     this.state.enterChat(workspace.workspaceId, conversationId);
     this.closeLeftPages(workspace);
@@ -133,7 +134,7 @@ export class ConversationWorkspaces {
       this.state.conversations.delete(conversationId);
     }
     const workspace = this.resolve({ conversationId, projectId, projectPath });
-    if (takePages(conversationId, left, workspace)) {
+    if (takePages(conversationId, left, workspace, this.isBeside(workspace, conversationId))) {
       this.state.emitStateChanged(workspace.workspaceId);
     }
     if (canonicalProjectPath) {
@@ -183,17 +184,22 @@ export class ConversationWorkspaces {
   private workspaceOf = (conversationId: string): BrowserWorkspaceRecord | undefined =>
     this.state.getWorkspace(this.state.conversations.get(conversationId) ?? '');
 
+  /** Nobody sees another chat beside this browser. */
+  private isBeside({ workspaceId }: BrowserWorkspaceRecord, conversationId: string): boolean {
+    const shown = this.state.chatOf(workspaceId);
+    return shown === null || shown === conversationId;
+  }
+
   private answer = ({ workspaceId }: BrowserWorkspaceRecord): ConversationWorkspace => ({
     workspaceId,
     state: this.state.buildStateSnapshot(workspaceId),
   });
 
   /** Waits for nothing, so that two who ask at once get one workspace. */
-  private resolve({
-    conversationId,
-    projectId,
-    projectPath,
-  }: ConversationWorkspaceRequest): BrowserWorkspaceRecord {
+  private resolve(
+    { conversationId, projectId, projectPath }: ConversationWorkspaceRequest,
+    isEntered = false,
+  ): BrowserWorkspaceRecord {
     const { workspaces, conversations } = this.state;
     const mapped = this.workspaceOf(conversationId);
     const project = projectId?.trim() || mapped?.projectId || UNKNOWN_PROJECT;
@@ -205,7 +211,7 @@ export class ConversationWorkspaces {
     const { workspaceKey, canonicalProjectPath } = identity;
     const holder = [...workspaces.values()].find((each) => each.workspaceKey === workspaceKey);
     const workspace = mapped
-      ? this.follow(conversationId, mapped, holder, canonicalProjectPath)
+      ? this.follow(conversationId, mapped, holder, canonicalProjectPath, isEntered)
       : (holder ?? this.create(identity, project));
     const left = mapped?.canonicalProjectPath;
     Object.assign(workspace, identity, {
@@ -226,6 +232,7 @@ export class ConversationWorkspaces {
     mapped: BrowserWorkspaceRecord,
     holder: BrowserWorkspaceRecord | undefined,
     folder: string | null,
+    isEntered: boolean,
   ): BrowserWorkspaceRecord {
     const bound = mapped.canonicalProjectPath;
     if (holder === mapped) return mapped;
@@ -235,10 +242,12 @@ export class ConversationWorkspaces {
       throw new BrowserWorkspaceBindingConflictError(bound, folder ?? 'the current project');
     }
     // It began before its folder was known, which others have open already.
-    if (holder && takePages(conversationId, mapped, holder)) {
+    if (!holder) return mapped;
+    const isSeen = isEntered || this.isBeside(holder, conversationId);
+    if (takePages(conversationId, mapped, holder, isSeen)) {
       this.state.emitStateChanged(holder.workspaceId);
     }
-    return holder ?? mapped;
+    return holder;
   }
 
   private create(
@@ -252,11 +261,15 @@ export class ConversationWorkspaces {
   }
 }
 
-/** A chat that moves into another folder keeps its pages; what they have stored stays behind. */
+/**
+ * A chat that moves into another folder keeps its pages; what they have stored stays behind. Unless the
+ * chat is seen there, the user keeps the page that he has before him.
+ */
 function takePages(
   conversationId: string,
   from: BrowserWorkspaceRecord,
   to: BrowserWorkspaceRecord,
+  isSeen: boolean,
 ): boolean {
   const isOfPreview = previewAddressesOf(from);
   const taken = from.tabs.filter(
@@ -274,7 +287,7 @@ function takePages(
   to.tabs.push(...taken.map((tab) => (isOfPreview(tab.url) ? blankTab(tab) : moved(tab))));
   to.hasMovedPages ||= taken.some(({ url }) => url !== '' && !isOfPreview(url));
   const active = taken.find(({ tabId }) => tabId === from.activeTabId);
-  to.activeTabId = (active ?? first).tabId;
+  if (isSeen) to.activeTabId = (active ?? first).tabId;
   return true;
 }
 
