@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
 import { commonFolderOf, gitFolderOf, resolvedGitPath } from '../../../../../base/node/git';
@@ -77,8 +77,9 @@ export async function watchProject(
       if (tree) cleanUps.add(tree.close);
     };
     await watchGit(gitFolder, '.git', isLeftOutOfGitFolder);
-    const fetched = join(await commonFolderOf(gitFolder), 'refs/remotes');
-    await watchGit(fetched, '.git/refs/remotes', () => false);
+    // Until the first push or fetch it has no folder for those of others.
+    const refs = join(await commonFolderOf(gitFolder), 'refs');
+    await watchGit(refs, '.git/refs', (path) => path.split(sep)[0] !== 'remotes');
   }
   return cleanUps.run;
 }

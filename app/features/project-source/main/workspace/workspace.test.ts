@@ -160,13 +160,14 @@ describe('the project watch', () => {
   it("also hears git in a linked worktree, and lives on when the folder doesn't", async () => {
     const worktree = join(folder, 'worktree');
     await runGit(['worktree', 'add', '-q', worktree], project);
-    await runGit(['update-ref', 'refs/remotes/origin/main', 'HEAD'], project);
     const answer = await watch(worktree);
     await commitFile(worktree, 'b.txt', 'b');
     await hears('.git/index');
     await hears('.git/logs/HEAD');
     await hears('b.txt');
-    // As a fetch does wherever it runs: the commits since then are others.
+    // As fetches do wherever they run: the commits since then are others.
+    await runGit(['update-ref', 'refs/remotes/origin/main', 'HEAD~1'], worktree);
+    await hears('.git/refs/remotes');
     await runGit(['update-ref', 'refs/remotes/origin/main', 'HEAD'], worktree);
     await hears('.git/refs/remotes/origin/main');
     await removeFolder(worktree);
