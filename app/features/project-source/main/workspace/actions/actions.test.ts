@@ -590,9 +590,10 @@ describe('texts about changes', () => {
   it('compare the branch with what stands for its base', async () => {
     await git('checkout', '-qb', 'work');
     await commitFile(project, 'a.txt', 'a');
+    await git('tag', 'main');
     const summary = () => readBranchSummary(project, 'main', roots);
     expect(await summary()).toMatchObject({
-      comparisonBaseRef: 'main',
+      comparisonBaseRef: 'refs/heads/main',
       commits: ['a.txt'],
       changed_files: ['a.txt'],
     });

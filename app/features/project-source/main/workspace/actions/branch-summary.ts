@@ -18,6 +18,7 @@ async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<s
     ...(await listed('--format=%(upstream:short)', `refs/heads/${base}`)),
     `origin/${base}`,
     ...(await listed('--format=%(refname:short)', `refs/remotes/*/${base}`)),
+    `refs/heads/${base}`,
   ].filter(Boolean);
   for (const candidate of new Set(candidates)) {
     const exists = await isAgreed(git('rev-parse', '--verify', '--quiet', candidate));

@@ -178,7 +178,8 @@ export async function summariseGitBranch(
   baseBranch: string,
 ): Promise<GitBranchSummary> {
   const git = gitIn(folder);
-  const base = await validateBranchName(folder, baseBranch, 'Base branch');
+  const name = await validateBranchName(folder, baseBranch, 'Base branch');
+  const base = await resolveBranchStartPoint(folder, name);
   const textOf = (...args: string[]) => git(...args).catch(() => '');
   const [branch, subjects, paths, diffstat] = await Promise.all([
     currentBranchOf(folder),

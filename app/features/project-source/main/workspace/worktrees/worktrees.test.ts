@@ -475,11 +475,13 @@ describe('a conversation', () => {
     const all = await shell.call(ipc.gitBranches, project);
     expect(all.success && all.branches).toHaveLength(2);
     await commitFile(project, 'a.txt', 'a');
+    await git('tag', 'main');
     expect(await shell.call(ipc.gitBranchSummary, project, 'main')).toMatchObject({
       branch: 'hotfix/login',
       commits: ['a.txt'],
       branchDiffSummary: 'a.txt',
     });
+    await git('tag', '-d', 'main');
     expect(await switchTo({ branch: 'next' })).toMatchObject({ success: false });
     expect(await switchTo({})).toMatchObject({ error: 'Branch is required' });
 
