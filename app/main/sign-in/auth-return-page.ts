@@ -50,7 +50,7 @@ const wayBack = (autoOpen: boolean) =>
   hasOwnLinks()
     ? `<a class="action" id="open" href="${resolveAuthReturnUrl()}" data-auto-open="${autoOpen}">Open Vostrel</a>
 <p class="hint">If Vostrel doesn’t open automatically, use the button above.<br>You can close this tab after returning to the app.</p>`
-    : '<p class="hint">Go back to Vostrel. You can close this tab.</p>';
+    : '<p class="hint">You can close this tab.</p>';
 
 /** What the system browser shows when a sign-in has come back to this computer. */
 export function authReturnPage({ title, message, autoOpen = false }: AuthReturnPageFacts): string {
