@@ -112,7 +112,7 @@ it('takes submodules along, and leaves a stash alone that comes meanwhile', asyn
   expect(await inChat('stash', 'show', '--name-only')).toBe('readme.md');
 });
 
-it('keeps merges, and asks the agent where one has changes of its own', async () => {
+it('keeps merges and his other branches, and asks the agent where a merge has changes of its own', async () => {
   await write('work.txt', 'done');
   await inChat('add', '.');
   await inChat('commit', '-qm', 'Work', '--date=2026-01-02T12:00Z');
@@ -133,7 +133,11 @@ it('keeps merges, and asks the agent where one has changes of its own', async ()
   expect(await stateOf()).toEqual(before);
   await inChat('rm', '-q', 'only-here.txt');
   await inChat('commit', '-q', '--amend', '--no-edit');
+  await inProject('config', 'rebase.updateRefs', 'true');
+  await inProject('branch', 'tried', 'vostrel/chat^');
+  const tried = await inProject('rev-parse', 'tried');
   expect(await leave()).toBeNull();
+  expect(await inProject('rev-parse', 'tried')).toBe(tried);
   expect(await inChat('log', '--format=%s', '--first-parent', 'main..')).toBe('Merge\nWork');
   expect(await inChat('rev-parse', 'HEAD^2')).toBe(theirs);
 });

@@ -72,7 +72,9 @@ async function rebase(
   const [before, staged] = [await git('rev-parse', 'HEAD'), await git('write-tree')];
   const known = new Set(await listStashes());
   try {
-    await git(...identity, ...rebaseArgs(branch, last));
+    // Its user may have put a branch of his own on the chat's work.
+    const setting = ['-c', 'rebase.updateRefs=false'];
+    await git(...identity, ...setting, ...rebaseArgs(branch, last));
   } catch (error) {
     await git('rebase', '--abort').catch(() => {});
     if (!findOpenOperation(worktree)) await git('read-tree', '--reset', staged);
