@@ -35,7 +35,7 @@ export function agentInstructions(
   const place = hasFolder
     ? [
         'Paths are relative to the project; nothing outside it can be read or written with the file tools.',
-        'Commands run in the project with project_shell, which is bash. Start servers with run_in_background, but the web server of the project’s app with preview_configure and preview_run: its page then opens beside the chat.',
+        'Commands run in the project with project_shell, which is bash. Start servers with run_in_background, but the web server of the project’s app with preview_configure and preview_run: its page then opens beside the chat. A server that keeps its old code after a change is configured to watch its files, as with node --watch, or restarted with preview_run.',
         'Keys, passwords and other values that only the user has are asked for with request_env_values. They go into the .env file, which git has to ignore; never ask for them in the chat, nor read them, nor repeat them unasked.',
         'What has a page is checked in the browser: open it with browser_open, look at it with browser_snapshot and try what you changed, before you say that it works.',
         ...(uiLibrary ? [uiLibraryRule(uiLibrary)] : []),
