@@ -10,6 +10,7 @@ import { UserPreferencesScope } from '../account/preferences/user-preferences';
 import { GitContextRefreshProvider } from '../changes/git-context/git-context-provider';
 import { projection, record, snapshot, text } from '../conversation/actor/actor-records-fixture';
 import { untilRead } from '../kit/until-read-fixture';
+import type { ChatReach } from '../regions';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import type { Project } from '../services/cloud/projects/project';
@@ -208,6 +209,21 @@ it('leaves the field to whoever is writing as the agent asks', async () => {
   act(() => field.blur());
   await ask('c');
   expect(screen.queryByRole('textbox')).toBeNull();
+});
+
+it('has the cursor in its field each time a passage from the panel is added', async () => {
+  openWindow(({ path }) => path === '/chat/conversations/c1' && CONVERSATION);
+  const chatReachChannel = createSnapshotStore<ChatReach | null>(null);
+  render(drawn({ conversationId: 'c1', chatReachChannel }));
+  const field = await screen.findByRole('textbox');
+  for (let time = 0; time < 2; time += 1) {
+    act(() => field.blur());
+    act(() => {
+      const passage = { text: 'Too small', messageId: 'pull-request-1', blockId: 'comment-1' };
+      chatReachChannel.getSnapshot()?.addSelectedTextPill(passage);
+    });
+    await waitFor(() => expect(document.activeElement).toBe(field));
+  }
 });
 
 it('reads the files on another desktop anew when a chat is opened', async () => {

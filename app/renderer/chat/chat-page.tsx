@@ -110,8 +110,9 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     isAgentBusy: () => thread.isActorBusy,
     addSelectedTextPill({ messageId, ...passage }) {
       const quoted = { ...passage, sourceKind: 'user_message' as const };
-      const pill = selectedTextPillFrom(quoted, messageId);
-      if (parts.pills.addSelectedTextPill(pill)) composing.focusComposer();
+      parts.pills.addSelectedTextPill(selectedTextPillFrom(quoted, messageId));
+      // Also where it stands there already.
+      composing.focusComposer();
     },
   });
 
