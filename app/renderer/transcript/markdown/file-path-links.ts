@@ -5,8 +5,12 @@ import { findAndReplace } from 'mdast-util-find-and-replace';
 
 /** A whole run at once, and never from its middle: no text makes the search go back and forth. */
 const MENTION = /(?<![\w.@+~/-])([\w.@+~/-]+)(:\d+(?::\d+)?)?/g;
-const BARE_NAME = /^(?:[\w@+-][\w.@+-]*\.[\w-]+|\.\w[\w.-]*)$/;
-const PATH = /^(?:\/[\w.@+~-]+)?(?:\/?[\w.@+~-]+\/)*[\w.@+~-]+$/;
+/** In letters of any script, of which some go on with the sentence right behind the name. */
+const MENTION_IN_ANY_SCRIPT =
+  /(?<![\p{L}\p{M}\p{N}_.@+~/-])(?=[\w.@+~/-]*[^\w.@+~/-])([\p{L}\p{M}\p{N}_.@+~/-]*\.\w+)(:\d+(?::\d+)?)?/gu;
+const BARE_NAME =
+  /^(?:[\p{L}\p{M}\p{N}_@+-][\p{L}\p{M}\p{N}_.@+-]*\.[\w-]+|\.[\p{L}\p{N}_][\p{L}\p{M}\p{N}_.-]*)$/u;
+const PATH = /^[\p{L}\p{M}\p{N}_.@+~/-]+$/u;
 const NOT_PROSE = ['code', 'definition', 'inlineCode', 'link', 'linkReference'];
 
 interface PathMention {
@@ -41,42 +45,42 @@ function readMention(
   };
 }
 
-/** The paths that a text may mean, each once, in their order. */
-export function findPathCandidates(tree: Root, projectPath?: string): string[] {
-  const found = new Set<string>();
+type Answer = (mention: PathMention, rest: string) => PhrasingContent[] | false;
+
+function visitMentions(tree: Root, projectPath: string | undefined, answer: Answer): void {
+  const visit = (match: string, run: string, suffix?: string) => {
+    const mention = readMention(run, suffix, projectPath);
+    return mention !== null && answer(mention, match.slice(mention.text.length));
+  };
   findAndReplace(
     tree,
     [
-      MENTION,
-      (_match: string, run: string, suffix?: string) => {
-        const mention = readMention(run, suffix, projectPath);
-        if (mention) found.add(mention.candidate);
-        return false;
-      },
+      // What is no file in its whole may end with the name of one.
+      [MENTION_IN_ANY_SCRIPT, visit],
+      [MENTION, visit],
     ],
     { ignore: NOT_PROSE },
   );
+}
+
+/** The paths that a text may mean, each once, in their order. */
+export function findPathCandidates(tree: Root, projectPath?: string): string[] {
+  const found = new Set<string>();
+  visitMentions(tree, projectPath, ({ candidate }) => {
+    found.add(candidate);
+    return false;
+  });
   return [...found];
 }
 
 export const filePathLinksPlugin =
   (projectPath: string | undefined, existing: ReadonlySet<string>) => () => (tree: Root) => {
     if (existing.size === 0) return;
-    findAndReplace(
-      tree,
-      [
-        MENTION,
-        (match: string, run: string, suffix?: string): PhrasingContent[] | false => {
-          const mention = readMention(run, suffix, projectPath);
-          if (!mention || !existing.has(mention.candidate)) return false;
-          const { candidate: url, text } = mention;
-          const rest = match.slice(text.length);
-          return [
-            { type: 'link', url, children: [{ type: 'text', value: text }] },
-            ...(rest ? [{ type: 'text' as const, value: rest }] : []),
-          ];
-        },
-      ],
-      { ignore: NOT_PROSE },
-    );
+    visitMentions(tree, projectPath, ({ candidate: url, text }, rest) => {
+      if (!existing.has(url)) return false;
+      return [
+        { type: 'link', url, children: [{ type: 'text', value: text }] },
+        ...(rest ? [{ type: 'text' as const, value: rest }] : []),
+      ];
+    });
   };

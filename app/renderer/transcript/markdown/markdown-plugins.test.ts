@@ -99,6 +99,14 @@ describe('project files in prose', () => {
     ]);
   });
 
+  it('have names in any script, with or without a blank behind them', () => {
+    const files = ['설계.md', '文档/说明.md#L3', 'README.md', 'Übersicht.md'];
+    const links = filePathLinksPlugin(undefined, new Set(files));
+    expect(show('설계.md를 보세요. 见 文档/说明.md:3，请看README.md, Übersicht.md', links)).toBe(
+      '[설계.md](설계.md)를 보세요. 见 [文档/说明.md:3](文档/说明.md#L3)，请看[README.md](README.md), [Übersicht.md](Übersicht.md)',
+    );
+  });
+
   it('become links when they exist, as they were written', () => {
     const links = filePathLinksPlugin('/home/p', new Set(['src/app.py#L42', 'b.md']));
     expect(show('See src/app.py:42, b.md. and c.md.', links)).toBe(
