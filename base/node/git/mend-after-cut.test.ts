@@ -9,6 +9,13 @@ import { worktreeContainer } from './chat-worktree';
 import { mendAfterCut, takeMendedNote, takeMending } from './mend-after-cut';
 import { runGit } from './patient-git-fixture';
 
+/** For how many seconds it has been running. */
+const computer = vi.hoisted(() => ({ age: 1_000_000 }));
+vi.mock('node:os', async (original) => ({
+  ...(await original<typeof import('node:os')>()),
+  uptime: () => computer.age,
+}));
+
 let home: string;
 let project: string;
 let chat: string;
@@ -108,6 +115,44 @@ it('fills the files again that a power cut has emptied, and no others', async ()
   expect(takeMending(chat)).toContain('(2)');
 });
 
+it('forgets the branches of a remote that came to nothing, so that they can be fetched again', async () => {
+  const host = join(home, 'host');
+  await runGit(['clone', '-q', '--bare', project, host], home);
+  const other = join(home, 'other');
+  await runGit(['clone', '-q', host, other], home);
+  for (const name of ['first', 'second']) {
+    await runGit(['commit', '-q', '--allow-empty', '-m', name], other);
+    await runGit(['push', '-q', 'origin', `HEAD:${name}`], other);
+  }
+  await runGit(['remote', 'add', 'origin', host], project);
+  const before = listObjects();
+  await runGit(['fetch', '-q'], project);
+  emptyObjectsSince(before);
+  writeFileSync(join(project, '.git/refs/remotes/origin/first'), '');
+  await expect(runGit(['fetch', '-q'], project)).rejects.toThrow();
+
+  await mendAfterCut(chat);
+  await runGit(['fetch', '-q'], project);
+  expect(await git('log', '-1', '--format=%s', 'origin/second')).toBe('second');
+  expect(await git('fsck', '--no-dangling')).toBe('');
+});
+
+it('looks at a checkout again once the computer was started anew', async () => {
+  const index = await git('rev-parse', '--path-format=absolute', '--git-path', 'index');
+  const lookInNewProcess = async () => {
+    vi.resetModules();
+    await (await import('./mend-after-cut')).mendAfterCut(chat);
+  };
+  await commit('a.txt');
+  await lookInNewProcess();
+  truncateSync(index);
+  await lookInNewProcess();
+  expect(statSync(index).size).toBe(0);
+  computer.age -= 60;
+  await lookInNewProcess();
+  expect(await git('status', '--porcelain')).toBe('');
+});
+
 it('changes nothing in what is whole, and leaves the user’s own branch to him', async () => {
   writeFileSync(join(chat, 'staged.txt'), '');
   await git('add', '.');
@@ -117,6 +162,7 @@ it('changes nothing in what is whole, and leaves the user’s own branch to him'
 
   // A branch that has no commit yet lacks none.
   await git('switch', '-q', '--orphan', 'fresh');
+  computer.age -= 60;
   vi.resetModules();
   const next = await import('./mend-after-cut');
   await next.mendAfterCut(chat);

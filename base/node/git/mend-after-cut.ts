@@ -1,5 +1,6 @@
-import { readFile, rm } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { uptime } from 'node:os';
+import { basename, join, relative } from 'node:path';
 import { readFileIfPresent, writePrivateFileAtomically } from '../private-file';
 import { runProgram } from '../run-program';
 import { statusAtOnce } from '../status-of';
@@ -12,6 +13,10 @@ import { type CommandResult, runGitCommand } from './run-command';
 const NOTE = 'vostrel-mended';
 /** The same for the user, by git's folder. */
 const untold = new Map<string, string>();
+/** When the computer was started that has last found a checkout whole. */
+const FOUND_WHOLE = 'vostrel-whole';
+/** Clocks are corrected a little all the time. No computer is used and started again within so short a time. */
+const BLUR_MS = 5000;
 const LOOSE_OBJECT = /[\\/][0-9a-f]{2}[\\/][0-9a-f]{38}$/;
 const LONG = { maxBuffer: 64 * 1024 * 1024 };
 const COMMIT = /^[0-9a-f]{40}$/;
@@ -44,6 +49,18 @@ async function readSteps(log: string): Promise<string[]> {
   return [...steps].map(([, commit = '']) => commit).reverse();
 }
 
+/** Whether a commit has all its files, and all that came before it since the one where the project's folder is. */
+async function findWholeness(git: Git, common: string) {
+  const { stdout } = await git('--git-dir', common, 'rev-parse', '--verify', 'HEAD');
+  const begun = stdout.trim();
+  const isWhole = async (commit: string) => {
+    const since = begun && commit !== begun ? ['--not', begun] : [];
+    const list = ['rev-list', '--objects', '--quiet', commit, ...since];
+    return COMMIT.test(commit) && (await git(...list)).code === 0;
+  };
+  return { begun, isWhole };
+}
+
 /** The last commit of a chat's branch that has all its files, with all that the chat has committed before it. */
 async function findWhole(git: Git, gitFolder: string, common: string, ref: string | undefined) {
   const logs = [...(ref ? [join(common, 'logs', ref)] : []), join(gitFolder, 'logs/HEAD')];
@@ -51,17 +68,9 @@ async function findWhole(git: Git, gitFolder: string, common: string, ref: strin
   const branch = ref?.replace('refs/heads/', '');
   const ask = ['for-each-ref', '--format=%(objectname)', `refs/remotes/*/${branch}`];
   const { stdout: sent } = await git(...ask);
-  const { stdout: ofProject } = await git('--git-dir', common, 'rev-parse', '--verify', 'HEAD');
-  const begun = ofProject.trim();
-  const list = ['rev-list', '--objects', '--quiet'];
+  const { begun, isWhole } = await findWholeness(git, common);
   for (const commit of new Set([...steps, ...sent.split('\n'), begun])) {
-    if (!COMMIT.test(commit)) continue;
-    const { code } = await git(
-      ...list,
-      commit,
-      ...(begun && commit !== begun ? ['--not', begun] : []),
-    );
-    if (code === 0) return commit;
+    if (await isWhole(commit)) return commit;
   }
   return null;
 }
@@ -86,14 +95,33 @@ async function putBranchBack(git: Git, gitFolder: string): Promise<string | null
   return code === 0 ? whole : null;
 }
 
+/**
+ * A branch of a remote can be had again, but each fetch and push would fail on one that came to nothing: the user's own
+ * git doesn't wait for the disk. Only those that have moved lately have a file of their own.
+ */
+async function forgetBrokenRemoteBranches(git: Git, common: string, lacksObjects: boolean) {
+  const remotes = join(common, 'refs/remotes');
+  const below = await readdir(remotes, { recursive: true, withFileTypes: true }).catch(() => []);
+  const { isWhole } = await findWholeness(git, common);
+  for (const entry of below) {
+    const file = join(entry.parentPath, entry.name);
+    if (!entry.isFile() || file.endsWith('.lock')) continue;
+    const text = (await readFile(file, 'latin1')).trim();
+    if (text.startsWith('ref: ')) continue;
+    if (lacksObjects ? await isWhole(text) : COMMIT.test(text)) continue;
+    await rm(file, { force: true });
+    await rm(join(common, 'logs', relative(common, file)), { force: true });
+  }
+}
+
 /** What git's index knows of a file, as it lists that for debugging. */
 const ENTRY = /([^\0\n][^\0]*)\0 +ctime: .*\n +mtime: (\d+):(\d+)\n.*\n.*\n +size: (\d+)\t.*\n/g;
 
 /**
  * Written just before a power cut, a file comes back empty, but with the time at which git saw it full. Whoever
- * empties one himself changes that time.
+ * empties one himself changes that time. Answers how many there were; null when they could not be written.
  */
-async function fillEmptied(folder: string, gitFolder: string): Promise<number> {
+async function fillEmptied(folder: string, gitFolder: string): Promise<number | null> {
   const list = ['ls-files', '-z'];
   const { stdout: changed } = await runGitCommand([...list, '--modified'], folder, LONG);
   const empty = new Map<string, bigint>();
@@ -111,12 +139,14 @@ async function fillEmptied(folder: string, gitFolder: string): Promise<number> {
   const again = ['checkout-index', '--force', '--quiet', '-u', '-z', '--stdin'];
   await removeDeadLocksIn(gitFolder);
   const { code } = await runGitCommand(again, folder, { stdin });
-  return code === 0 ? names.length : 0;
+  return code === 0 ? names.length : null;
 }
 
-async function mend(folder: string, gitFolder: string): Promise<void> {
+/** Answers whether the checkout is whole now. */
+async function mend(folder: string, gitFolder: string): Promise<boolean> {
   const git: Git = (...args) => runGitCommand(args, folder);
-  const lacksObjects = await removeEmptyObjects(await commonFolderOf(gitFolder));
+  const common = await commonFolderOf(gitFolder);
+  const lacksObjects = await removeEmptyObjects(common);
   const head = lacksObjects
     ? await git('rev-list', '--objects', '--quiet', '--no-walk', 'HEAD', '--')
     : await git('rev-parse', '--verify', '--quiet', 'HEAD^{tree}');
@@ -124,31 +154,46 @@ async function mend(folder: string, gitFolder: string): Promise<void> {
   if (head.code !== 0 && !head.spawnError && isMadeForConversation(folder)) {
     await removeDeadLocksIn(gitFolder);
     const commit = await putBranchBack(git, gitFolder);
-    if (!commit) return;
+    if (!commit) return false;
     note = `A power cut has damaged what was committed last in ${basename(folder)}: its branch is back at ${commit.slice(0, 10)}, and all files are as they were.`;
   }
+  await forgetBrokenRemoteBranches(git, common, lacksObjects);
   const index = lacksObjects
     ? await git('rev-list', '--objects', '--quiet', '--indexed-objects')
     : await git('ls-files', '--unmerged');
   const isIndexWhole = index.code === 0 || index.spawnError;
   if (note || !isIndexWhole) {
     await removeDeadLocksIn(gitFolder);
-    if ((await git('read-tree', 'HEAD')).code !== 0) return;
+    if ((await git('read-tree', 'HEAD')).code !== 0) return false;
     await git('update-index', '-q', '--refresh');
     note ||= `A power cut has damaged what was staged in ${basename(folder)}: nothing is staged any more, and all files are as they were.`;
   }
   const filled = await fillEmptied(folder, gitFolder);
-  if (filled > 0) {
+  if (filled) {
     note ||= `A power cut has emptied files in ${basename(folder)} (${filled}): they are there again as git knew them.`;
   }
-  if (!note) return;
-  untold.set(gitFolder, note);
-  await writePrivateFileAtomically(join(gitFolder, NOTE), note);
+  if (note) {
+    untold.set(gitFolder, note);
+    await writePrivateFileAtomically(join(gitFolder, NOTE), note);
+  }
+  return filled !== null;
 }
 
 /** Of a worktree that was made since this process began. */
 const isNew = (gitFolder: string) =>
   (statusAtOnce(join(gitFolder, 'commondir'))?.mtimeMs ?? 0) > performance.timeOrigin;
+
+/** In a large checkout a look takes most of a second, and only a start of the computer can come after a power cut. */
+async function lookAfterStart(folder: string, gitFolder: string): Promise<void> {
+  const record = join(gitFolder, FOUND_WHOLE);
+  const startedAt = Date.now() - uptime() * 1000;
+  const foundWhole = Number(await readFileIfPresent(record));
+  if (Math.abs(startedAt - foundWhole) < BLUR_MS) return;
+  if (isNew(gitFolder) || (await mend(topLevelOf(folder), gitFolder))) {
+    // Otherwise the next process looks again.
+    await writeFile(record, String(Math.round(startedAt))).catch(() => {});
+  }
+}
 
 /** Each once: a power cut ends this process, too. */
 const mended = new Map<string, Promise<void>>();
@@ -159,10 +204,10 @@ const mended = new Map<string, Promise<void>>();
  */
 export async function mendAfterCut(folder: string): Promise<void> {
   const gitFolder = gitFolderOf(folder);
-  if (!gitFolder || isNew(gitFolder)) return;
+  if (!gitFolder) return;
   const mending =
     mended.get(gitFolder) ??
-    mend(topLevelOf(folder), gitFolder).catch((error) =>
+    lookAfterStart(folder, gitFolder).catch((error) =>
       // Git itself says what is wrong there.
       console.warn(`Whether ${folder} is whole could not be looked at:`, error),
     );
