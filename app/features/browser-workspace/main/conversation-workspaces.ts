@@ -134,7 +134,7 @@ export class ConversationWorkspaces {
       this.state.conversations.delete(conversationId);
     }
     const workspace = this.resolve({ conversationId, projectId, projectPath });
-    if (takePages(conversationId, left, workspace, this.isBeside(workspace, conversationId))) {
+    if (takePages(conversationId, left, workspace, this.mayShow(workspace, conversationId))) {
       this.state.emitStateChanged(workspace.workspaceId);
     }
     if (canonicalProjectPath) {
@@ -184,10 +184,9 @@ export class ConversationWorkspaces {
   private workspaceOf = (conversationId: string): BrowserWorkspaceRecord | undefined =>
     this.state.getWorkspace(this.state.conversations.get(conversationId) ?? '');
 
-  /** Nobody sees another chat beside this browser. */
-  private isBeside({ workspaceId }: BrowserWorkspaceRecord, conversationId: string): boolean {
-    const shown = this.state.chatOf(workspaceId);
-    return shown === null || shown === conversationId;
+  /** False while the user has another chat before him beside this browser. */
+  private mayShow({ workspaceId }: BrowserWorkspaceRecord, conversationId: string): boolean {
+    return !this.state.isCurrent(workspaceId) || this.state.chatOf(workspaceId) === conversationId;
   }
 
   private answer = ({ workspaceId }: BrowserWorkspaceRecord): ConversationWorkspace => ({
@@ -243,7 +242,7 @@ export class ConversationWorkspaces {
     }
     // It began before its folder was known, which others have open already.
     if (!holder) return mapped;
-    const isSeen = isEntered || this.isBeside(holder, conversationId);
+    const isSeen = isEntered || this.mayShow(holder, conversationId);
     if (takePages(conversationId, mapped, holder, isSeen)) {
       this.state.emitStateChanged(holder.workspaceId);
     }
