@@ -149,7 +149,11 @@ it('loads a page anew whose server tells nobody of changes, unless its user has 
     page,
     [
       use('open', { url: `${url}/live` }),
+      // The page may not have listened yet.
       'write notes.txt: new',
+      look,
+      use('wait_for', { ...label('None'), condition: 'visible', timeout_ms: 3000 }),
+      'write notes.txt: newer',
       look,
       use('open', { url: `${url}/counted` }),
       'run ls',
@@ -158,7 +162,7 @@ it('loads a page anew whose server tells nobody of changes, unless its user has 
       look,
     ].join('\n'),
   );
-  await says('Load 1', 'Load 1', 'Load 2');
+  await says('Load 2', 'Load 2', 'Load 1', 'Load 2');
 
   await sendPrompt(
     page,
@@ -179,8 +183,11 @@ it('loads a page anew whose server tells nobody of changes, unless its user has 
   await says('Second page');
 });
 
-/** Shows words as they were when it started, which it does anew some seconds after they have changed. */
-const BUILDING_SERVER = `import { readFileSync } from 'node:fs'; import http from 'node:http'; const read = () => readFileSync('words.txt', 'utf8').trim(); const serve = (words) => { const server = http.createServer((_, answer) => answer.end('<title>' + words + '</title>')).listen(process.env.PORT, '127.0.0.1'); const watch = setInterval(() => { if (read() === words) return; clearInterval(watch); setTimeout(() => { server.close(() => setTimeout(serve, 1000, read())); server.closeAllConnections() }, 4000) }, 50) }; serve(read())`;
+/**
+ * Shows words as they were when it started, which it does anew some seconds after they have changed.
+ * Before it ends, it says for a while that it isn't ready.
+ */
+const BUILDING_SERVER = `import { readFileSync } from 'node:fs'; import http from 'node:http'; const read = () => readFileSync('words.txt', 'utf8').trim(); const serve = (words) => { let isEnding = false; const server = http.createServer((_, answer) => answer.writeHead(isEnding ? 503 : 200).end('<title>' + (isEnding ? 'Not ready' : words) + '</title>')).listen(process.env.PORT, '127.0.0.1'); const watch = setInterval(() => { if (read() === words) return; clearInterval(watch); setTimeout(() => { isEnding = true }, 1000); setTimeout(() => { server.close(() => setTimeout(serve, 1000, read())); server.closeAllConnections() }, 4000) }, 50) }; serve(read())`;
 
 it('shows the change of a server that builds it before it starts anew', async () => {
   const { page } = working;
@@ -206,4 +213,6 @@ it('shows the change of a server that builds it before it starts anew', async ()
   await tab('First');
   await sendPrompt(page, 'edit words.txt: First => Second');
   await tab('Second');
+  await sendPrompt(page, 'edit words.txt: Second => Third');
+  await tab('Third');
 });

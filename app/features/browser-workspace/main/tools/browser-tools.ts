@@ -60,10 +60,8 @@ export class BrowserTools {
     const workspace = await this.options.workspaceOf(conversationId, undefined, false);
     if (!workspace || !this.oldPages.noteChange(workspace, commandBegan)) return;
     const refresh = () => this.oldPages.refresh(workspace);
-    const loaded = await this.queue.run(workspace.workspaceId, undefined, refresh);
-    if (await loaded?.startsAnew) {
-      await this.queue.run(workspace.workspaceId, undefined, refresh);
-    }
+    const load = () => this.queue.run(workspace.workspaceId, undefined, refresh);
+    while (await (await load())?.startsAnew);
   };
 
   /** Answers null for a call that is none of the browser's. */

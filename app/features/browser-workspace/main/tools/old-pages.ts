@@ -12,8 +12,8 @@ import { previewAddressesOf } from '../preview-addresses';
 import { pageInspectionWithTimeout } from './action-time';
 import type { BrowserPageRuntime } from './page-runtime';
 
-/** Some servers start anew with each change, a moment after it. */
-const RESTART_MS = 1500;
+/** Some servers start anew with each change, a moment after it. Pages hear of changes a moment after they came. */
+const MOMENT_MS = 1500;
 const LONGEST_START_MS = 10_000;
 /** Others build the change before that, and show the old page meanwhile. */
 const LONGEST_BUILD_MS = 30_000;
@@ -21,20 +21,28 @@ const LOOK_EVERY_MS = 100;
 const LONGEST_LOAD_MS = 10_000;
 /** File systems note the time of the last tick. */
 const TICK_MS = 10;
+/** What servers answer while they start or end; none where nobody answers. */
+const NOT_READY = [0, 502, 503, 504];
 
 interface Change {
-  at: number;
-  /** A command may have changed files since then, or not; undefined where some have changed. */
-  perhapsSince: number | undefined;
+  since: number;
+  /** Otherwise it was a command, which may have changed files or not. */
+  isSure: boolean;
 }
 
 interface Page {
   tab: BrowserTabRecord;
   guest: GuestContents;
+  /** Where its user has scrolled to. */
+  place?: string;
 }
 
-/** Whether the page hears from its own server, which then tells it of changes. */
-async function hearsFromServer(link: GuestDebugger): Promise<boolean> {
+/** Whether the page has heard from its own server since then, which tells it of changes. */
+async function hearsFromServer(link: GuestDebugger, since: number): Promise<boolean> {
+  const { result: loaded } = await link.send('Runtime.evaluate', {
+    expression: 'performance.timing.loadEventEnd || Infinity',
+  });
+  if (((loaded as { value?: number }).value ?? Infinity) > since - MOMENT_MS) return false;
   for (const kind of ['WebSocket', 'EventSource']) {
     const { result } = await link.send('Runtime.evaluate', { expression: `${kind}.prototype` });
     const { objectId: prototypeObjectId } = result as { objectId: string };
@@ -79,9 +87,10 @@ async function hasNewFiles(folder: string, since: number): Promise<boolean> {
   return looks.some((status) => status !== null && status.mtimeMs >= since - TICK_MS);
 }
 
-function isServed({ previewRuntime }: BrowserWorkspaceRecord, signal: AbortSignal) {
+function isServed({ previewRuntime }: BrowserWorkspaceRecord) {
   const url = new URL(previewRuntime.expectedUrl ?? '');
-  return checkPortReady(portOf(url), url.hostname.replace(/^\[|\]$/g, ''), signal);
+  const limit = AbortSignal.timeout(LONGEST_START_MS);
+  return checkPortReady(portOf(url), url.hostname.replace(/^\[|\]$/g, ''), limit);
 }
 
 /** Loads pages of a preview anew that still show its files as they were before an agent changed them. */
@@ -90,10 +99,11 @@ export class OldPages {
   private readonly used = new WeakSet<GuestContents>();
   /** Documents that stay, since he has written in them. */
   private readonly kept = new WeakMap<GuestContents, number>();
-  /** The last one of each workspace whose pages were not looked at since. */
+  /** Those of each workspace whose pages were not looked at since. */
   private readonly changes = new Map<string, Change>();
-  /** Until when the server of a workspace may be building its last change. */
-  private readonly building = new Map<string, number>();
+  private readonly lastChange = new WeakMap<BrowserWorkspaceRecord, number>();
+  /** The newest load of each workspace's pages. */
+  private readonly loads = new WeakMap<BrowserWorkspaceRecord, object>();
 
   constructor(
     private readonly guests: WorkspaceGuests,
@@ -113,8 +123,12 @@ export class OldPages {
   noteChange(workspace: BrowserWorkspaceRecord, commandBegan?: number): boolean {
     if (this.pagesOf(workspace).length === 0) return false;
     const before = this.changes.get(workspace.workspaceId);
-    const perhapsSince = commandBegan && (before ? before.perhapsSince : commandBegan);
-    this.changes.set(workspace.workspaceId, { at: Date.now(), perhapsSince });
+    const now = Date.now();
+    this.lastChange.set(workspace, now);
+    this.changes.set(workspace.workspaceId, {
+      since: before?.since ?? commandBegan ?? now,
+      isSure: before?.isSure || commandBegan === undefined,
+    });
     return before === undefined;
   }
 
@@ -125,41 +139,44 @@ export class OldPages {
       this.changes.delete(workspace.workspaceId),
     );
     if (old.length === 0) return null;
-    const startsAnew = this.startsAnew(workspace);
-    await Promise.all(old.map((page) => this.load(workspace, page)));
-    return { startsAnew };
-  }
-
-  /** Whether the server ends within a while, after which it shows the change. */
-  private async startsAnew(workspace: BrowserWorkspaceRecord): Promise<boolean> {
-    const { workspaceId } = workspace;
-    const isFollowed = this.building.has(workspaceId);
-    this.building.set(workspaceId, Date.now() + LONGEST_BUILD_MS);
-    if (isFollowed) return false;
-    const limit = new AbortController().signal;
-    try {
-      while (Date.now() < (this.building.get(workspaceId) ?? 0)) {
-        if (workspace.previewRuntime.phase !== 'running') return false;
-        if (!(await isServed(workspace, limit))) return true;
-        await pause(LOOK_EVERY_MS);
-      }
-      return false;
-    } finally {
-      this.building.delete(workspaceId);
+    const limit = AbortSignal.timeout(LONGEST_START_MS);
+    for (;;) {
+      while (!limit.aborted && !(await isServed(workspace))) await pause(LOOK_EVERY_MS);
+      const startsAnew = this.startsAnew(workspace);
+      const areAnswered = await Promise.all(old.map((page) => this.load(workspace, page)));
+      if (limit.aborted || !areAnswered.includes(false)) return { startsAnew };
+      await pause(LOOK_EVERY_MS);
     }
   }
 
-  /** Answers once their server shows the change. */
+  /** Whether the server ends within a while after the last change, which it shows from then on. */
+  private async startsAnew(workspace: BrowserWorkspaceRecord): Promise<boolean> {
+    const load = {};
+    this.loads.set(workspace, load);
+    const endsAt = () => (this.lastChange.get(workspace) ?? 0) + LONGEST_BUILD_MS;
+    while (this.loads.get(workspace) === load && Date.now() < endsAt()) {
+      if (workspace.previewRuntime.phase !== 'running') return false;
+      if (!(await isServed(workspace))) return this.loads.get(workspace) === load;
+      await pause(LOOK_EVERY_MS);
+    }
+    return false;
+  }
+
+  /** Answers once servers that start anew with each change have ended. */
   private async findOld(workspace: BrowserWorkspaceRecord): Promise<Page[]> {
     const { workspaceId, canonicalProjectPath: folder } = workspace;
+    const since = this.changes.get(workspaceId)?.since ?? Date.now();
     const old: Page[] = [];
     for (const page of this.pagesOf(workspace)) {
-      if ((await withDebugger(page.guest, hearsFromServer)) === false) old.push(page);
+      const hears = await withDebugger(page.guest, (link) => hearsFromServer(link, since));
+      if (!hears) old.push(page);
     }
-    const since = this.changes.get(workspaceId)?.perhapsSince;
-    const isSure = old.length > 0 && (!since || !folder || (await hasNewFiles(folder, since)));
-    if (!isSure) return [];
-    await this.whenServed(workspace);
+    const isSure = this.changes.get(workspaceId)?.isSure ?? true;
+    if (old.length === 0 || !(isSure || !folder || (await hasNewFiles(folder, since)))) return [];
+    const limit = Date.now() + LONGEST_START_MS;
+    const leftMs = () =>
+      Math.min(limit, (this.lastChange.get(workspace) ?? 0) + MOMENT_MS) - Date.now();
+    while (leftMs() > 0) await pause(leftMs());
     return old;
   }
 
@@ -173,27 +190,23 @@ export class OldPages {
     });
   }
 
-  private async whenServed(workspace: BrowserWorkspaceRecord) {
-    const limit = AbortSignal.timeout(LONGEST_START_MS);
-    const leftMs = () =>
-      (this.changes.get(workspace.workspaceId)?.at ?? 0) + RESTART_MS - Date.now();
-    while (!limit.aborted && leftMs() > 0) await pause(leftMs());
-    while (!limit.aborted && !(await isServed(workspace, limit))) await pause(LOOK_EVERY_MS);
-  }
-
-  private async load(workspace: BrowserWorkspaceRecord, { tab, guest }: Page): Promise<void> {
-    await withDebugger(guest, async (link) => {
+  /** Answers false where the server was not ready. */
+  private async load(workspace: BrowserWorkspaceRecord, page: Page): Promise<boolean | undefined> {
+    const { tab, guest } = page;
+    return withDebugger(guest, async (link) => {
       const ask = <Result>(script: string) => guest.evaluateIsolated<Result>(GUEST_WORLD, script);
       if (this.used.has(guest) && (await ask('__vostrelHoldsWords()'))) {
         this.kept.set(guest, this.runtime.revision(guest));
-        return;
+        return true;
       }
-      const place = await ask('[scrollX, scrollY].join()');
+      page.place ??= await ask<string>('[scrollX, scrollY].join()');
       // Of mere files nothing tells the browser that they are new.
       await link.send('Network.enable');
       await link.send('Network.setCacheDisabled', { cacheDisabled: true });
       await this.guests.load(workspace, tab, guest, tab.url);
-      await ask(`scrollTo(${place})`);
+      await ask(`scrollTo(${page.place})`);
+      const status = 'performance.getEntriesByType("navigation")[0]?.responseStatus ?? 0';
+      return !NOT_READY.includes(await ask<number>(status));
     });
   }
 }
