@@ -1,5 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { mkdtemp, realpath, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -28,6 +35,11 @@ async function commit(name: string): Promise<string> {
   await git('commit', '-qm', name);
   return git('rev-parse', 'HEAD');
 }
+
+const mendInNewProcess = async (folder: string) => {
+  vi.resetModules();
+  await (await import('./mend-after-cut')).mendAfterCut(folder);
+};
 
 /** What a power cut leaves of objects that were written just before it. */
 function emptyObjectsSince(before: Set<string>): void {
@@ -92,7 +104,7 @@ it('makes an index anew that can’t be read, or lacks its files', async () => {
   const before = listObjects();
   await runGit(['add', '.'], project);
   emptyObjectsSince(before);
-  await mendAfterCut(project);
+  await mendInNewProcess(project);
   expect(await runGit(['status', '--porcelain'], project)).toBe('?? mine.txt');
   expect(readFileSync(join(project, 'mine.txt'), 'utf8')).toBe('mine');
 });
@@ -131,7 +143,8 @@ it('forgets the branches of a remote that came to nothing, so that they can be f
   writeFileSync(join(project, '.git/refs/remotes/origin/first'), '');
   await expect(runGit(['fetch', '-q'], project)).rejects.toThrow();
 
-  await mendAfterCut(chat);
+  await Promise.all([chat, project].map(mendAfterCut));
+  expect(existsSync(join(project, '.git/vostrel-whole'))).toBe(true);
   await runGit(['fetch', '-q'], project);
   expect(await git('log', '-1', '--format=%s', 'origin/second')).toBe('second');
   expect(await git('fsck', '--no-dangling')).toBe('');
@@ -139,17 +152,13 @@ it('forgets the branches of a remote that came to nothing, so that they can be f
 
 it('looks at a checkout again once the computer was started anew', async () => {
   const index = await git('rev-parse', '--path-format=absolute', '--git-path', 'index');
-  const lookInNewProcess = async () => {
-    vi.resetModules();
-    await (await import('./mend-after-cut')).mendAfterCut(chat);
-  };
   await commit('a.txt');
-  await lookInNewProcess();
+  await mendInNewProcess(chat);
   truncateSync(index);
-  await lookInNewProcess();
+  await mendInNewProcess(chat);
   expect(statSync(index).size).toBe(0);
   computer.age -= 60;
-  await lookInNewProcess();
+  await mendInNewProcess(chat);
   expect(await git('status', '--porcelain')).toBe('');
 });
 
@@ -163,15 +172,13 @@ it('changes nothing in what is whole, and leaves the user’s own branch to him'
   // A branch that has no commit yet lacks none.
   await git('switch', '-q', '--orphan', 'fresh');
   computer.age -= 60;
-  vi.resetModules();
-  const next = await import('./mend-after-cut');
-  await next.mendAfterCut(chat);
+  await mendInNewProcess(chat);
   await expect(git('rev-parse', '--verify', 'HEAD')).rejects.toThrow();
 
   const before = listObjects();
   await runGit(['commit', '-q', '--allow-empty', '-m', 'Lost'], project);
   emptyObjectsSince(before);
   const lost = readFileSync(join(project, '.git/refs/heads/main'), 'utf8');
-  await mendAfterCut(project);
+  await mendInNewProcess(project);
   expect(readFileSync(join(project, '.git/refs/heads/main'), 'utf8')).toBe(lost);
 });

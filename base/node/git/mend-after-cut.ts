@@ -7,6 +7,7 @@ import { statusAtOnce } from '../status-of';
 import { isMadeForConversation } from './chat-worktree';
 import { removeDeadLocksIn } from './dead-locks';
 import { commonFolderOf, gitFolderOf, readRefFile, topLevelOf } from './git-folder';
+import { flushFiles } from './lasting-changes';
 import { type CommandResult, runGitCommand } from './run-command';
 
 /** What was mended, until the chat's agent knows it. */
@@ -106,12 +107,27 @@ async function forgetBrokenRemoteBranches(git: Git, common: string, lacksObjects
   for (const entry of below) {
     const file = join(entry.parentPath, entry.name);
     if (!entry.isFile() || file.endsWith('.lock')) continue;
-    const text = (await readFile(file, 'latin1')).trim();
+    const text = (await readFileIfPresent(file))?.trim() ?? 'ref: ';
     if (text.startsWith('ref: ')) continue;
     if (lacksObjects ? await isWhole(text) : COMMIT.test(text)) continue;
     await rm(file, { force: true });
     await rm(join(common, 'logs', relative(common, file)), { force: true });
   }
+}
+
+/** What all checkouts of a repository share is mended once, for the first of them. */
+const repositories = new Map<string, Promise<boolean>>();
+
+/** Answers whether objects were lost. */
+function mendRepository(git: Git, common: string): Promise<boolean> {
+  const mending =
+    repositories.get(common) ??
+    removeEmptyObjects(common).then(async (lacksObjects) => {
+      await forgetBrokenRemoteBranches(git, common, lacksObjects);
+      return lacksObjects;
+    });
+  repositories.set(common, mending);
+  return mending;
 }
 
 /** What git's index knows of a file, as it lists that for debugging. */
@@ -139,14 +155,15 @@ async function fillEmptied(folder: string, gitFolder: string): Promise<number | 
   const again = ['checkout-index', '--force', '--quiet', '-u', '-z', '--stdin'];
   await removeDeadLocksIn(gitFolder);
   const { code } = await runGitCommand(again, folder, { stdin });
+  // The next cut may be near.
+  await flushFiles(folder);
   return code === 0 ? names.length : null;
 }
 
 /** Answers whether the checkout is whole now. */
 async function mend(folder: string, gitFolder: string): Promise<boolean> {
   const git: Git = (...args) => runGitCommand(args, folder);
-  const common = await commonFolderOf(gitFolder);
-  const lacksObjects = await removeEmptyObjects(common);
+  const lacksObjects = await mendRepository(git, await commonFolderOf(gitFolder));
   const head = lacksObjects
     ? await git('rev-list', '--objects', '--quiet', '--no-walk', 'HEAD', '--')
     : await git('rev-parse', '--verify', '--quiet', 'HEAD^{tree}');
@@ -157,7 +174,6 @@ async function mend(folder: string, gitFolder: string): Promise<boolean> {
     if (!commit) return false;
     note = `A power cut has damaged what was committed last in ${basename(folder)}: its branch is back at ${commit.slice(0, 10)}, and all files are as they were.`;
   }
-  await forgetBrokenRemoteBranches(git, common, lacksObjects);
   const index = lacksObjects
     ? await git('rev-list', '--objects', '--quiet', '--indexed-objects')
     : await git('ls-files', '--unmerged');
