@@ -5,7 +5,7 @@ export default defineConfig({
   test: {
     globalSetup: ['tests/own-home.ts', 'tests/sample-pages.ts'],
     include: [
-      'tests/{link,credentials,projects,first-send,task-log,open-chat,page-tokens,agent-day}-bench.ts',
+      'tests/{link,credentials,projects,first-send,task-log,open-chat,page-tokens,agent-day,rest}-bench.ts',
       'tests/{chat,composer,window,shift,settings,board,kit,changes}-bench.mjs',
       'tests/window-picture.ts',
     ],

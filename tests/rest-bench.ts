@@ -1,0 +1,85 @@
+/**
+ * `npm run bench:rest`. Prints what the application takes while a chat is open and nobody does anything, beside
+ * a bare browser in whose page a caret blinks: processor time over a minute in percent of one processor, and
+ * memory that no other program shares, in megabytes.
+ */
+import { readFile } from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
+import { it, onTestFinished } from 'vitest';
+import { openBrowser } from './browser';
+import { WAIT } from './eventually';
+import { processesWith } from './is-alive';
+import { sendPrompt } from './send-prompt';
+import { WorkingApplication } from './working-application';
+
+const CALM_MS = 30_000;
+const MEASURED_MS = 60_000;
+const TICKS_PER_SECOND = 100;
+
+interface Taken {
+  name: string;
+  ticks: number;
+  memory: number;
+}
+
+async function readProcess(id: number): Promise<Taken> {
+  const read = (file: string) => readFile(`/proc/${id}/${file}`, 'utf8').catch(() => '');
+  const [stat, command, sizes] = await Promise.all([
+    read('stat'),
+    read('cmdline'),
+    read('smaps_rollup'),
+  ]);
+  const [user = 0, system = 0] = stat
+    .slice(stat.lastIndexOf(')') + 2)
+    .split(' ')
+    .slice(11, 13)
+    .map(Number);
+  const [, kind] = /--type=([\w-]+)/.exec(command) ?? [];
+  const [, size = 0] = /^Pss:\s+(\d+)/m.exec(sizes) ?? [];
+  const program = command
+    .split('\0')
+    .slice(0, 2)
+    .map((word) => word.split('/').at(-1));
+  return { name: kind ?? program.join(' '), ticks: user + system, memory: Number(size) / 1024 };
+}
+
+async function measure(title: string, find: () => Promise<number[]>): Promise<void> {
+  await delay(CALM_MS);
+  const ids = await find();
+  const before = new Map(
+    await Promise.all(ids.map(async (id) => [id, await readProcess(id)] as const)),
+  );
+  await delay(MEASURED_MS);
+  const rows = await Promise.all(
+    (await find()).map(async (id) => {
+      const { name, ticks, memory } = await readProcess(id);
+      const seconds = (ticks - (before.get(id)?.ticks ?? 0)) / TICKS_PER_SECOND;
+      return { name, percent: (seconds * 1000 * 100) / MEASURED_MS, memory };
+    }),
+  );
+  const sum = (key: 'percent' | 'memory') => rows.reduce((total, row) => total + row[key], 0);
+  console.log(`${title}: ${sum('percent').toFixed(1)} %, ${sum('memory').toFixed(0)} MB`);
+  for (const { name, percent, memory } of rows.sort((one, other) => other.percent - one.percent)) {
+    console.log(`  ${percent.toFixed(2)} % ${memory.toFixed(0)} MB ${name}`);
+  }
+}
+
+it('rests beside an open chat', async () => {
+  const browser = await openBrowser();
+  onTestFinished(() => browser.close());
+  const bare = await browser.newPage();
+  await bare.setContent('<input autofocus>');
+  const own = new Set(await processesWith('playwright_chromiumdev_profile'));
+  await measure('bare-browser', async () => [...own]);
+  await browser.close();
+
+  const working = await WorkingApplication.startInRepository();
+  onTestFinished(() => working.stop());
+  const { application, cloud, page } = working;
+  await sendPrompt(page, 'write index.html: <title>Hello</title>');
+  await page.getByText('1 file changed').waitFor(WAIT);
+  await measure('application', async () => [
+    ...(await application.processes()),
+    ...(await processesWith(cloud.folder)),
+  ]);
+});
