@@ -8,7 +8,7 @@ import { guardCalls, receiveCallSecret } from './call-guard';
 import { readFaults } from './faults';
 import { createRuntimeService } from './runtime-service';
 
-const PARENT_CHECK_MS = 200;
+const PARENT_CHECK_MS = 1000;
 const LONGEST_STOP_MS = 600;
 
 const { values } = parseArgs({ options: { 'socket-path': { type: 'string' } } });
