@@ -105,3 +105,9 @@ export {
   squashMerge,
 } from './squash-merge';
 export { noteStaged, stageLeftOver } from './staged-again';
+export {
+  bringSubmodulesAlong,
+  checkOutSubmodule,
+  hasNamed,
+  hasSubmoduleCommit,
+} from './submodules-left-behind';

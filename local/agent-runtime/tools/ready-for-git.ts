@@ -1,4 +1,5 @@
 import {
+  bringSubmodulesAlong,
   flushAfterGit,
   leaveOutNamedSecrets,
   leaveOutSecrets,
@@ -6,6 +7,7 @@ import {
   removeDeadLocks,
   stageLeftOver,
   tellOfSecrets,
+  topLevelOf,
 } from '../../../base/node/git';
 import { takeAutostash } from './shared-stash';
 
@@ -35,6 +37,7 @@ export async function readyForGit(command: string, folder: string): Promise<Read
   await stageLeftOver(folder);
   // Where that is not possible, git itself says what is wrong there.
   if (STAGES.test(command)) {
+    await bringSubmodulesAlong(topLevelOf(folder)).catch(() => false);
     stageAgain = await leaveOutSecrets(folder).catch(() => stageAgain);
     // Also those that the command itself is about to write.
     await leaveOutNamedSecrets(folder, command).catch(() => {});

@@ -4,6 +4,7 @@ import type { GitHubSyncAnswer } from '../../../features/project-source/contract
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Project } from '../../services/cloud/projects/project';
 import * as checkouts from '../../services/placement/refresh-project-checkout';
+import { platformService } from '../../services/platform/platform-service';
 import type { GitNotice } from './git-notice';
 import { GitHubSyncControl } from './github-sync-control';
 import { githubSyncNotice } from './github-sync-outcome';
@@ -26,9 +27,10 @@ function open(answer: () => Promise<GitHubSyncAnswer>, facts: Partial<Project> =
   vi.stubGlobal('DesktopBridge', { syncGitHubRepo });
   const onNotice = vi.fn();
   const onProjectUpdated = vi.fn();
+  const onAskAgent = vi.fn();
   const draw = (projectPath: string) => (
     <GitHubSyncControl
-      {...{ projectPath, onNotice, onProjectUpdated }}
+      {...{ projectPath, onNotice, onProjectUpdated, onAskAgent }}
       project={{ ...project, ...facts }}
       disabled={false}
       describeChat={() => ({ conversationTitle: 'Keep drafts' })}
@@ -40,6 +42,7 @@ function open(answer: () => Promise<GitHubSyncAnswer>, facts: Partial<Project> =
     syncGitHubRepo,
     onNotice,
     onProjectUpdated,
+    onAskAgent,
     click,
     goTo: (path: string) => rerender(draw(path)),
   };
@@ -115,6 +118,27 @@ it.each([
   const remedies = { retry() {}, leaveTakenBack() {}, manageRepositories() {}, openSettings() {} };
   const answer = { success: false as const, error: 'No.', code, retryable };
   expect(githubSyncNotice(answer, remedies).action?.label).toBe(label);
+});
+
+it('asks the agent once to go on without what was taken back', async () => {
+  const answer = { success: false as const, error: 'Taken back.', code: 'TAKEN_BACK' };
+  const { onAskAgent, onNotice, click, goTo } = open(async () => answer);
+  const conflict = { success: false as const, error: 'Go on.', code: 'TAKEN_BACK_CONFLICTS' };
+  const run = vi.spyOn(platformService, 'runGitAction').mockResolvedValue(conflict);
+  await click();
+  const action = (onNotice.mock.lastCall?.[0] as GitNotice | undefined)?.action;
+  await act(async () => {
+    action?.onClick();
+    action?.onClick();
+  });
+  expect(onAskAgent).toHaveBeenCalledExactlyOnceWith('Go on.');
+  expect(run).toHaveBeenCalledOnce();
+  // Another chat's agent has nothing to do with it.
+  await act(async () => {
+    action?.onClick();
+    goTo('/q');
+  });
+  expect(onAskAgent).toHaveBeenCalledOnce();
 });
 
 it('makes a repository of another name where the first is taken', async () => {

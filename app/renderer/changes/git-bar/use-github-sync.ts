@@ -115,9 +115,15 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
   }
 
   async function leaveTakenBack(): Promise<void> {
-    if (latest().disabled) return;
+    if (latest().disabled || isGitHubSyncInFlight(project.id)) return;
+    const own = ++request.current;
+    const release = markGitHubSyncInFlight(project.id);
+    onNotice(null);
     const operation = 'leave-taken-back';
-    const left = await platformService.runGitAction({ operation, projectPath });
+    const left = await platformService
+      .runGitAction({ operation, projectPath })
+      .finally(() => release());
+    if (request.current !== own) return;
     if (left.success) return sync();
     const isForAgent = left.code === 'TAKEN_BACK_CONFLICTS';
     const message = isForAgent ? CONFLICTS_WITH_CHAT : (left.error ?? SYNC_FAILED);

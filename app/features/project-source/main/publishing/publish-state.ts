@@ -1,5 +1,6 @@
 import { atOnce, inPieces, type Pieces, piecesOf } from '../../../../../base/common/in-pieces';
 import {
+  bringSubmodulesAlong,
   GIT_LIST_MAX_OUTPUT_BYTES,
   GIT_TIMEOUT_MS,
   type GitRunOptions,
@@ -113,9 +114,18 @@ export async function readGitPublishState(
   return leftOut.size > 0 ? inPieces(publishStateInPieces(output, leftOut), signal) : state;
 }
 
-/** The publish state for whoever commits or sends it: in a large project git may need longer than a panel waits. */
-export const readStateForCommit = (
+/**
+ * The publish state for whoever commits or sends it: in a large project git may need longer than a panel waits. What
+ * a merge has left behind in submodules is no change to be committed.
+ */
+export async function readStateForCommit(
   checkout: string,
   { timeoutMs = GIT_TIMEOUT_MS, ...options }: StateReadOptions = {},
-): Promise<GitPublishState> =>
-  readGitPublishState(checkout, { ...options, timeoutMs, isForCommit: true });
+): Promise<GitPublishState> {
+  const read = () => readGitPublishState(checkout, { ...options, timeoutMs, isForCommit: true });
+  const state = await read();
+  if (!state.hasUnstagedChanges) return state;
+  // Where that fails, the commit says why.
+  const hasMoved = await bringSubmodulesAlong(topLevelOf(checkout), options).catch(() => false);
+  return hasMoved ? read() : state;
+}

@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { messageOf } from '../../../../../base/common/message-of';
 import {
+  bringSubmodulesAlong,
   correctCaseSetting,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
@@ -79,6 +80,7 @@ export class WorkspaceCommit {
 
   private async stage(): Promise<void> {
     const { changedFiles: scope } = this.options;
+    await bringSubmodulesAlong(this.checkout, this.options);
     if (!scope) {
       const add = ['add', '-A', ...(await sparseOption(this.checkout, this.options))];
       await runGit(add, this.checkout, this.patient);

@@ -3,6 +3,7 @@ import {
   findOpenOperation,
   GIT_HOOK_TIMEOUT_MS,
   hasGitEntry,
+  hasSubmoduleCommit,
   ifNothing,
   listWithGit,
   NOBODY,
@@ -13,7 +14,7 @@ import { findMissingIdentity, type GitCommitOptions } from '../../publishing/com
 import { nameCommits } from '../../publishing/name-commits';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from '../worktrees/file-versions';
-import { hasCommit, putSubmoduleBack } from '../worktrees/submodule-at-commit';
+import { putSubmoduleBack } from '../worktrees/submodule-at-commit';
 import { findOwnCommits } from './own-commits';
 
 /** How a chat goes on without the commits of its user up to this one, on his branch as it is now. */
@@ -42,7 +43,7 @@ async function listOtherSubmodules(worktree: string, from: string, to: string): 
     const status = ['status', '--porcelain', '--ignore-submodules=none', '--', path];
     const isOpen = await runGit(['--literal-pathspecs', ...status], worktree);
     const lacksIt =
-      newMode === '160000' && hasGitEntry(folder) && !(await hasCommit(folder, commit));
+      newMode === '160000' && hasGitEntry(folder) && !(await hasSubmoduleCommit(folder, commit));
     if (isOpen || lacksIt) throw new Error(`The submodule ${path} can't go along.`);
     names.push(name);
   }

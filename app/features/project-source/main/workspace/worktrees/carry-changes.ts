@@ -11,6 +11,8 @@ import {
   GIT_HOOK_TIMEOUT_MS,
   gitFolderOf,
   hasGitEntry,
+  hasNamed,
+  hasSubmoduleCommit,
   runGitCommand,
   splitList,
 } from '../../../../../../base/node/git';
@@ -20,7 +22,6 @@ import { noteCarriedFiles } from '../../publishing/open-submodule';
 import { type StatusRecord, statusRecordsInPieces } from '../../publishing/status-records';
 import { pathIn, readablePath } from '../checkpoints/checkpoint-git';
 import { run } from '../run';
-import { hasCommit } from './submodule-at-commit';
 
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const FILES_AT_ONCE = 16;
@@ -176,8 +177,7 @@ export async function rejoinSubmodules(source: string, worktree: string): Promis
 /** Whether an earlier commit of the project has named the one at which its submodule is. */
 async function wasNamed(project: string, { name }: IndexEntry, folder: string): Promise<boolean> {
   const commit = await run('git', ['rev-parse', '--verify', 'HEAD'], folder).catch(() => '');
-  const find = ['log', '--max-count=1', '--format=%H', `--find-object=${commit}`, 'HEAD', '--'];
-  return Boolean(commit && (await run('git', [...find, readablePath(name)], project)));
+  return Boolean(commit) && hasNamed(project, readablePath(name), commit);
 }
 
 /**
@@ -187,7 +187,7 @@ async function wasNamed(project: string, { name }: IndexEntry, folder: string): 
 async function isOnlyBehind(project: string, entry: IndexEntry, folder: string): Promise<boolean> {
   if ((await listOf(folder, 'status', '--porcelain', '-z')).length > 0) return false;
   const isAncestor = ['merge-base', '--is-ancestor', 'HEAD', entry.commit];
-  if (await hasCommit(folder, entry.commit)) {
+  if (await hasSubmoduleCommit(folder, entry.commit)) {
     if (await succeeds(run('git', isAncestor, folder))) return true;
   }
   return wasNamed(project, entry, folder);

@@ -1,0 +1,76 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { readyForGit } from '../../../../../local/agent-runtime/tools/ready-for-git';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { takeOverState } from '../workspace/worktrees/take-over-state';
+import { commitWorkspaceChanges } from './commit';
+import { readStateForCommit } from './publish-state';
+
+let project: string;
+let chat: string;
+const inChat = (...args: string[]) => runGit(args, chat);
+const inLibrary = (...args: string[]) => runGit(args, join(chat, 'lib'));
+const named = (commit = 'HEAD') => inChat('rev-parse', `${commit}:lib`);
+const commit = () => commitWorkspaceChanges(chat, 'Work');
+
+/** Git's log counts in seconds. */
+const later = () => new Promise((resolve) => setTimeout(resolve, 1100));
+
+/** A chat has a submodule of which main gets a newer version. */
+beforeEach(async () => {
+  const folder = await makeFolder(onTestFinished);
+  const source = join(folder, 'library');
+  project = join(folder, 'shop');
+  chat = join(folder, 'shop-vostrel-worktrees', 'chat');
+  for (const repository of [source, project]) {
+    await mkdir(repository);
+    await makeRepository(repository);
+    await setGitIdentity(repository);
+  }
+  const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', source, 'lib'];
+  await runGit(add, project);
+  await commitFile(project, 'page.txt', 'old');
+  await runGit(['worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat], project);
+  await takeOverState(project, chat);
+  await commitFile(join(project, 'lib'), 'new.txt', 'new');
+  await commitFile(project, 'page.txt', 'new');
+  await later();
+});
+
+it('lets no commit take back the newer submodule that a merge has brought', async () => {
+  await inChat('merge', '-q', 'main');
+  expect((await readStateForCommit(chat)).changedFiles).toEqual([]);
+  expect(await inLibrary('rev-parse', 'HEAD')).toBe(await named('main'));
+
+  await inLibrary('checkout', '-q', 'HEAD^');
+  await writeFile(join(chat, 'work.txt'), 'done');
+  expect(await commit()).toMatchObject({ success: true });
+  // Somebody has put it there since.
+  expect(await named()).toBe(await named('main^'));
+});
+
+it('lets an agent end a merge with conflicts as it does', async () => {
+  await commitFile(chat, 'page.txt', 'other');
+  await inChat('merge', '-q', 'main').catch(() => {});
+  await writeFile(join(chat, 'page.txt'), 'both');
+  const command = 'git add -A && git commit -qm Merge';
+  const { end } = await readyForGit(command, chat);
+  await inChat('add', '-A');
+  await inChat('commit', '-qm', 'Merge');
+  await end();
+  expect(await named()).toBe(await named('main'));
+});
+
+it("keeps a chat's own version, also one whose commit was taken back", async () => {
+  await commitFile(join(chat, 'lib'), 'own.txt', 'own');
+  const own = await inLibrary('rev-parse', 'HEAD');
+  await commit();
+  await later();
+  await inChat('reset', '-q', 'HEAD^');
+  expect((await readStateForCommit(chat)).changedFiles).toEqual(['lib']);
+  await inChat('merge', '-q', 'main');
+  await commit();
+  expect(await named()).toBe(own);
+});
