@@ -141,7 +141,7 @@ describe('a turn', () => {
 
   it('explains itself when it is told nothing to do', async () => {
     await runtime.submit('c1', 'm1', 'Hello!');
-    expect(answer(await service.ending('m1'))).toMatch(/run COMMAND[\s\S]*API key/);
+    expect(answer(await service.ending('m1'))).toMatch(/API key[\s\S]*run COMMAND/);
   });
 
   it('begins although the service fails for a moment, or gives no answer', async () => {
