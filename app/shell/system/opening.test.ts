@@ -79,6 +79,8 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     await writeFile(slow, `#!/bin/sh\nuntil test -e "${isTaken}"; do sleep 0.1; done; exit 1\n`);
     await chmod(slow, 0o755);
     vi.stubEnv('BROWSER', slow);
+    // The system may have a browser, which it would ask first.
+    vi.stubEnv('XDG_DATA_DIRS', join(folder, 'home'));
     browse.mockClear();
     const url = 'https://example.com/';
     await opener.openUrl(url);

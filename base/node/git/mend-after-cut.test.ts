@@ -57,8 +57,10 @@ beforeEach(async () => {
   await runGit(['commit', '-q', '--allow-empty', '-m', 'Begin'], project);
   chat = join(worktreeContainer(project), 'vostrel-red-cup');
   await runGit(['worktree', 'add', '-q', '-b', 'vostrel/red-cup', chat], project);
-  // No cut has come since a worktree was made by this process itself.
-  await utimes(join(project, '.git/worktrees/vostrel-red-cup/commondir'), 1, 1);
+  // No cut has come to what was made since the computer was started.
+  for (const name of ['description', 'worktrees/vostrel-red-cup/commondir']) {
+    await utimes(join(project, '.git', name), 1, 1);
+  }
 });
 afterEach(() => removeFolder(home));
 

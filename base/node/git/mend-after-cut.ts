@@ -195,17 +195,20 @@ async function mend(folder: string, gitFolder: string): Promise<boolean> {
   return filled !== null;
 }
 
-/** Of a worktree that was made since this process began. */
-const isNew = (gitFolder: string) =>
-  (statusAtOnce(join(gitFolder, 'commondir'))?.mtimeMs ?? 0) > performance.timeOrigin;
+/** Of a worktree or repository that was made since the computer was started. */
+const isNew = (gitFolder: string, startedAt: number) =>
+  ['commondir', 'description']
+    .map((name) => statusAtOnce(join(gitFolder, name))?.mtimeMs ?? 0)
+    .some((madeAt) => madeAt > startedAt + BLUR_MS);
 
 /** In a large checkout a look takes most of a second, and only a start of the computer can come after a power cut. */
 async function lookAfterStart(folder: string, gitFolder: string): Promise<void> {
   const record = join(gitFolder, FOUND_WHOLE);
   const startedAt = Date.now() - uptime() * 1000;
+  if (isNew(gitFolder, startedAt)) return;
   const foundWhole = Number(await readFileIfPresent(record));
   if (Math.abs(startedAt - foundWhole) < BLUR_MS) return;
-  if (isNew(gitFolder) || (await mend(topLevelOf(folder), gitFolder))) {
+  if (await mend(topLevelOf(folder), gitFolder)) {
     // Otherwise the next process looks again.
     await writeFile(record, String(Math.round(startedAt))).catch(() => {});
   }
