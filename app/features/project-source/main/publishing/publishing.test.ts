@@ -39,7 +39,11 @@ async function whileGitWaits<Result>(
     vi.useRealTimers();
   });
   const running = run();
-  while (!existsSync(begun)) await setImmediate();
+  while (!existsSync(begun)) {
+    await setImmediate();
+    // On a busy machine long lists are read in pieces, with a moment for others between them.
+    vi.advanceTimersByTime(0);
+  }
   vi.advanceTimersByTime(9 * 60_000);
   await writeFile(done, '');
   return running;
