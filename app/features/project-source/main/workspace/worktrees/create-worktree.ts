@@ -8,7 +8,6 @@ import {
   commonFolderOf,
   correctCaseSetting,
   excludeFromGit,
-  flushFiles,
   flushLinks,
   gitFolderOf,
   hasGitEntry,
@@ -408,8 +407,6 @@ export async function createOrRepairWorktree(
     const { path, branch } = made;
     await bringHooks(folder, path, hooks);
     if (hooks.mayFollowCheckout) await runCheckoutHook(path, head.commit);
-    // Nobody is to wait for that: what a power cut empties meanwhile is mended.
-    void flushFiles(path);
     const baseBranch =
       request.baseBranch || (head.branch ?? base) || (await detectDefaultBranch(folder));
     if (baseBranch && baseBranch !== base) await noteBase(folder, branch, baseBranch);
