@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import {
   existsSync,
   readdirSync,
@@ -111,22 +111,38 @@ it('makes an index anew that can’t be read, or lacks its files', async () => {
   expect(readFileSync(join(project, 'mine.txt'), 'utf8')).toBe('mine');
 });
 
-it('fills the files again that a power cut has emptied, and no others', async () => {
-  writeFileSync(join(chat, 'mine.txt'), 'mine');
-  writeFileSync(join(chat, 'a.txt'), 'a.txt');
-  await commit('z.txt');
-  for (const name of ['a.txt', 'mine.txt', 'z.txt']) {
+it('writes the files again that a power cut has damaged, and no others', async () => {
+  const damage = { 'empty.txt': '', 'short.txt': 'sho', 'zeros.txt': '\0'.repeat(9) };
+  for (const name of [...Object.keys(damage), 'mine.txt', 'other.txt']) await commit(name);
+  const index = await git('rev-parse', '--path-format=absolute', '--git-path', 'index');
+  const known = readFileSync(index);
+  const earlier = Date.now() / 1000 - 10;
+  for (const [name, text] of Object.entries({ ...damage, 'other.txt': 'mine' })) {
     const file = join(chat, name);
-    const { mtimeNs } = statSync(file, { bigint: true });
-    truncateSync(file);
-    const rest = String(mtimeNs % 10n ** 9n).padStart(9, '0');
-    // To the nanosecond, as the system brings it back.
-    if (name !== 'mine.txt') execFileSync('touch', ['-d', `@${mtimeNs / 10n ** 9n}.${rest}`, file]);
+    writeFileSync(file, text);
+    await utimes(file, earlier, earlier);
+    const { ctimeNs, mtimeNs } = statSync(file, { bigint: true });
+    // The system brings back both times, other programs can only set one.
+    const times = [name in damage ? ctimeNs : 0n, mtimeNs];
+    const entry = known.indexOf(`${name}\0`) - 62;
+    times.forEach((time, place) => {
+      known.writeUInt32BE(Number(time / 10n ** 9n), entry + 8 * place);
+      known.writeUInt32BE(Number(time % 10n ** 9n), entry + 8 * place + 4);
+    });
   }
+  createHash('sha1')
+    .update(known.subarray(0, -20))
+    .digest()
+    .copy(known, known.length - 20);
+  writeFileSync(index, known);
+  truncateSync(join(chat, 'mine.txt'));
+
   await mendAfterCut(chat);
-  for (const name of ['a.txt', 'z.txt']) expect(readFileSync(join(chat, name), 'utf8')).toBe(name);
-  expect(await git('status', '--porcelain')).toBe('M mine.txt');
-  expect(takeMending(chat)).toContain('(2)');
+  for (const name of Object.keys(damage)) {
+    expect(readFileSync(join(chat, name), 'utf8')).toBe(name);
+  }
+  expect(await git('status', '--porcelain')).toBe('M mine.txt\n M other.txt');
+  expect(takeMending(chat)).toContain('(3)');
 });
 
 it('forgets the branches of a remote that came to nothing, so that they can be fetched again', async () => {

@@ -1,11 +1,12 @@
-import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { type BigIntStats, createReadStream } from 'node:fs';
+import { readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { basename, join, relative } from 'node:path';
 import { readFileIfPresent, writePrivateFileAtomically } from '../private-file';
 import { runProgram } from '../run-program';
 import { statusAtOnce } from '../status-of';
 import { isMadeForConversation } from './chat-worktree';
-import { removeDeadLocksIn } from './dead-locks';
+import { removeDeadLocks, removeDeadLocksIn } from './dead-locks';
 import { commonFolderOf, gitFolderOf, readRefFile, topLevelOf } from './git-folder';
 import { flushFiles } from './lasting-changes';
 import { type CommandResult, runGitCommand } from './run-command';
@@ -130,38 +131,91 @@ function mendRepository(git: Git, common: string): Promise<boolean> {
   return mending;
 }
 
+/** After it the system has written a file, however busy it is. */
+const WRITTEN_AFTER_MS = 60_000;
+
 /** What git's index knows of a file, as it lists that for debugging. */
-const ENTRY = /([^\0\n][^\0]*)\0 +ctime: .*\n +mtime: (\d+):(\d+)\n.*\n.*\n +size: (\d+)\t.*\n/g;
+const ENTRY =
+  /([^\0\n][^\0]*)\0 +ctime: (\d+):(\d+)\n +mtime: (\d+):(\d+)\n.*\n.*\n +size: (\d+)\t.*\n/g;
+const timeOf = (seconds = '', rest = '') => BigInt(seconds + rest.padStart(9, '0'));
+
+/** Also where line ends differ from those in git, its content counts as changed. */
+async function hasBlankPage(path: string, size: number): Promise<boolean> {
+  const blank = Buffer.alloc(Math.min(size, 4096));
+  for await (const piece of createReadStream(path)) if (piece.includes(blank)) return true;
+  return false;
+}
+
+/** What is known of the time before the power cut, if there was one. */
+interface Before {
+  /** When the computer was started again. */
+  startedAt: number;
+  /** At which earlier start all was whole; 0 when it was never looked at. */
+  foundWhole: number;
+}
 
 /**
- * Written just before a power cut, a file comes back empty, but with the time at which git saw it full. Whoever
- * empties one himself changes that time. Answers how many there were; null when they could not be written.
+ * Git takes a file for unchanged by its times and size, unless its index is no newer. What was just being written as
+ * the power went can have all of them, and only zeros in it: for the look, the index gets an earlier time.
  */
-async function fillEmptied(folder: string, gitFolder: string): Promise<number | null> {
-  const list = ['ls-files', '-z'];
-  const { stdout: changed } = await runGitCommand([...list, '--modified'], folder, LONG);
-  const empty = new Map<string, bigint>();
-  for (const name of changed.split('\0').filter(Boolean)) {
-    const status = statusAtOnce(join(folder, name));
-    if (status?.isFile() && status.size === 0n) empty.set(name, status.mtimeNs);
+async function withDoubts<Result>(
+  index: string,
+  writtenAt: number,
+  { startedAt, foundWhole }: Before,
+  look: () => Promise<Result>,
+): Promise<Result> {
+  const since = Math.max(foundWhole, Math.min(writtenAt, startedAt) - WRITTEN_AFTER_MS);
+  if (since >= writtenAt) return look();
+  await utimes(index, since / 1000, since / 1000);
+  try {
+    return await look();
+  } finally {
+    const isSame = Math.abs(Number(statusAtOnce(index)?.mtimeMs) - since) <= 1;
+    if (isSame) await utimes(index, writtenAt / 1000, writtenAt / 1000);
   }
-  if (empty.size === 0) return 0;
+}
+
+/**
+ * Written just before a power cut, a file comes back empty, short or with zeros, but with the times at which git saw
+ * it whole. Whoever changes one changes these as well. Answers how many there were; null when they could not be
+ * written.
+ */
+async function fillDamaged(folder: string, indexedAt: bigint): Promise<number | null> {
+  const list = ['ls-files', '-z'];
+  const { code, stdout } = await runGitCommand([...list, '--modified'], folder, LONG);
+  if (code !== 0) return null;
+  const changed = new Map<string, BigIntStats>();
+  for (const name of stdout.split('\0').filter(Boolean)) {
+    const status = statusAtOnce(join(folder, name));
+    if (status?.isFile()) changed.set(name, status);
+  }
+  if (changed.size === 0) return 0;
   const { stdout: known } = await runGitCommand([...list, '--debug'], folder, LONG);
-  const names = [...known.matchAll(ENTRY)].flatMap(([, name = '', seconds, rest, size]) =>
-    size !== '0' && empty.get(name) === BigInt(`${seconds}${rest?.padStart(9, '0')}`) ? name : [],
-  );
+  const names: string[] = [];
+  for (const [, name = '', ...seen] of known.matchAll(ENTRY)) {
+    const status = changed.get(name);
+    const [changedAt, savedAt] = [timeOf(seen[0], seen[1]), timeOf(seen[2], seen[3])];
+    const size = Number(seen[4]);
+    if (!status || status.mtimeNs !== savedAt || size === 0) continue;
+    // Whoever writes in the same moment as git may leave the times as they were.
+    const isUntouched = status.ctimeNs === changedAt && savedAt < indexedAt;
+    const isDamaged =
+      status.size === 0n ||
+      (isUntouched && (status.size < size || (await hasBlankPage(join(folder, name), size))));
+    if (isDamaged) names.push(name);
+  }
   if (names.length === 0) return 0;
   const stdin = names.map((name) => `${name}\0`).join('');
   const again = ['checkout-index', '--force', '--quiet', '-u', '-z', '--stdin'];
-  await removeDeadLocksIn(gitFolder);
-  const { code } = await runGitCommand(again, folder, { stdin });
+  await removeDeadLocks(folder);
+  const written = await runGitCommand(again, folder, { stdin });
   // The next cut may be near.
   await flushFiles(folder);
-  return code === 0 ? names.length : null;
+  return written.code === 0 ? names.length : null;
 }
 
 /** Answers whether the checkout is whole now. */
-async function mend(folder: string, gitFolder: string): Promise<boolean> {
+async function mend(folder: string, gitFolder: string, before: Before): Promise<boolean> {
   const git: Git = (...args) => runGitCommand(args, folder);
   const lacksObjects = await mendRepository(git, await commonFolderOf(gitFolder));
   const head = lacksObjects
@@ -184,9 +238,15 @@ async function mend(folder: string, gitFolder: string): Promise<boolean> {
     await git('update-index', '-q', '--refresh');
     note ||= `A power cut has damaged what was staged in ${basename(folder)}: nothing is staged any more, and all files are as they were.`;
   }
-  const filled = await fillEmptied(folder, gitFolder);
+  const file = join(gitFolder, 'index');
+  const { mtimeNs: indexedAt, mtimeMs } = statusAtOnce(file) ?? { mtimeNs: 0n, mtimeMs: 0n };
+  const fill = () => fillDamaged(folder, indexedAt);
+  // To read all of a large project takes long, and what Vostrel brings there waits for the disk.
+  const filled = await (isMadeForConversation(folder)
+    ? withDoubts(file, Number(mtimeMs), before, fill)
+    : fill());
   if (filled) {
-    note ||= `A power cut has emptied files in ${basename(folder)} (${filled}): they are there again as git knew them.`;
+    note ||= `A power cut has damaged files in ${basename(folder)} (${filled}): they are there again as git knew them.`;
   }
   if (note) {
     untold.set(gitFolder, note);
@@ -206,9 +266,9 @@ async function lookAfterStart(folder: string, gitFolder: string): Promise<void> 
   const record = join(gitFolder, FOUND_WHOLE);
   const startedAt = Date.now() - uptime() * 1000;
   if (isNew(gitFolder, startedAt)) return;
-  const foundWhole = Number(await readFileIfPresent(record));
+  const foundWhole = Number((await readFileIfPresent(record)) ?? 0);
   if (Math.abs(startedAt - foundWhole) < BLUR_MS) return;
-  if (await mend(topLevelOf(folder), gitFolder)) {
+  if (await mend(topLevelOf(folder), gitFolder, { startedAt, foundWhole })) {
     // Otherwise the next process looks again.
     await writeFile(record, String(Math.round(startedAt))).catch(() => {});
   }
