@@ -2,7 +2,7 @@ import type { JSONContent } from '@tiptap/core';
 import { LITERAL } from '../../../../base/common/as-sent';
 import { endAddresses } from '../../../../base/common/unspaced-scripts';
 import { withLiteralMarks, withLiteralStart } from '../../conversation/sending/literal-lines';
-import { referenceOf } from './reference-of';
+import { referenceOf, writeReference } from './reference-of';
 
 /**
  * What somebody typed reads as typed, also for an agent: `Map<T>`, `snake_case` and `C:\temp` stay as
@@ -41,17 +41,25 @@ function endAddress(piece: JSONContent, next: JSONContent | undefined): JSONCont
   return { ...piece, attrs: { href, label: label ?? href } };
 }
 
+const protect = (text: string) => text.replace(/[\\`*~[_\]&<>!]/g, standIn);
+
+/** The library's writer ends all marks before anything but text. */
+const asText = (reference: JSONContent): JSONContent => ({
+  type: 'text',
+  text: protect(writeReference(reference)),
+  marks: reference.marks?.filter(({ type }) => type !== 'code'),
+});
+
 /** Before a document is written. */
 export function protectLiterals(node: JSONContent): JSONContent {
+  if (node.attrs?.href !== undefined) return asText(node);
   if (node.type === 'codeBlock') return node;
   // The writer would put blanks at the ends of code beside it.
   if (isCode(node)) return { ...node, text: node.text?.replace(/^ | $/g, standIn) };
   const content = node.type === 'paragraph' ? protectLines(node.content ?? []) : node.content;
   return {
     ...node,
-    ...(node.text && {
-      text: withLiteralMarks(node.text).replace(/[\\`*~[_\]&<>!]/g, standIn),
-    }),
+    ...(node.text && { text: protect(withLiteralMarks(node.text)) }),
     ...(content && {
       content: content.map((piece, at) => protectLiterals(endAddress(piece, content[at + 1]))),
     }),

@@ -62,6 +62,19 @@ function inPromptStyle(extension: AnyExtension): AnyExtension {
       });
     case 'hardBreak':
       return extension.extend({ renderMarkdown: () => '\n' });
+    case 'bold':
+    case 'italic':
+    case 'strike':
+      return extension.extend({
+        // Its own reader leaves out links.
+        parseMarkdown({ tokens = [] }: MarkdownToken, { parseInline, applyMark }) {
+          const mark = { type: extension.name };
+          const marked = parseInline(tokens).map((piece) =>
+            piece.type === 'text' ? piece : { ...piece, marks: [...(piece.marks ?? []), mark] },
+          );
+          return applyMark(extension.name, marked);
+        },
+      });
     case 'code':
       // Bold code is code too. The library's way out of it writes a blank.
       return extension.extend({ excludes: '', exitable: false });

@@ -91,6 +91,8 @@ it.each([
   ['https://a.example/x', null, 'https://a.example/x'],
   ['https://a.example/x",', null, 'https://a.example/x",'],
   ['[a \\] b](https://a.example/x)', 'a ] b', '[a \\] b](<https://a.example/x>)'],
+  ['**[the docs](https://a.example/x)**', 'the docs', '**[the docs](<https://a.example/x>)**'],
+  ['***https://a.example/x** and* more', null, '***https://a.example/x** and* more'],
   ['[src/](src/)', null, '[src/](<src/>)'],
   ['[my notes.md](<my notes.md>)', null, '[my notes.md](<my notes.md>)'],
 ])('reads %j as a link called %j', (markdown, label, written) => {

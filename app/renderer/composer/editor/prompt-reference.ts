@@ -3,20 +3,13 @@ import { ReactNodeViewRenderer } from '@tiptap/react';
 import { withPlainTargets } from '../../../../base/common/as-sent';
 import { classifySmartLink } from '../../services/links/smart-link';
 import { PromptLinkChip } from './prompt-link-chip';
-import { type Reference, referenceOf } from './reference-of';
+import { isBareAddress, labelled, referenceOf } from './reference-of';
 
 /** Links and pictures stand in a prompt as one piece. */
-
-const escapedLabel = (label: string) => label.replace(/[\\[\]]/g, '\\$&');
-const labelled = ({ href, label }: Reference) =>
-  `[${escapedLabel(label ?? '')}](<${href.replaceAll('>', '%3E')}>)`;
 
 /** With a title, for example, it would be written otherwise. */
 const isWhole = (raw: string, written: string) =>
   withPlainTargets(raw) === withPlainTargets(written);
-
-/** Without a scheme, or with white space, an address in angle brackets is none. */
-const isBareAddress = (href: string) => /^[a-z][a-z\d+.-]+:[^\s<>]+$/i.test(href);
 
 const referenceNode = (name: string, marker: string) =>
   Node.create({
@@ -69,11 +62,6 @@ export const promptSmartLink = referenceNode('promptSmartLink', 'data-prompt-lin
     const label = isBare || (text === href && !isBareAddress(href)) ? null : text;
     return { type: this.name, attrs: { href, label } };
   },
-  renderMarkdown(node) {
-    const { href, label } = referenceOf(node);
-    if (!label && isBareAddress(href)) return href;
-    return labelled({ href, label: label ?? href });
-  },
 });
 
 export const promptImageReference = referenceNode(
@@ -89,5 +77,4 @@ export const promptImageReference = referenceNode(
     isWhole(raw, `!${labelled({ href, label: text })}`)
       ? { type: 'promptImageReference', attrs: { href, label: text || null } }
       : { type: 'text', text: raw },
-  renderMarkdown: (node) => `!${labelled(referenceOf(node))}`,
 });

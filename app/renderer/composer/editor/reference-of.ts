@@ -10,3 +10,17 @@ export const referenceOf = ({ attrs }: Pick<JSONContent, 'attrs'>): Reference =>
   href: attrs?.href ?? '',
   label: attrs?.label ?? null,
 });
+
+const escapedLabel = (label: string) => label.replace(/[\\[\]]/g, '\\$&');
+export const labelled = ({ href, label }: Reference): string =>
+  `[${escapedLabel(label ?? '')}](<${href.replaceAll('>', '%3E')}>)`;
+
+/** Without a scheme, or with white space, an address in angle brackets is none. */
+export const isBareAddress = (href: string): boolean => /^[a-z][a-z\d+.-]+:[^\s<>]+$/i.test(href);
+
+/** As it stands in the text of a prompt. */
+export function writeReference(node: JSONContent): string {
+  const { href, label } = referenceOf(node);
+  if (node.type === 'promptImageReference') return `!${labelled({ href, label })}`;
+  return !label && isBareAddress(href) ? href : labelled({ href, label: label ?? href });
+}
