@@ -117,6 +117,17 @@ it('leaves Enter, Escape and the arrows to an input method that is at a word', a
   await press('Enter');
   await opens('税金');
 
+  // A method that hands on the press by which it has completed a word.
+  await title().dblclick();
+  await page.locator('[aria-label="Rename chat"]:focus').waitFor();
+  await compose('한글');
+  const leave = { type: 'rawKeyDown', key: 'Escape', code: 'Escape', timestamp: 1 } as const;
+  await method.send('Input.dispatchKeyEvent', { ...leave, windowsVirtualKeyCode: 229 });
+  await method.send('Input.insertText', { text: '한글' });
+  await method.send('Input.dispatchKeyEvent', { ...leave, windowsVirtualKeyCode: 27 });
+  await press('Enter');
+  await opens('한글');
+
   await press('Control+g');
   const field = page.getByLabel('Search projects and chats');
   await field.fill('C');

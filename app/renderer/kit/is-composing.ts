@@ -14,10 +14,20 @@ const isForGuest = ({ target }: KeyboardEvent) =>
 /**
  * Lets nothing on the page hear the keys of an input method: Enter takes a word there, Escape leaves it, and
  * arrows walk through its words.
+ *
+ * Some complete what is written at any other key, and hand it on: the page hears that one press twice. Korean
+ * is sent so by one Enter, as everywhere. Escape has done its work.
  */
 export function leaveKeysToInputMethods(): void {
+  let takenAt = Number.NaN;
   const keep = (press: KeyboardEvent) => {
-    if (!isComposing(press) || isOfBrowser(press) || isForGuest(press)) return;
+    if (isOfBrowser(press) || isForGuest(press)) return;
+    if (isComposing(press)) {
+      if (press.isComposing) takenAt = press.timeStamp;
+    } else {
+      if (press.key !== 'Escape' || press.timeStamp !== takenAt) return;
+      press.preventDefault();
+    }
     press.stopImmediatePropagation();
   };
   window.addEventListener('keydown', keep, true);
