@@ -1,6 +1,7 @@
-import { lstat, mkdir, realpath } from 'node:fs/promises';
+import { lstat, realpath } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { draftSuffix, writeFileAtomically } from '../../../base/node/atomic-file';
+import { makeFolder } from '../../../base/node/make-folder';
 import { openInside, resolveWritable, ToolRefusal } from './contained-path';
 import { readStoredText, withPlainLineEnds } from './text-form';
 
@@ -42,7 +43,7 @@ export async function writeProjectFile(
   content: string | Buffer,
 ): Promise<string> {
   const place = await resolveWritable(folder, path);
-  await mkdir(dirname(place), { recursive: true });
+  await makeFolder(dirname(place));
   const existing = await lstat(place).catch(() => null);
   const mode = existing ? existing.mode & 0o7777 : 0o666 & ~process.umask();
   // Hidden from programs that watch the project.

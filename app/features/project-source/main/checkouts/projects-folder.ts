@@ -1,5 +1,5 @@
-import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { makeFolder } from '../../../../../base/node/make-folder';
 import type { CreatedProjectFolder } from '../../../../shared/channels/session';
 import { normalizeProjectFolderName } from '../../../../shared/project-folder-name';
 
@@ -15,7 +15,7 @@ export const newProjectFolder = (homeFolder: string, name: string): string =>
 
 /** The folder in which all new projects lie. */
 export async function makeProjectsFolder(folder: string): Promise<void> {
-  await mkdir(folder, { recursive: true }).catch((error) => {
+  await makeFolder(folder).catch((error) => {
     // A file in its place must not read as a project that is there already.
     throw error.code === 'EEXIST' ? new Error(error.message) : error;
   });

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
 import { basename, dirname, relative } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { SharedQuestions } from '../../../../../../base/common/single-flight';
@@ -19,6 +18,7 @@ import {
   withProjectGitLock,
   worktreeContainer,
 } from '../../../../../../base/node/git';
+import { makeFolder } from '../../../../../../base/node/make-folder';
 import { DISK_FULL, isAboutFullDisk } from '../../../../../shared/ipc-failure';
 import type { GitContext } from '../../../contract/git-context';
 import { followDueMerges } from '../../merged-work/follow-due-merges';
@@ -255,7 +255,7 @@ async function findNewStart(folder: string, baseBranch: string | null | undefine
 /** A project inside another repository, such as a submodule, has its worktrees there as well: git overlooks them. */
 async function makeContainer(folder: string): Promise<void> {
   const container = worktreeContainer(folder);
-  await mkdir(container, { recursive: true }).catch((error) => {
+  await makeFolder(container).catch((error) => {
     if (isAboutFullDisk(messageOf(error))) throw error;
     throw new Error(
       `Chats change files in the folder ${container}, which Vostrel can't create. Create it yourself, then try again.`,
