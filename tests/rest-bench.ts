@@ -15,6 +15,7 @@ import { WorkingApplication } from './working-application';
 const CALM_MS = 30_000;
 const MEASURED_MS = 60_000;
 const TICKS_PER_SECOND = 100;
+const DRIVEN_BROWSER = 'playwright_chromiumdev_profile';
 
 interface Taken {
   name: string;
@@ -43,43 +44,46 @@ async function readProcess(id: number): Promise<Taken> {
   return { name: kind ?? program.join(' '), ticks: user + system, memory: Number(size) / 1024 };
 }
 
-async function measure(title: string, find: () => Promise<number[]>): Promise<void> {
+/** Both share the minute: what else the machine does slows both. What ends meanwhile isn't counted. */
+async function measureBoth(programs: Record<string, number[]>): Promise<void> {
   await delay(CALM_MS);
-  const ids = await find();
+  const ids = Object.values(programs).flat();
   const before = new Map(
     await Promise.all(ids.map(async (id) => [id, await readProcess(id)] as const)),
   );
   await delay(MEASURED_MS);
-  const rows = await Promise.all(
-    (await find()).map(async (id) => {
-      const { name, ticks, memory } = await readProcess(id);
-      const seconds = (ticks - (before.get(id)?.ticks ?? 0)) / TICKS_PER_SECOND;
-      return { name, percent: (seconds * 1000 * 100) / MEASURED_MS, memory };
-    }),
-  );
-  const sum = (key: 'percent' | 'memory') => rows.reduce((total, row) => total + row[key], 0);
-  console.log(`${title}: ${sum('percent').toFixed(1)} %, ${sum('memory').toFixed(0)} MB`);
-  for (const { name, percent, memory } of rows.sort((one, other) => other.percent - one.percent)) {
-    console.log(`  ${percent.toFixed(2)} % ${memory.toFixed(0)} MB ${name}`);
+  for (const [title, own] of Object.entries(programs)) {
+    const all = await Promise.all(
+      own.map(async (id) => {
+        const { name, ticks, memory } = await readProcess(id);
+        const seconds = (ticks - (before.get(id)?.ticks ?? 0)) / TICKS_PER_SECOND;
+        return { name, percent: (seconds * 1000 * 100) / MEASURED_MS, memory };
+      }),
+    );
+    const rows = all.filter(({ name }) => name);
+    const sum = (key: 'percent' | 'memory') => rows.reduce((total, row) => total + row[key], 0);
+    console.log(`${title}: ${sum('percent').toFixed(1)} %, ${sum('memory').toFixed(0)} MB`);
+    for (const { name, percent, memory } of rows.sort((a, b) => b.percent - a.percent)) {
+      console.log(`  ${percent.toFixed(2)} % ${memory.toFixed(0)} MB ${name}`);
+    }
   }
 }
 
 it('rests beside an open chat', async () => {
+  const others = new Set(await processesWith(DRIVEN_BROWSER));
   const browser = await openBrowser();
   onTestFinished(() => browser.close());
   const bare = await browser.newPage();
   await bare.setContent('<input autofocus>');
-  const own = new Set(await processesWith('playwright_chromiumdev_profile'));
-  await measure('bare-browser', async () => [...own]);
-  await browser.close();
+  const ofBrowser = (await processesWith(DRIVEN_BROWSER)).filter((id) => !others.has(id));
 
   const working = await WorkingApplication.startInRepository();
   onTestFinished(() => working.stop());
   const { application, cloud, page } = working;
   await sendPrompt(page, 'write index.html: <title>Hello</title>');
   await page.getByText('1 file changed').waitFor(WAIT);
-  await measure('application', async () => [
-    ...(await application.processes()),
-    ...(await processesWith(cloud.folder)),
-  ]);
+  await measureBoth({
+    'bare-browser': ofBrowser,
+    application: [...(await application.processes()), ...(await processesWith(cloud.folder))],
+  });
 });
