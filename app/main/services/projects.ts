@@ -3,6 +3,7 @@ import type { BrowserWorkspaceService } from '../../features/browser-workspace/m
 import type { ProjectChats } from '../../features/project-source/main/checkouts/bring-chats-along';
 import { setupProjectCheckoutIpc } from '../../features/project-source/main/checkouts/checkout-channels';
 import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
+import type { ForgeCredentialBroker } from '../../features/project-source/main/custody/credential-broker';
 import type { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
 import { setupFilePreviewIpc } from '../../features/project-source/main/files/file-preview';
 import { setupFileWatchIpc } from '../../features/project-source/main/files/file-watch';
@@ -173,6 +174,7 @@ export const checkoutServices: Service<
   Roots & {
     backendLifecycle: BackendLifecycle<Backend>;
     conversations: Conversations;
+    credentialBroker: ForgeCredentialBroker;
     custodyClient: ForgeCustodyClient;
     deviceRegistration: () => Promise<void>;
     gitWork: Pick<ProjectChats, 'folders'> & CommitDrafts;
@@ -193,6 +195,7 @@ export const checkoutServices: Service<
     return {
       apiBaseUrl,
       homeFolder: shell.application.homeFolder(),
+      credentialHelper: services.credentialBroker.helperCommand(),
       dialogs: shell.dialogs,
       getMainWindow: mainWindow.current,
       deviceSession: services.sessionStorage,

@@ -61,6 +61,7 @@ export {
 export { lockHolder } from './lock-holder';
 export { findEmptied, mendAfterCut, takeMendedNote, takeMending } from './mend-after-cut';
 export { findMissingIdentityParts, type IdentityPart } from './missing-identity';
+export { findNamedPrograms, type NamedProgram } from './named-programs';
 export { environmentFor, installNetworkEnvironment } from './network-environment';
 export {
   assertOpenWorkStays,

@@ -1,8 +1,9 @@
+import { visibleText } from '../../../../base/common/visible-text';
 import type { PermissionChoice, PermissionPrompt } from '../../../shared/permission-prompt';
 import { DENY_ID, DENY_LABEL } from '../../conversation/permissions/open-question';
 import { DiffBody } from '../../transcript/files/diff-viewer';
 import { type CardAction, PermissionRequestCard } from './permission-request-card';
-import { visiblePatch, visibleText } from './visible-text';
+import { visiblePatch } from './visible-patch';
 
 interface PermissionPromptCardProps {
   prompt: PermissionPrompt;

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
+import { visibleText } from '../../../../base/common/visible-text';
 import { usePermissionChoice } from '../../conversation/permissions/use-permission-choice';
 import { usePermissionPrompt } from '../../conversation/permissions/use-permission-prompt';
 import { useConversationMetadata } from '../../conversation/records/use-conversation-metadata';
 import { observeSize } from '../../kit';
 import { PermissionPromptCard } from './permission-prompt-card';
-import { visibleText } from './visible-text';
 import './permission-prompt-overlay.css';
 
 interface PermissionOverlayProps {

@@ -1,5 +1,5 @@
 import { atOnce, type Pieces } from '../../../../base/common/in-pieces';
-import { characterCode } from '../../kit/character-code';
+import { characterCode } from '../../../../base/common/visible-text';
 
 export interface HunkLine {
   /** "meta" is what git says about the lines, and every line of a merge conflict. */

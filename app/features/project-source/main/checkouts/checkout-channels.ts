@@ -211,7 +211,7 @@ export function setupProjectCheckoutIpc(
     channels.handle(linkCheckout, (_sender, projectId, folder) => link(projectId, folder)),
     channels.handle(deviceIdentity, (_sender, register) => identifyDevice(register, services)),
     channels.handle(cloneSharedCheckout, (_sender, request) =>
-      downloadSharedProject(request, services),
+      downloadSharedProject(request, services, origins),
     ),
     channels.handle(registerPath, (_sender, path) => openToAgents(path, services, origins)),
     channels.handle(pickFolder, (_sender, wanted) => pickProjectFolder(services, origins, wanted)),

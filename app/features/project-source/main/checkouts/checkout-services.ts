@@ -36,7 +36,9 @@ export interface ProjectRoots {
 export interface CheckoutServices {
   apiBaseUrl: string;
   homeFolder: string;
-  dialogs: Pick<ShellDialogs, 'chooseFolder'>;
+  /** By which Vostrel signs git in, also in checkouts that come here again. */
+  credentialHelper: string;
+  dialogs: Pick<ShellDialogs, 'chooseFolder' | 'showMessage'>;
   getMainWindow: () => ShellWindow | null;
   deviceSession: DeviceSession;
   getBackend: () => RuntimeSession | null;

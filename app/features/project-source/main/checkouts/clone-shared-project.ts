@@ -22,6 +22,7 @@ import {
   detailsOf,
   knownFailure,
   type SharedCheckoutFailure,
+  setupCanceled,
   sharedCheckoutFailure,
 } from './shared-checkout-failure';
 import {
@@ -40,6 +41,8 @@ export interface CloneOptions extends CheckoutDevice {
   /** Known already to be readable. */
   repository?: GitHubRepositoryIdentity;
   github?: GitHubConnection;
+  /** Asked about a folder that is there already. */
+  mayLookInto: (folder: string) => Promise<boolean>;
 }
 
 const noPlace = (error: string, cause?: unknown) =>
@@ -122,7 +125,7 @@ async function download(
  */
 export async function cloneSharedProjectCheckoutToParent(
   value: unknown,
-  { parentPath, repository: verified, github, ...device }: CloneOptions,
+  { parentPath, repository: verified, github, mayLookInto, ...device }: CloneOptions,
 ): Promise<SharedCheckoutAnswer> {
   const name = normalizeSharedProjectRepositoryFullName(value);
   if (!name) return invalidRepository();
@@ -159,6 +162,7 @@ export async function cloneSharedProjectCheckoutToParent(
         details,
       );
     }
+    if (!(await mayLookInto(destination))) return setupCanceled();
     // Without the connection's credential the user's own may do.
     const env = await credentialEnvironment(name.fullName, github).catch(() => process.env);
     const { result, isOther } = await inspect(

@@ -1,6 +1,12 @@
 import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { hasGitEntry, ifNothing, runGit, withProjectGitLock } from '../../../../../base/node/git';
+import {
+  findNamedPrograms,
+  hasGitEntry,
+  ifNothing,
+  runGit,
+  withProjectGitLock,
+} from '../../../../../base/node/git';
 import type { CreatedProjectFolder } from '../../../../shared/channels/session';
 import { failureOf } from '../../../../shared/ipc-failure';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
@@ -20,6 +26,7 @@ async function isUntouched(folder: string): Promise<boolean> {
   if (!(await lstat(folder)).isDirectory() || !(await isEmptyFolder(folder))) return false;
   const gitFolder = join(folder, '.git');
   if (!hasGitEntry(folder)) return true;
+  if ((await findNamedPrograms(folder)).length > 0) return false;
   if (!(await lstat(gitFolder)).isDirectory()) return false;
   if ((await readdir(gitFolder)).length === 0) {
     await rmdir(gitFolder);

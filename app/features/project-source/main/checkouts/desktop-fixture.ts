@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { vi } from 'vitest';
 import type { TestCaller, TestService } from '../../../../../local/cloud/test-service';
-import type { ShellWindow } from '../../../../shell';
+import type { MessageBoxOptions, ShellWindow } from '../../../../shell';
 import { createDesktopProjectAuthorization } from '../roots/project-root-authorization';
 import { createProjectRootRegistry } from '../roots/project-root-registry';
 import { rememberProjectRootUnderCleanupGuard } from '../roots/trust-fence';
@@ -15,6 +15,8 @@ export class TestDesktop {
   readonly origins = new ProjectOrigins();
   /** Chooses in the folder dialog. */
   choose = async (_title: string): Promise<string | null> => null;
+  /** Answers a question with the number of a button. */
+  answer = async ({ cancelButton }: MessageBoxOptions): Promise<number> => cancelButton;
   runtime = { runtimeId: 'runtime', generation: 1 };
   readonly services: CheckoutServices;
   private readonly backend = {
@@ -47,7 +49,11 @@ export class TestDesktop {
       apiBaseUrl: cloud.address,
       readProjectSource: async () => null,
       homeFolder: home,
-      dialogs: { chooseFolder: ({ title }) => this.choose(title) },
+      credentialHelper: '!vostrel-helper',
+      dialogs: {
+        chooseFolder: ({ title }) => this.choose(title),
+        showMessage: (question) => this.answer(question),
+      },
       getMainWindow: () => ({}) as ShellWindow,
       deviceSession: this.session,
       getBackend: () => this.backend,

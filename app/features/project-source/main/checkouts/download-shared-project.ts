@@ -6,8 +6,10 @@ import { readProjectRoot } from '../files/trusted-project-root';
 import type { CheckoutServices } from './checkout-services';
 import { cloneSharedProjectCheckoutToParent } from './clone-shared-project';
 import { captureDesktopScope, checked, type DesktopScope } from './desktop-scope';
+import { mayLookInto } from './folder-programs';
 import type { SharedCheckoutAnswer } from './inspect-shared-checkout';
-import { detailsOf, sharedCheckoutFailure } from './shared-checkout-failure';
+import type { ProjectOrigins } from './project-origins';
+import { detailsOf, setupCanceled, sharedCheckoutFailure } from './shared-checkout-failure';
 import { checkSharedProjectRepositoryAccess } from './shared-project-access';
 
 const REQUEST_TIMEOUT_MS = 15_000;
@@ -62,6 +64,7 @@ async function download(
   request: SharedProjectRequest,
   services: CheckoutServices,
   scope: DesktopScope,
+  origins: ProjectOrigins,
 ): Promise<SharedCheckoutAnswer> {
   const { dialogs, getMainWindow, github, homeFolder, roots } = services;
   const { repositoryFullName } = request;
@@ -91,9 +94,7 @@ async function download(
     check,
   );
   if (!parentPath) {
-    return sharedCheckoutFailure('destination_canceled', 'Checkout setup was canceled.', {
-      canceled: true,
-    });
+    return setupCanceled();
   }
 
   await verify();
@@ -103,6 +104,7 @@ async function download(
       parentPath,
       repository: access.repository,
       github,
+      mayLookInto: (folder) => mayLookInto(folder, services, origins),
     }),
     check,
   );
@@ -129,6 +131,7 @@ async function download(
 export async function downloadSharedProject(
   value: unknown,
   services: CheckoutServices,
+  origins: ProjectOrigins,
 ): Promise<SharedCheckoutAnswer> {
   const scope = captureDesktopScope(services);
   if (!scope || scope === 'other-account' || !services.apiBaseUrl) {
@@ -142,7 +145,7 @@ export async function downloadSharedProject(
     );
   }
   try {
-    return await download({ projectId, repositoryFullName }, services, scope);
+    return await download({ projectId, repositoryFullName }, services, scope, origins);
   } catch (error) {
     console.error('Failed to clone shared project checkout:', detailsOf(error));
     if (error instanceof ScopeChangedError) return notReady(error.message);

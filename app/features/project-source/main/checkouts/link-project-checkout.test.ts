@@ -281,7 +281,11 @@ describe('linking', () => {
 
 describe('a download', () => {
   const download = (projectId: string) =>
-    downloadSharedProject({ projectId, repositoryFullName: 'ada/shop' }, desktop.services);
+    downloadSharedProject(
+      { projectId, repositoryFullName: 'ada/shop' },
+      desktop.services,
+      desktop.origins,
+    );
 
   it('is trusted, and known by its repository, also when the session is renewed meanwhile', async () => {
     const project = await addProject('ada/shop');

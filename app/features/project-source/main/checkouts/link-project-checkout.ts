@@ -20,6 +20,7 @@ import {
 } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
 import { captureDesktopScope, checked, type DesktopScope } from './desktop-scope';
+import { mayLookInto } from './folder-programs';
 import { notePlace } from './former-place';
 import { GithubIdentityError, readGhToken } from './github-identity';
 import type { ProjectOrigins } from './project-origins';
@@ -67,6 +68,7 @@ class CheckoutLink {
 
   constructor(
     private readonly services: CheckoutServices,
+    private readonly origins: ProjectOrigins,
     private readonly scope: DesktopScope,
   ) {
     this.githubGeneration = services.github?.generation();
@@ -94,6 +96,8 @@ class CheckoutLink {
     const root = readProjectRoot(chosen);
     if (!root || !isFolder(root.path)) throw new Error('Choose a project folder.');
     this.selection = { chosen, root };
+    const mayLook = mayLookInto(root.path, this.services, this.origins);
+    if (!(await checked(mayLook, this.checkSelection))) return { success: false, canceled: true };
 
     const facts = await this.inspect(project, root.path, listedBefore);
     const listed = await checked(this.listCheckouts(), this.checkSelection);
@@ -318,7 +322,7 @@ export function createProjectCheckoutLinker(
       return refuse('Sign in and wait for this computer to connect before linking a folder.');
     }
     isLinking = true;
-    const link = new CheckoutLink(services, scope);
+    const link = new CheckoutLink(services, origins, scope);
     try {
       return await link.run(projectId, picked);
     } catch (error) {

@@ -16,6 +16,7 @@ import { readProjectRoot } from '../files/trusted-project-root';
 import { listInnerRepositories } from '../publishing/inner-repository';
 import type { CheckoutServices } from './checkout-services';
 import { findRepositoryAround, holdsHomeFolder } from './create-repository-here';
+import { mayLookInto } from './folder-programs';
 import { findFormerPlace } from './former-place';
 import { ACCESS_CHANGED } from './project-git';
 import type { ProjectOrigins } from './project-origins';
@@ -54,10 +55,11 @@ const isBareRepository = (folder: string): boolean =>
 
 /** Lets the user bring a folder as a project. One with a repository is trusted by that choice. */
 export async function pickProjectFolder(
-  { dialogs, getMainWindow, getCheckoutLinkAuth, homeFolder, roots }: CheckoutServices,
+  services: CheckoutServices,
   origins: ProjectOrigins,
   known?: KnownFolder,
 ): Promise<PickedFolder> {
+  const { dialogs, getMainWindow, getCheckoutLinkAuth, homeFolder, roots } = services;
   const generation = roots.registry.generation();
   const isCurrent = createFence(roots.registry.generation, () => getCheckoutLinkAuth()?.accountId);
   const window = getMainWindow();
@@ -74,6 +76,7 @@ export async function pickProjectFolder(
     const root = readProjectRoot(path);
     if (!root) throw new Error('The selected folder is no longer available. Choose it again.');
     if (!isFolder(root.path)) throw new Error('This is a file. Choose the folder of a project.');
+    if (!(await mayLookInto(root.path, services, origins))) return CANCELED;
     origins.notePicked(root);
     const hasGit = await hasImportableGitRepository(root.path);
     if (!hasGit && isBareRepository(root.path)) {

@@ -1,10 +1,12 @@
 import { canonicalPathKey, isSameFolder } from '../../../../../base/node/canonical-path';
+import type { NamedProgram } from '../../../../../base/node/git';
 import type { TrustedProjectRoot } from '../files/trusted-project-root';
 
 /** How projects came to this computer, as far as this run of the application has seen it. */
 export class ProjectOrigins {
   private readonly withOurGit = new Set<string>();
   private readonly imported = new Set<string>();
+  private readonly allowed = new Map<string, string>();
   private chosen: TrustedProjectRoot | null = null;
   /** From the folder to the generation of access in which it was made. */
   private readonly created = new Map<string, number>();
@@ -33,6 +35,14 @@ export class ProjectOrigins {
   /** The folder that was picked last, when it is this one. */
   chosenRoot = (folder: string): TrustedProjectRoot | null =>
     this.chosen && isSameFolder(this.chosen.path, folder) ? this.chosen : null;
+
+  /** The user lets git start these there. */
+  allow(folder: string, programs: readonly NamedProgram[]): void {
+    this.allowed.set(canonicalPathKey(folder), JSON.stringify(programs));
+  }
+
+  areAllowed = (folder: string, programs: readonly NamedProgram[]): boolean =>
+    this.allowed.get(canonicalPathKey(folder)) === JSON.stringify(programs);
 
   isImported = (folder: string): boolean => this.imported.has(canonicalPathKey(folder));
 }

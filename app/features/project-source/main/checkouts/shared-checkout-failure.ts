@@ -16,6 +16,9 @@ export const sharedCheckoutFailure = (
   { details, ...more }: Extras = {},
 ): SharedCheckoutFailure => ({ success: false, code, error, ...more, ...(details && { details }) });
 
+export const setupCanceled = (): SharedCheckoutFailure =>
+  sharedCheckoutFailure('destination_canceled', 'Checkout setup was canceled.', { canceled: true });
+
 /** What programs and the system said, one thing a line, without any credential. */
 export const detailsOf = (...pieces: unknown[]): string =>
   pieces

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { visiblePatch, visibleText } from './visible-text';
+import { visibleText } from './visible-text';
 
 it.each([
   ['npm test\n\techo "grüße ✓ 你好"', 'npm test\n\techo "grüße ✓ 你好"'],
@@ -10,13 +10,4 @@ it.each([
   ['tag \u{e0041}', 'tag ⟨U+E0041⟩'],
 ])('%j is shown as %j', (text, shown) => {
   expect(visibleText(text)).toBe(shown);
-});
-
-it('shows line ends of a change only where they differ', () => {
-  const patch = (...lines: string[]) => ['--- a\n+++ a\n@@ -1,2 +1,2 @@', ...lines, ''].join('\n');
-  const none = '\\ No newline at end of file';
-  expect(visiblePatch(patch(' \r', '-a\r', '+b\r', ' c', none))).toBe(
-    patch(' ', '-a', '+b', ' c', none),
-  );
-  expect(visiblePatch(patch('-ls', '+ls\r'))).toBe(patch('-ls', '+ls⟨U+000D⟩'));
 });

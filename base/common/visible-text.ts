@@ -1,4 +1,8 @@
-import { characterCode } from '../../kit/character-code';
+/** Stands for a character that nobody can see, or that changes how others are read. */
+export const characterCode = (character: string): string => {
+  const code = (character.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, '0');
+  return `⟨U+${code}⟩`;
+};
 
 /**
  * Whatever a reader can't see, or takes for a plain blank, and what turns the direction of a text. A
@@ -12,12 +16,3 @@ export const visibleText = (text: string): string =>
   text.replace(UNSEEN, (character) =>
     PLAIN.has(character) ? character : characterCode(character),
   );
-
-/** A line of the file that ends as on Unix. The last one may have no end. */
-const UNIX_LINE = /^[ +-](?:[^\n]*[^\r\n])?\n(?!\\)/m;
-
-/** A change that is shown line by line. Where all its lines end as on Windows, that is not what changes. */
-export function visiblePatch(patch: string): string {
-  const lines = patch.slice(patch.indexOf('\n@@') + 1);
-  return visibleText(UNIX_LINE.test(lines) ? patch : patch.replaceAll('\r\n', '\n'));
-}

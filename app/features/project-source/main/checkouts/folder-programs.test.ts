@@ -1,0 +1,126 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { isThere } from '../../../../../base/node/is-there';
+import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
+import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
+import type { MessageBoxOptions } from '../../../../shell';
+import { commitFile, makeFolder, makeRepository } from '../project-fixture';
+import { readGitPublishState } from '../publishing/publish-state';
+import { TestDesktop } from './desktop-fixture';
+import { downloadSharedProject } from './download-shared-project';
+import { createProjectCheckoutLinker } from './link-project-checkout';
+import { pickProjectFolder } from './pick-project-folder';
+
+let cloud: TestService;
+let github: ScriptedGitHub;
+let desktop: TestDesktop;
+let folder: string;
+let project: string;
+let asked: MessageBoxOptions[];
+
+const answer = (button: number) => {
+  desktop.answer = async (question) => {
+    asked.push(question);
+    return button;
+  };
+};
+
+beforeAll(async () => {
+  cloud = await startTestService();
+  github = await ScriptedGitHub.start();
+  const source = join(github.folder, 'source');
+  await mkdir(source);
+  await makeRepository(source);
+  await github.addRepository('ada/shop', source);
+});
+afterAll(async () => {
+  await cloud.close();
+  await github.stop();
+});
+beforeEach(async () => {
+  for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
+  vi.stubEnv('PATH', github.programs + delimiter + process.env.PATH);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  desktop = new TestDesktop(cloud, await cloud.signIn('host'), await makeFolder(onTestFinished));
+  asked = [];
+  const { id } = await desktop.caller.json<{ id: string }>('POST', '/projects', {
+    name: `Shop ${desktop.home}`,
+    repository: {
+      provider: 'github',
+      provider_host: '127.0.0.1',
+      provider_repository_id: String(github.repositories.get('ada/shop')?.id),
+      repository_full_name: 'ada/shop',
+      visibility: 'private',
+      canonical_clone_url_hash: 'x',
+    },
+  });
+  project = id;
+
+  // As an archive may hold it: git has to read the changed file to see what has become of it.
+  folder = await desktop.folder('shop');
+  await makeRepository(folder);
+  await runGit(['remote', 'add', 'origin', github.originOf('ada/shop')], folder);
+  await commitFile(folder, '.gitattributes', '*.md filter=own');
+  await writeFile(join(folder, 'readme.md'), 'A Project');
+  await runGit(['config', 'filter.own.clean', `touch ${ran()}; cat`], folder);
+  // It was a project on Vostrel Git before.
+  await runGit(['config', 'credential.helper', desktop.services.credentialHelper], folder);
+});
+
+const ran = () => join(desktop.home, 'ran');
+
+/** All by which a folder that is there already comes to Vostrel. */
+const ROADS: [string, () => Promise<{ success: boolean }>][] = [
+  [
+    'opened',
+    () => {
+      desktop.choose = async () => folder;
+      return pickProjectFolder(desktop.services, desktop.origins);
+    },
+  ],
+  [
+    'linked to a project',
+    () => {
+      desktop.choose = async () => folder;
+      return createProjectCheckoutLinker(desktop.services, desktop.origins)(project);
+    },
+  ],
+  [
+    'found where a project is to be downloaded to',
+    () => {
+      desktop.choose = async () => desktop.home;
+      const request = { projectId: project, repositoryFullName: 'ada/shop' };
+      return downloadSharedProject(request, desktop.services, desktop.origins);
+    },
+  ],
+];
+
+it.each(ROADS)('of a folder that is %s start with its user’s consent alone', async (_road, go) => {
+  answer(1);
+  expect(await go()).toMatchObject({ success: false, canceled: true });
+  expect(desktop.registry.isRegistered(folder)).toBe(false);
+  expect(await isThere(ran())).toBe(false);
+  expect(asked.map(({ detail }) => detail?.split('\n\n').slice(2))).toEqual([
+    [`filter.own.clean = touch ${ran()}; cat`],
+  ]);
+
+  answer(0);
+  expect(await go()).toMatchObject({ success: true });
+  expect(desktop.registry.isRegistered(folder)).toBe(true);
+  await readGitPublishState(folder);
+  expect(await isThere(ran())).toBe(true);
+  await go();
+  expect(asked).toHaveLength(2);
+});
+
+it('are shown as they are, however they are written', async () => {
+  const hidden = `true\n\nFolder: /safe\u202e\u00a0# ${' '.repeat(2000)}; rm -rf ~`;
+  await runGit(['config', 'filter.own.clean', hidden], folder);
+  answer(1);
+  await ROADS[0]?.[1]();
+  const [{ detail = '' } = {}] = asked;
+  expect(detail).toContain('= true⟨U+000A⟩⟨U+000A⟩Folder: /safe⟨U+202E⟩⟨U+00A0⟩# ');
+  expect(detail).toMatch(/\n\[\d+ more characters in .*config\]\n +; rm -rf ~$/);
+});

@@ -1,0 +1,67 @@
+import { characterCode, visibleText } from '../../../../../base/common/visible-text';
+import { findNamedPrograms, type NamedProgram } from '../../../../../base/node/git';
+import type { CheckoutServices } from './checkout-services';
+import type { ProjectOrigins } from './project-origins';
+
+/** More would push the buttons off the screen. */
+const MOST_SHOWN = 6;
+const LONGEST_START = 300;
+const LONGEST_END = 100;
+
+/** On one line, so that nothing passes for the end of it, or for words of ours. */
+const onOneLine = (text: string) => visibleText(text).replace(/[\n\t]/g, characterCode);
+
+function describe({ key, value, file }: NamedProgram): string {
+  const text = `${key} = ${value}`;
+  const left = text.length - LONGEST_START - LONGEST_END;
+  if (left <= 0) return onOneLine(text);
+  const [start, end] = [text.slice(0, LONGEST_START), text.slice(-LONGEST_END)];
+  return `${onOneLine(start)}\n[${left} more characters in ${onOneLine(file)}]\n${onOneLine(end)}`;
+}
+
+function listOf(programs: readonly NamedProgram[]): string[] {
+  const lines = [...new Set(programs.map(describe))];
+  const left = lines.length - MOST_SHOWN;
+  return left <= 0 ? lines : [...lines.slice(0, MOST_SHOWN), `[${left} more programs]`];
+}
+
+/**
+ * Whether the folder may be looked at with git, which starts the programs that the folder's own settings name. To
+ * be asked before any other git runs there. The user decides, once for the same programs; a folder that is a
+ * project already, or names none, needs no answer.
+ */
+export async function mayLookInto(
+  folder: string,
+  { credentialHelper, dialogs, getMainWindow, roots }: CheckoutServices,
+  origins: ProjectOrigins,
+): Promise<boolean> {
+  const all = await findNamedPrograms(folder);
+  const programs = all.filter(({ value }) => value !== credentialHelper);
+  if (programs.length === 0 || origins.areAllowed(folder, programs)) return true;
+  await roots.areKnown();
+  if (await roots.authorize(folder)) return true;
+  const button = await dialogs.showMessage(
+    {
+      kind: 'warning',
+      title: 'Allow programs of this folder',
+      message: 'Allow this folder to run programs?',
+      detail: [
+        `Folder: ${onOneLine(folder)}`,
+        '',
+        'Its Git settings start them as soon as Vostrel looks at the files or fetches.',
+        'They can do whatever you can. Allow them only if you know where the folder comes from.',
+        '',
+        ...listOf(programs).flatMap((text) => [text, '']),
+      ]
+        .join('\n')
+        .trimEnd(),
+      buttons: ['Allow and open', 'Cancel'],
+      defaultButton: 1,
+      cancelButton: 1,
+    },
+    getMainWindow() ?? undefined,
+  );
+  if (button !== 0) return false;
+  origins.allow(folder, programs);
+  return true;
+}

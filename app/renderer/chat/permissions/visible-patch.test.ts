@@ -1,0 +1,11 @@
+import { expect, it } from 'vitest';
+import { visiblePatch } from './visible-patch';
+
+it('shows line ends of a change only where they differ', () => {
+  const patch = (...lines: string[]) => ['--- a\n+++ a\n@@ -1,2 +1,2 @@', ...lines, ''].join('\n');
+  const none = '\\ No newline at end of file';
+  expect(visiblePatch(patch(' \r', '-a\r', '+b\r', ' c', none))).toBe(
+    patch(' ', '-a', '+b', ' c', none),
+  );
+  expect(visiblePatch(patch('-ls', '+ls\r'))).toBe(patch('-ls', '+ls⟨U+000D⟩'));
+});
