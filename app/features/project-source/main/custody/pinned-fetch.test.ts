@@ -1,10 +1,10 @@
 import { once } from 'node:events';
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { generate } from 'selfsigned';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import {
   type HostedProject,
   openHostedProject,
@@ -84,10 +84,13 @@ describe('a pinned fetch', () => {
     expect(await known()).toBe(second);
   });
 
-  it('works in a worktree, also with hooks that are named below “.git”', async () => {
+  it('works in a worktree, and leaves hooks alone, also those that are named below “.git”', async () => {
     await git('config', 'core.hooksPath', '.git/hooks');
+    const hook = join(project.work, '.git/hooks/reference-transaction');
+    onTestFinished(() => rm(hook));
     const chat = join(project.folder, 'chat');
     await git('worktree', 'add', '-q', chat);
+    await writeFile(hook, '#!/bin/sh\nexit 1\n', { mode: 0o755 });
     await fetchPinnedGitBranch(chat, await pinned(), 'main');
     expect(await known()).toBe(second);
   });

@@ -11,6 +11,7 @@ import {
   resolvedGitPath,
   runGit,
   runGitCommand,
+  withoutGitHooks,
 } from '../../../../../base/node/git';
 import { environmentFor } from '../../../../../base/node/git/network-environment';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
@@ -77,13 +78,20 @@ async function noteFetched(root: string, ref: string, fetched: string, before: s
 
 /**
  * Fetches one branch from exactly this address, whatever the checkout's settings say of it or come
- * to say meanwhile. Answers the name under which the checkout now knows the branch.
+ * to say meanwhile. Answers the name under which the checkout now knows the branch. No hook has a say there.
  */
-export async function fetchPinnedGitBranch(
+export const fetchPinnedGitBranch = (
   root: string,
   remote: PinnedRemote,
   trunk: string,
-  { place = 'heads', returnCommit = false }: PinnedFetchOptions = {},
+  options: PinnedFetchOptions = {},
+): Promise<string> => withoutGitHooks(() => fetchBranch(root, remote, trunk, options));
+
+async function fetchBranch(
+  root: string,
+  remote: PinnedRemote,
+  trunk: string,
+  { place = 'heads', returnCommit = false }: PinnedFetchOptions,
 ): Promise<string> {
   const ref = `refs/remotes/${remote.name}/${trunk}`;
   await managedGit(root, ['check-ref-format', ref]);
