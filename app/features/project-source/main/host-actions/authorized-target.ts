@@ -2,8 +2,9 @@ import { isRepositoryName, isSameName } from '../../../../../base/common/reposit
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
 import type { GitPublishState } from '../../contract/publish-state';
 import { readManagedCheckout } from '../custody/managed-checkout';
+import { readStateForCommit } from '../publishing/publish-state';
 import type { GitPushTarget } from '../publishing/push';
-import { type HostPayload, trimmedText } from './host-operation';
+import { type HostPayload, textOf, trimmedText } from './host-operation';
 
 /**
  * The one address and branch that git may reach for the cloud service, as far as the checkout's own
@@ -50,4 +51,22 @@ export async function authorizedGitTarget(
     throw new Error('The GitHub origin destination cannot be verified for recovery push.');
   }
   return { url, remote: 'origin', branch, sha, localBranch: branch };
+}
+
+/** The one place from which the branch that is checked out gets what it lacks. */
+export async function authorizedGitSource(
+  root: string,
+  payload: HostPayload,
+): Promise<GitPushTarget> {
+  const { postCodeAction, sourceStorageProvider: provider } = payload;
+  const expected = textOf(payload, 'expectedBranch');
+  const isBound = postCodeAction === true && expected;
+  if (!isBound || (provider !== 'github' && provider !== 'vostrel')) {
+    throw new Error('A conversation-bound Git destination and branch are required.');
+  }
+  const state = await readStateForCommit(root);
+  if (state.branch !== expected) throw new Error('The checked-out branch changed.');
+  const target = await authorizedGitTarget(root, payload, state);
+  if (!target) throw new Error('The selected Git destination is unavailable.');
+  return target;
 }

@@ -7,7 +7,7 @@ import {
 import type { GitFileActionResult } from '../../contract/diffs';
 import type { GitPublishState } from '../../contract/publish-state';
 import { fetchPinnedGitBranch, transportFor } from '../custody/pinned-fetch';
-import { followBranch } from '../merged-work/follow-branch';
+import { fastForward, followBranch } from '../merged-work/follow-branch';
 import { createGitCommit, findCommitObstacle } from '../publishing/commit';
 import { validateCommitFileScope } from '../publishing/commit-scope';
 import {
@@ -37,7 +37,7 @@ import {
   listGitBranchesForProject,
   switchGitBranchForProject,
 } from '../workspace/worktrees/branches';
-import { authorizedGitTarget } from './authorized-target';
+import { authorizedGitSource, authorizedGitTarget } from './authorized-target';
 import type { GitActionServices } from './git-action-operations';
 import {
   choiceOf,
@@ -78,20 +78,11 @@ function inGitsWords(result: GitFileActionResult, otherwise: string): object {
 
 /** Brings in what the branch's one authorized address has of it. */
 const syncBranch =
-  (bringIn: (root: string, target: GitPushTarget) => Promise<unknown>): HostOperation =>
-  ({ root, payload }) =>
-    withProjectGitLock(root, async () => {
-      const { postCodeAction, sourceStorageProvider: provider } = payload;
-      const expected = textOf(payload, 'expectedBranch');
-      const isBound = postCodeAction === true && expected;
-      if (!isBound || (provider !== 'github' && provider !== 'vostrel')) {
-        throw new Error('A conversation-bound Git destination and branch are required.');
-      }
-      const state = await readStateForCommit(root);
-      if (state.branch !== expected) throw new Error('The checked-out branch changed.');
-      const target = await authorizedGitTarget(root, payload, state);
-      if (!target) throw new Error('The selected Git destination is unavailable.');
-      await bringIn(root, target);
+  (bringIn: (call: HostOperationCall, target: GitPushTarget) => Promise<unknown>): HostOperation =>
+  (call) =>
+    withProjectGitLock(call.root, async () => {
+      const { root, payload } = call;
+      await bringIn(call, await authorizedGitSource(root, payload));
       return { status: await readStateForCommit(root) };
     });
 
@@ -219,11 +210,11 @@ export function createGitOperations(
       if (!result.success) throw new Error(result.error || 'Push failed.');
       return { upstreamSet: result.upstreamSet, status: await readStateForCommit(root) };
     },
-    'git.fetch': syncBranch((root, { remote: name, url, branch }) =>
+    'git.fetch': syncBranch(({ root }, { remote: name, url, branch }) =>
       fetchPinnedGitBranch(root, { name, url }, branch),
     ),
-    'git.pull': syncBranch((root, { remote: name, url, branch }) =>
-      followBranch(root, { name, url }, branch),
+    'git.pull': syncBranch(({ root, guest }, { remote: name, url, branch }) =>
+      followBranch(root, { name, url }, branch, fastForward, guest?.mayPull),
     ),
     'git.stage_file': async ({ root, payload }) =>
       inGitsWords(await stageProjectFile(root, filePathOf(payload)), 'Failed to stage file.'),

@@ -11,6 +11,8 @@ import {
 } from '../../../../../base/common/guest-rights';
 import { type CommitExtent, listFilesShownByCommit } from '../../../../../base/node/git';
 import type { HidingRule } from '../../../../../base/node/hidden-file';
+import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
+import { withRepositoryApplicationRequest } from '../custody/repository-application';
 import type { GuestView } from '../publishing/guest-view';
 import {
   findUnaskedCommits,
@@ -18,6 +20,7 @@ import {
   listUnaskedFiles,
   refuseTakenBack,
 } from '../workspace/own-work/settle-own-work';
+import { authorizedGitSource } from './authorized-target';
 import { commitOf, deedOf, guestOf, isSending } from './guest-deed';
 import { findGuestPlace, type GuestPlaceServices } from './guest-place';
 import { type AskHost, describeOperation, type ShownByGuest } from './guest-question';
@@ -70,12 +73,23 @@ async function listSentCommits(root: string, isSent: IsSent): Promise<string[]> 
   return found.commits.map(({ subject }) => subject);
 }
 
+/** What a pull would bring now, so that the host can see it. The checkout stays as it is. */
+const fetchPulled = (request: HostActionRequest, root: string): Promise<string> =>
+  withRepositoryApplicationRequest(
+    request,
+    request.payload?.repositoryClientEnabled === true,
+    async () => {
+      const { branch, remote: name, url } = await authorizedGitSource(root, request.payload ?? {});
+      return fetchPinnedGitBranch(root, { name, url }, branch, { returnCommit: true });
+    },
+  );
+
 type GuestDoorServices = GuestPlaceServices & Pick<PullRequestOperationServices, 'isSent'>;
 
 /** Lets guests' operations in as far as they have the right to, and asks the host where he decides. */
 export class GuestDoor {
-  /** With the hidden files that may be committed. */
-  private readonly allowed = new WeakMap<HostActionRequest, ReadonlySet<string>>();
+  /** With what the host was shown. */
+  private readonly allowed = new WeakMap<HostActionRequest, ShownByGuest>();
 
   constructor(
     private readonly services: GuestDoorServices,
@@ -89,9 +103,9 @@ export class GuestDoor {
       throw refusal('The host has not allowed this.');
     }
     const hides = hidingRuleFor(place);
-    const mayCommit = (path: string) =>
-      !hides(path) || this.allowed.get(request)?.has(path) === true;
-    return { root, guest: { hides, mayCommit } };
+    const { files = [], pulled = null } = this.allowed.get(request) ?? {};
+    const mayCommit = (path: string) => !hides(path) || files.includes(path);
+    return { root, guest: { hides, mayCommit, mayPull: pulled } };
   }
 
   /** Whether the host may have to be asked. That takes long, so it must keep no other operation waiting. */
@@ -106,7 +120,9 @@ export class GuestDoor {
     const extent = commitOf(request);
     const { conversationId, deadline, operationName } = request;
     const isSent = (checkout: string) => this.services.isSent(checkout, conversationId);
+    const pulled = operationName === 'git.pull' ? await fetchPulled(request, root) : null;
     const findShown = async (): Promise<ShownByGuest> => ({
+      pulled,
       files: extent ? await listShown(root, extent, hidingRuleFor(place), isSent) : [],
       commits: isSending(request) ? await listSentCommits(root, isSent) : [],
     });
@@ -138,7 +154,7 @@ export class GuestDoor {
     if (!isDeepStrictEqual(await describe(await findShown()), words)) {
       throw staleState('The files have changed since the host was asked. Try again.');
     }
-    this.allowed.set(request, new Set(shown.files));
+    this.allowed.set(request, shown);
   }
 
   private async judge(request: HostActionRequest) {

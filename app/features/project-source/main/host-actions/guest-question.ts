@@ -147,6 +147,14 @@ async function describeSwitch({ payload = {} }: HostActionRequest, root: string)
   return { ...words, ...(start && (await describePower(root, await findBranch(root, start)))) };
 }
 
+const BRING_IN = 'Bring in what others have pushed to this branch';
+
+async function describePull(root: string, commit: string | null): Promise<Words> {
+  if (!commit) return { description: BRING_IN };
+  const target = await run('git', ['log', '-1', '--format=%h %s', commit], root);
+  return { description: BRING_IN, target, ...(await describePower(root, commit)) };
+}
+
 async function describeAction({ payload = {} }: HostActionRequest, root: string): Promise<Words> {
   switch (payload.operation) {
     case 'commit':
@@ -194,6 +202,7 @@ async function describeDeed(
   request: HostActionRequest,
   root: string,
   roots: Iterable<AllowedRoot>,
+  pulled: string | null,
 ): Promise<Words> {
   const { operationName } = request;
   switch (operationName) {
@@ -206,8 +215,9 @@ async function describeDeed(
     case 'git.push':
       return { description: 'Push the branch', target: await pushed(root) };
     case 'git.fetch':
+      return { description: BRING_IN };
     case 'git.pull':
-      return { description: 'Bring in what others have pushed to this branch' };
+      return describePull(root, pulled);
     case 'git.action':
       return describeAction(request, root);
     case 'github.pr.create':
@@ -219,8 +229,11 @@ async function describeDeed(
   }
 }
 
-/** What others could read only after a guest's operation. */
+/** What the host is told of a guest's operation besides what it names. */
 export interface ShownByGuest {
+  /** The commit to which it pulls. */
+  pulled: string | null;
+  /** What others could read only after it. */
   files: readonly string[];
   /** Of the host's own, by what they are called. */
   commits: readonly string[];
@@ -231,9 +244,9 @@ export async function describeOperation(
   request: HostActionRequest,
   root: string,
   roots: Iterable<AllowedRoot>,
-  { files, commits }: ShownByGuest,
+  { files, commits, pulled }: ShownByGuest,
 ): Promise<Words> {
-  const { target = '', ...deed } = await describeDeed(request, root, roots);
+  const { target = '', ...deed } = await describeDeed(request, root, roots, pulled);
   const words = { ...deed, target: [target, ...writtenFor(request)].filter(Boolean).join('\n') };
   const kinds = [files.length > 0 && 'files', commits.length > 0 && 'commits'].filter(Boolean);
   if (kinds.length === 0) return words;

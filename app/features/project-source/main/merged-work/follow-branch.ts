@@ -1,4 +1,9 @@
-import { assertOpenWorkStays, GIT_HOOK_TIMEOUT_MS, runGit } from '../../../../../base/node/git';
+import {
+  assertOpenWorkStays,
+  GIT_HOOK_TIMEOUT_MS,
+  isAgreed,
+  runGit,
+} from '../../../../../base/node/git';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 import { readHead } from '../workspace/worktrees/take-over-state';
@@ -18,17 +23,23 @@ export const fastForward: MoveForward = async (root, commit) => {
 
 /**
  * Fetches the branch that is checked out from exactly this address, and brings the checkout forward to
- * it; nothing is ever merged here. The caller holds the checkout's lock.
+ * it; nothing is ever merged here. It may be held back to a commit that was there before, whatever else has come.
+ * The caller holds the checkout's lock.
  */
 export async function followBranch(
   root: string,
   remote: PinnedRemote,
   branch: string,
   moveForward = fastForward,
+  upTo: string | null = null,
 ): Promise<void> {
   const before = await readHead(root);
   const fetched = await fetchPinnedGitBranch(root, remote, branch);
-  const commit = await runGit(['rev-parse', '--verify', `${fetched}^{commit}`], root);
+  const commit = upTo ?? (await runGit(['rev-parse', '--verify', `${fetched}^{commit}`], root));
+  const isThere = ['merge-base', '--is-ancestor', commit, fetched];
+  if (upTo && !(await isAgreed(runGit(isThere, root)))) {
+    throw new Error('The branch has changed since the host was asked. Try again.');
+  }
   const now = await readHead(root);
   if (now.branch !== before.branch || now.commit !== before.commit) {
     throw new Error(
