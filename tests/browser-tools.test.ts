@@ -51,6 +51,15 @@ const RESTLESS = `<!doctype html><title>Restless</title><p id="count"></p><scrip
 const WORKING = `<!doctype html><title>Working</title>
 <script>setTimeout(() => new Worker('/worker.js'), 300)</script>`;
 
+/** Wants what pages here don't get, asks before it is left, and loops. */
+const DEMANDING = `<!doctype html><title>Demanding</title>
+<label>Text <input id="text" oninput="onbeforeunload = (event) => event.preventDefault()"></label>
+<a href="/next">Leave</a>
+<button onclick="open('/next', '', 'width=100,height=100')">Sign in</button>
+<a href="/file">Download</a>
+<label>File <input type="file"></label>
+<button onclick="setTimeout(() => { for (;;); })">Loop</button>`;
+
 interface Result {
   success: boolean;
   error: { code: string; message: string };
@@ -102,6 +111,8 @@ beforeAll(async () => {
     '/worker.js': 'self.works = true',
     '/leaving': LEAVING,
     '/trap': TRAP,
+    '/demanding': DEMANDING,
+    '/file': 'A file',
   });
   browser = await startBrowserProgram();
 });
@@ -190,6 +201,56 @@ describe('an agent on a page', () => {
     const { error } = await call('browser_click', { ...button('Ask'), timeout_ms: 5000 });
     expect(error).toMatchObject({ code: 'timeout' });
     expect(error.message).toMatch(/input went out.*"Sure\?"/);
+  });
+});
+
+describe('an agent on a demanding page', () => {
+  beforeEach(() => open('/demanding'));
+
+  it.each([
+    ['button', 'Sign in', 'Pages here can’t open windows'],
+    ['link', 'Download', 'Pages here can’t download files'],
+    ['button', 'File', 'only the user can choose'],
+  ])('hears why nothing comes of the %s “%s”', async (role, name, reason) => {
+    const pressed = await call('browser_click', { ...button(name), locator_value: role });
+    // On a busy machine the page wants it only after the answer.
+    const heard = pressed.success ? (await read()).diagnostics.join() : pressed.error.message;
+    expect(heard).toContain(reason);
+    expect(pressed.clicked).toBe(true);
+  });
+
+  it.each([
+    ['browser_click', { ...button('Leave'), locator_value: 'link' }],
+    ['browser_refresh', {}],
+    ['browser_navigate', { url: 'http://localhost:1/' }],
+  ])('loses what it has entered there only by a second %s', async (tool, input) => {
+    await call('browser_fill', { ...field('text'), value: 'Ann' });
+    const { error } = await call(tool, input);
+    expect(error.code).toBe('page_asks_to_stay');
+    expect((await call('browser_status')).state).toMatchObject({
+      title: 'Demanding',
+      loadErrorMessage: '',
+    });
+    const holdsText = `return (await guestOf((await call('browser_tab_list')).activeTabId))
+      .evaluate('document.querySelector("#text")?.value')`;
+    expect(await run(holdsText)).toBe('Ann');
+    await call(tool, input);
+    await eventually(async () => {
+      const { state } = await call('browser_status');
+      expect(state).toMatchObject({ isLoading: false });
+      if (!(state as { loadErrorMessage: string }).loadErrorMessage)
+        expect(await run(holdsText)).not.toBe('Ann');
+    });
+  });
+
+  it('hears that it loops, and gets it back', async () => {
+    await call('browser_click', button('Loop'));
+    await eventually(async () => {
+      const { error } = await call('browser_click', { ...button('Loop'), timeout_ms: 1000 });
+      expect(error.message).toContain('doesn’t answer any more');
+    });
+    expect(await call('browser_refresh')).toMatchObject({ success: true });
+    expect((await read()).title).toBe('Demanding');
   });
 });
 

@@ -129,6 +129,7 @@ beforeAll(async () => {
   site = await serveSite({
     '/': FORM,
     '/next': '<title>Next</title>',
+    '/after': 'After',
     '/asks': "<script>document.title = confirm('Begin?')</script>",
     '/framed': FRAMED,
     '/works': `<script>${WORK}.then((works) => parent.postMessage(works, '*'))</script>`,
@@ -335,6 +336,26 @@ describe('a guest page in the window', () => {
     await takesKeys(page, 'alertdialog');
     await page.keyboard.press('Enter');
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('true'));
+  });
+
+  it('is left and closed only where its user agrees, if it asks', async () => {
+    await program.obey({ script: `guests[0].onLeave(() => 'ask-user')` });
+    await page.mouse.click(30, 60);
+    await ask(program, 'void (onbeforeunload = (event) => event.preventDefault())');
+    const leave = async (way: string, key: string) => {
+      await program.obey({
+        script: `globalThis.leaving = guests[0].${way}.catch(() => {}); return`,
+      });
+      await takesKeys(page, 'alertdialog');
+      await page.keyboard.press(key);
+      return program.obey({ script: 'return [await leaving, guests[0].hasStayed()]' });
+    };
+    expect(await leave(`load('${site.origin}/after')`, 'Escape')).toEqual([undefined, true]);
+    expect(await leave('leave()', 'Escape')).toEqual([false, true]);
+    expect(await ask(program, 'location.pathname')).toBe('/');
+    expect(await leave(`load('${site.origin}/after')`, 'Enter')).toEqual([undefined, false]);
+    expect(await ask(program, 'location.pathname')).toBe('/after');
+    await program.obey({ script: `await guests[0].load('${site.origin}/')` });
   });
 
   it('asks nobody who types elsewhere, and takes its question along when it goes', async () => {

@@ -159,9 +159,18 @@ export type GuestEvents = ContentsEvents & {
   'printing-refused': [];
   /** The page wanted another program to open an address. */
   'program-refused': [];
+  /** The page wants files. Nobody is asked for them while nobody sees it. */
+  'files-wanted': [];
+  /** The page asks its user before it is left: he has to see it. */
+  'leave-asked': [];
+  /** The page has answered nothing for a while, or does so again: see `isStuck`. */
+  'stuck-changed': [];
   /** Every press, wheel turn and key, before the page sees it. */
   input: [GuestInput];
 };
+
+/** What becomes of a page that asks before it is left. */
+export type LeaveAnswer = 'leave' | 'stay' | 'ask-user';
 
 /** A page that the window shows inside its own, apart in process, storage and rights. */
 export interface GuestContents extends Contents, Emits<GuestEvents> {
@@ -186,5 +195,13 @@ export interface GuestContents extends Contents, Emits<GuestEvents> {
   emulate(emulation: DeviceEmulation | null): Promise<void>;
   /** What the page asks its user in a dialog, for whose answer all of it waits; null without one. */
   openQuestion(): string | null;
+  /** The page answers nothing any more, as one that loops. */
+  isStuck(): boolean;
+  /** Asked whenever a page wants to be sure that it may be left. Without a handler it is. */
+  onLeave(handler: () => LeaveAnswer): void;
+  /** Closes the page itself, as its user would. False where it stays. */
+  leave(): Promise<boolean>;
+  /** The last load has come to nothing: the page before it stays. */
+  hasStayed(): boolean;
   readonly debugger: GuestDebugger;
 }

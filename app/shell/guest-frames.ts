@@ -116,11 +116,14 @@ export interface ValueBox {
 }
 
 export interface PageDialog {
-  type: 'alert' | 'confirm' | 'prompt';
+  /** The last one asks whether the page may be left. */
+  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload';
   message: string;
   defaultText: string;
   /** The page has asked before and may be silenced. */
   isRepeated: boolean;
+  /** Its user has just caused it in the window, outside of the page. */
+  takesKeyboard: boolean;
 }
 
 /** Pictures travel beside these as plain bytes. */

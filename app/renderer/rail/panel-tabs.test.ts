@@ -15,6 +15,8 @@ class Browsers {
   private revision = 0;
   private tabCount = 0;
   isVisible = true;
+  /** Asks before it is left, and its user stays. */
+  staying = '';
   openRevision = 0;
   previewRevision = 0;
   private listener = (_state: BrowserWorkspaceStateSnapshot) => {};
@@ -83,6 +85,7 @@ class Browsers {
       return { success: true, state: this.change(workspaceId, [...tabs, tabId], tabId) };
     },
     setVisible: vi.fn(async ({ workspaceId }: { workspaceId: string }) => this.answer(workspaceId)),
+    leaveTab: async ({ tabId }: { tabId: string }) => ({ stays: tabId === this.staying }),
     closeTab: async ({ workspaceId, tabId }: { workspaceId: string; tabId: string }) => {
       const { tabs } = this.pages.get(workspaceId) ?? { tabs: [] };
       const left = tabs.filter((id) => id !== tabId);
@@ -144,7 +147,9 @@ it('have a page each, which closes with its tab', async () => {
   expect(shown()).toBe('files new1 new2*');
   tabs.reorder([instanceOf('new2'), instanceOf('new1')]);
   await vi.waitFor(() => expect(pages()).toEqual(['new2', 'new1']));
-  tabs.close(instanceOf('new2'));
+  browsers.staying = 'new1';
+  await tabs.close(instanceOf('new1'));
+  await tabs.close(instanceOf('new2'));
   await vi.waitFor(() => expect(pages()).toEqual(['new1']));
   expect(shown()).toBe('new1* files');
 });

@@ -94,9 +94,10 @@ export class PanelTabs {
   }
 
   /** With the tab its page goes: else it would run on where nobody can reach it. */
-  close = (instanceId: string): void => {
+  close = async (instanceId: string): Promise<void> => {
     const { tabInstances } = this.rail.current.rail;
     const closed = tabInstances.find((one) => one.instanceId === instanceId);
+    if (closed?.browserTabId && !(await this.browser.leaveTab(closed.browserTabId))) return;
     this.rail.dispatch({ type: 'closeInstance', instanceId });
     if (closed?.browserTabId) void this.browser.closeTab(closed.browserTabId);
   };
@@ -154,7 +155,7 @@ export class PanelTabs {
     const last = this.versions.get(tabId);
     this.versions.set(tabId, version);
     // A failure stands on the page.
-    if (last && last !== version) this.browser.refreshTab(tabId).catch(() => {});
+    if (last && last !== version) this.browser.refreshTab(tabId, true).catch(() => {});
   };
 
   /** In a blank tab or the app's own, which says how far it is and then shows the app. */

@@ -8,7 +8,7 @@ interface CloseTabShortcutInputs {
   enabled: boolean;
   activeWorkspaceTabId: string | null;
   closeWorkspaceTab(id: string): void;
-  panel: Pick<PanelTabs, 'rail' | 'close'>;
+  panel: Pick<PanelTabs, 'rail'> & { close(instanceId: string): unknown };
 }
 
 const PICKER_TAB = 'new-tab';

@@ -10,6 +10,7 @@ import type {
   GuestEvents,
   GuestRequest,
   KeyboardInput,
+  LeaveAnswer,
   LoadFailure,
   MouseInput,
   NewWindowRequest,
@@ -177,6 +178,9 @@ export class MemoryGuest extends MemoryContents<GuestEvents> implements GuestCon
   readonly inputs: (MouseInput | KeyboardInput | { text: string })[] = [];
   emulation: DeviceEmulation | null = null;
   openQuestion = () => null;
+  isStuck = () => false;
+  /** Decides what becomes of the page where it asks before it is left. */
+  leaveHandler: () => LeaveAnswer = () => 'leave';
   private readonly visited: string[] = [];
   private position = -1;
 
@@ -197,6 +201,12 @@ export class MemoryGuest extends MemoryContents<GuestEvents> implements GuestCon
   goBack = () => this.travel(-1);
   goForward = () => this.travel(1);
   stop(): void {}
+  leave = async () => true;
+  hasStayed = () => false;
+
+  onLeave(handler: () => LeaveAnswer): void {
+    this.leaveHandler = handler;
+  }
 
   evaluateIsolated<Result>(_world: number, script: string): Promise<Result> {
     return this.evaluate(script);

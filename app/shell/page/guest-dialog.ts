@@ -1,8 +1,9 @@
 import type { PageDialog } from '../guest-frames';
+import { isShortcut } from './guest-keys';
 
 type Answer = (accept: boolean, text: string, silence: boolean) => void;
 
-/** Shows what a guest page asks with `alert`, `confirm` or `prompt`; the page waits for the answer. */
+/** Shows what a guest page asks, also before it is left; the page waits for the answer. */
 export class GuestDialog {
   readonly element = document.createElement('form');
   /** Has the keyboard first. */
@@ -28,10 +29,11 @@ export class GuestDialog {
       this.close();
       this.answer(accept, field.value, silence.checked);
     };
-    const accept = createButton('OK');
+    const isLeaving = type === 'beforeunload';
+    const accept = createButton(isLeaving ? 'Leave' : 'OK');
     // So Enter answers from anywhere in the dialog.
     accept.type = 'submit';
-    const cancel = createButton('Cancel', () => settle(false));
+    const cancel = createButton(isLeaving ? 'Stay' : 'Cancel', () => settle(false));
     const buttons = document.createElement('div');
     buttons.append(...(type === 'alert' ? [accept] : [cancel, accept]));
 
@@ -48,6 +50,8 @@ export class GuestDialog {
     };
     element.onkeydown = (event) => {
       event.stopPropagation();
+      // The browser would close the window, or load it anew.
+      if (isShortcut(event) || /^F\d+$/.test(event.key)) event.preventDefault();
       if (event.key === 'Escape') settle(false);
     };
     element.hidden = false;

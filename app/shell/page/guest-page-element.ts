@@ -239,7 +239,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
       return;
     }
     this.dialog.open(dialog);
-    if (hasKeyboard || document.activeElement === document.body) this.dialog.focus();
+    const isFree = hasKeyboard || document.activeElement === document.body;
+    if (isFree || dialog.takesKeyboard) this.dialog.focus();
   }
 
   private nameAfter(title: string): void {

@@ -31,6 +31,8 @@ export interface BrowserTab {
   isLoading: boolean;
   /** Its page can be seen, though a picture or a script may still be on its way. */
   hasDocument?: boolean;
+  /** Its page answers nothing any more. */
+  isStuck?: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
   lastActiveAt: string;
@@ -191,6 +193,8 @@ export const BROWSER_WORKSPACE_IPC = {
   createTab: stateRequest<{ workspaceId: string; url?: string; activate?: boolean }>(
     'browserWorkspace:createTab',
   ),
+  /** Lets the page ask its user before its tab is closed. */
+  leaveTab: request<[tab: BrowserTabRequest], { stays: boolean }>('browserWorkspace:leaveTab', 1),
   closeTab: stateRequest<BrowserTabRequest>('browserWorkspace:closeTab'),
   activateTab: stateRequest<BrowserTabRequest>('browserWorkspace:activateTab'),
   reorderTabs: stateRequest<{ workspaceId: string; tabIds: string[] }>(
@@ -200,7 +204,11 @@ export const BROWSER_WORKSPACE_IPC = {
   navigateTab: stateRequest<BrowserTabRequest & { url: string }>('browserWorkspace:navigateTab'),
   goBack: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:goBack', 1),
   goForward: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:goForward', 1),
-  refreshTab: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:refreshTab', 1),
+  /** Where the user hasn't asked for it, a page in which he has entered something may stay. */
+  refreshTab: request<[tab: BrowserTabRequest & { isUnasked?: boolean }], BrowserAnswer>(
+    'browserWorkspace:refreshTab',
+    1,
+  ),
   resolveLinkFavicon: request<[href: string], LinkFaviconAnswer>(
     'browserWorkspace:resolveLinkFavicon',
     1,

@@ -137,6 +137,9 @@ export function setupBrowserWorkspaceIpc(
     channels.handle(ipc.createTab, async (_sender, { workspaceId, url, activate }) =>
       stateAnswer(await tabs.createTab(workspaceId, url, activate)),
     ),
+    channels.handle(ipc.leaveTab, async (_sender, { workspaceId, tabId }) => ({
+      stays: !(await tabs.leaveTab(workspaceId, tabId)),
+    })),
     channels.handle(ipc.closeTab, (_sender, { workspaceId, tabId }) =>
       answerState(tabs.closeTab(workspaceId, tabId)),
     ),
@@ -159,8 +162,8 @@ export function setupBrowserWorkspaceIpc(
       await tabs.goForward(workspaceId, tabId);
       return succeeded;
     }),
-    channels.handle(ipc.refreshTab, (_sender, { workspaceId, tabId }) =>
-      answer(tabs.refreshTab(workspaceId, tabId)),
+    channels.handle(ipc.refreshTab, (_sender, { workspaceId, tabId, isUnasked }) =>
+      answer(tabs.refreshTab(workspaceId, tabId, isUnasked ? 'nobody' : 'user')),
     ),
 
     channels.handleSynchronous(

@@ -79,7 +79,7 @@ export class BrowserWorkspaceService {
         void send(BROWSER_WORKSPACE_IPC.wishRefused, { workspaceId, tabId, wish }),
       routeWindowOpen: async (workspaceId, tabId, url, inBackground) => {
         if (inBackground) await this.tabs.createTab(workspaceId, url, false, tabId);
-        else await this.tabs.navigateTab(workspaceId, tabId, url);
+        else await this.tabs.navigateTab(workspaceId, tabId, url, null);
       },
     });
     this.tabs = new WorkspaceTabs(state, this.guests);

@@ -7,6 +7,7 @@ import type {
   RefusedWish,
 } from '../contract/browser-workspace';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
+import type { PageActor, PageUse } from './guest/page-use';
 
 export type BrowserLoadResult = { ok: true } | { ok: false; error: BrowserError };
 
@@ -66,13 +67,22 @@ export interface WorkspaceGuests {
   emulate(workspaceId: string, tabId: string, viewport: EmulatedViewport | null): Promise<void>;
   getEmulation(workspaceId: string, tabId: string): EmulatedViewport | undefined;
 
-  /** Never fails: the result and the tab say what went wrong. Writes, and tells the window. */
+  /** Knows for whom each page is used. */
+  readonly use: PageUse;
+
+  /**
+   * Never fails: the result and the tab say what went wrong. Writes, and tells the window. Without an
+   * actor it is for whoever has used the page last.
+   */
   load(
     workspace: BrowserWorkspaceRecord,
     tab: BrowserTabRecord,
     guest: GuestContents,
     url: string,
+    actor: PageActor | null,
   ): Promise<BrowserLoadResult>;
+  /** False where the page asks before it is left, and stays. */
+  leave(workspaceId: string, tabId: string, actor: PageActor): Promise<boolean>;
   /** Empties the tab's record and its guest, and ends a load on its way. The caller writes and tells. */
   blank(workspaceId: string, tab: BrowserTabRecord): void;
 

@@ -12,6 +12,7 @@ const guests = {
   blank: vi.fn(),
   emulate: vi.fn(async () => {}),
   unregisterTab: vi.fn(),
+  use: { begin: vi.fn() },
 };
 const told = vi.fn();
 const notify = vi.fn();

@@ -8,6 +8,7 @@ import {
   type BrowserWorkspaceRecord,
   NEW_TAB_TITLE,
 } from './browser-workspace-types';
+import { PAGE_ASKS, type PageActor } from './guest/page-use';
 import type { WorkspaceGuests } from './guest-contract';
 import type { GuestLifecycle } from './guest-lifecycle';
 
@@ -122,8 +123,30 @@ export class WorkspaceTabs {
     return this.changed(workspace);
   }
 
-  /** A page that can't be loaded says so on its tab; an address that can't be opened throws. */
-  async navigateTab(workspaceId: string, tabId: string, address: string): StateAnswer {
+  /** Lets the page ask before its tab is closed. False where it stays. */
+  async leaveTab(workspaceId: string, tabId: string): Promise<boolean> {
+    const workspace = await this.find(workspaceId);
+    const stopShowing = this.guests.get(workspaceId, tabId)?.on('leave-asked', () => {
+      if (!workspace) return;
+      this.setActive(workspace, tabId);
+      workspace.browserOpenRevision++;
+      this.changed(workspace);
+    });
+    const isLeft = await this.guests.leave(workspaceId, tabId, 'user');
+    stopShowing?.();
+    return isLeft;
+  }
+
+  /**
+   * A page that can't be loaded says so on its tab; an address that can't be opened throws. Without an
+   * actor it is for whoever has used the page last.
+   */
+  async navigateTab(
+    workspaceId: string,
+    tabId: string,
+    address: string,
+    actor: PageActor | null = 'user',
+  ): StateAnswer {
     const workspace = await this.find(workspaceId);
     const tab = workspace && tabOf(workspace, tabId);
     if (!tab) return null;
@@ -136,7 +159,7 @@ export class WorkspaceTabs {
       if (isBlankBrowserUrl(tab.url)) tab.conversationId = this.owner.chatOf(workspaceId);
       const guest = await this.guests.ensure(workspaceId, tabId);
       await this.guests.emulate(workspaceId, tabId, null).catch(() => {});
-      await this.guests.load(workspace, tab, guest, url);
+      await this.guests.load(workspace, tab, guest, url, actor);
       // It may have been removed while its page was loading.
       if (!this.owner.getWorkspace(workspaceId)) return null;
     }
@@ -150,16 +173,16 @@ export class WorkspaceTabs {
   goForward = (workspaceId: string, tabId: string) =>
     this.move(workspaceId, tabId, (guest) => guest.canGoForward() && guest.goForward());
 
-  async refreshTab(workspaceId: string, tabId: string): Promise<void> {
+  async refreshTab(workspaceId: string, tabId: string, actor: PageActor = 'user'): Promise<void> {
     const workspace = await this.find(workspaceId);
     const tab = workspace && tabOf(workspace, tabId);
     if (!tab || isBlankBrowserUrl(tab.url)) return;
     const guest = await this.guests.ensure(workspaceId, tabId);
     // What an agent has tried the page at is not how its user wants it.
     await this.guests.emulate(workspaceId, tabId, null).catch(() => {});
-    const loaded = await this.guests.load(workspace, tab, guest, tab.url);
-    // Whoever has asked for another page since then gets that one.
-    if (!loaded.ok && loaded.error.code !== 'navigation_superseded') {
+    const loaded = await this.guests.load(workspace, tab, guest, tab.url, actor);
+    // Whoever has asked for another page since then gets that one, and whoever stays wanted to.
+    if (!loaded.ok && !['navigation_superseded', PAGE_ASKS.code].includes(loaded.error.code)) {
       throw new Error(loaded.error.message);
     }
   }
@@ -177,13 +200,15 @@ export class WorkspaceTabs {
       if (!isThere) tab.url = atOrigin(there, page);
       // Without a guest its page comes once somebody wants to see it.
       const guest = this.guests.get(workspaceId, tab.tabId);
-      if (workspace && guest) void this.guests.load(workspace, tab, guest, tab.url);
+      if (workspace && guest) void this.guests.load(workspace, tab, guest, tab.url, 'nobody');
     }
   }
 
   private async move(workspaceId: string, tabId: string, go: (guest: GuestContents) => unknown) {
     await this.owner.ready;
-    go(await this.guests.ensure(workspaceId, tabId));
+    const guest = await this.guests.ensure(workspaceId, tabId);
+    this.guests.use.begin(guest, 'user');
+    go(guest);
   }
 
   private async find(workspaceId: string): Promise<BrowserWorkspaceRecord | undefined> {

@@ -184,6 +184,13 @@ export class BrowserWorkspaceController {
     return answer?.success ? answer.state.activeTabId : null;
   };
 
+  /** The page may ask before its tab is closed. False where it stays. */
+  leaveTab = async (tabId: string): Promise<boolean> => {
+    const answer = await this.askOf(tabId, (workspaces, tab) => workspaces.leaveTab(tab));
+    // One that can't be asked is gone already.
+    return !(answer && 'stays' in answer && answer.stays);
+  };
+
   closeTab = (tabId: string) =>
     this.change((workspaces, { workspaceId }) => workspaces.closeTab({ workspaceId, tabId }));
 
@@ -203,8 +210,10 @@ export class BrowserWorkspaceController {
   goBack = (tabId: string) => this.askOf(tabId, (workspaces, tab) => workspaces.goBack(tab));
   goForward = (tabId: string) => this.askOf(tabId, (workspaces, tab) => workspaces.goForward(tab));
 
-  refreshTab = async (tabId: string): Promise<void> => {
-    const answer = await this.askOf(tabId, (workspaces, tab) => workspaces.refreshTab(tab));
+  refreshTab = async (tabId: string, isUnasked = false): Promise<void> => {
+    const answer = await this.askOf(tabId, (workspaces, tab) =>
+      workspaces.refreshTab({ ...tab, isUnasked }),
+    );
     refuse(answer, 'Failed to refresh browser tab.');
   };
 

@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { isPageThere } from '../../../features/browser-workspace/contract/browser-workspace';
+import { PAGE_IS_STUCK } from '../../../features/browser-workspace/contract/page-notices';
 import { Button, EmptyState, ErrorBanner } from '../../kit';
 import { isWindowUsed } from '../../kit/window-focus';
 import type { PageMarking } from '../../regions';
@@ -97,6 +98,7 @@ export function BrowserWorkspacePanel({
         <ErrorBanner title={request.error} />
       )}
       {tab && <RefusedByBrowser key={tab.tabId} tab={tab} />}
+      {tab?.isStuck && <ErrorBanner tone="warning" title={PAGE_IS_STUCK} />}
       {isPage && <MovedPagesNotice />}
       {isPage && <ForeignPageNotice url={tab.url} attempt={request.attempt} />}
       {/* Whoever comes here by the keyboard comes to the page that lies over it. */}

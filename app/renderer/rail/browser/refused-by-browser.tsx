@@ -4,17 +4,10 @@ import type {
   BrowserTab,
   RefusedWish,
 } from '../../../features/browser-workspace/contract/browser-workspace';
+import { REFUSALS } from '../../../features/browser-workspace/contract/page-notices';
 import { ErrorBanner } from '../../kit';
 import { browserWorkspaces } from '../../services/platform/main-process';
 import { usePlatform } from '../../services/platform/platform-provider';
-
-const REFUSALS: Record<RefusedWish['kind'], string> = {
-  download: 'Pages here can’t download files.',
-  window: 'Pages here can’t open windows, as for a sign-in.',
-  recording: 'Pages here can’t use the camera or the microphone.',
-  printing: 'Pages here can’t be printed.',
-  program: 'Pages here can’t open other programs.',
-};
 
 /** Says why nothing comes of what the page wanted, and leads to where it does. */
 export function RefusedByBrowser({ tab: { tabId, url } }: { tab: BrowserTab }) {

@@ -8,11 +8,13 @@ import type {
   GuestContents,
   GuestEvents,
   KeyboardInput,
+  LeaveAnswer,
   MouseInput,
   NewWindowRequest,
   PageContents,
 } from '../../contents';
 import { Emitter } from '../../emitter';
+import type { Unsubscribe } from '../../events';
 import {
   type CharacterFrame,
   type CopiedContent,
@@ -37,6 +39,7 @@ import type { GuestSession } from './guest-session';
 import { GuestWorld, worldName } from './guest-world';
 import { InputRoad } from './input-road';
 import { namedKey } from './key-names';
+import { PageSilence } from './page-silence';
 
 export interface GuestOptions {
   images: ShellImages;
@@ -89,6 +92,8 @@ const BLANK = 'about:blank';
 const ANSWER_MS = 3000;
 /** The window shows a page a moment after it has begun to come. */
 const SHOWN_WITHIN_MS = 3000;
+/** The browser has no words of the page's own for it. */
+const LEAVE_QUESTION = 'Leave this page? What you have entered may not be saved.';
 const HISTORY_ATTEMPTS = 25;
 const HISTORY_PAUSE_MS = 20;
 
@@ -107,7 +112,11 @@ export class ChromiumGuest
   private readonly opened: Promise<ProtocolSession>;
   private lease: BrowserLease | null = null;
   private world: GuestWorld | null = null;
-  private readonly input = new InputRoad(() => this.attached());
+  private readonly silence = new PageSilence(
+    () => this.awaitsDocument || this.asksUser,
+    () => this.emit('stuck-changed'),
+  );
+  private readonly input = new InputRoad(() => this.attached(), this.silence);
   private readonly frames = new Set<string>();
   /** Documents that the main process itself is loading. */
   private readonly expected = new Set<string>();
@@ -123,6 +132,13 @@ export class ChromiumGuest
   private pane: Pane = { width: 1200, height: 800, scale: 1 };
   private emulation: DeviceEmulation | null = null;
   private newWindowHandler: (request: NewWindowRequest) => void = () => {};
+  private leaveHandler: () => LeaveAnswer = () => 'leave';
+  /** The page asks whether it may be left, and nobody has answered yet. */
+  private isLeaveOpen = false;
+  private stays = false;
+  private isClosing = false;
+  /** The browser takes no further question of the page before the last one is gone. */
+  private answering: Promise<unknown> = Promise.resolve();
   /** Popups that the page has asked for, until their first request tells the rest. */
   private readonly popups = new Set<string>();
   private dialogs = { count: 0, areSilenced: false };
@@ -148,10 +164,17 @@ export class ChromiumGuest
   attached = () => this.opened;
   isAlive = () => !this.isDestroyed() && this.world?.isReady === true;
   openQuestion = () => this.question;
+  isStuck = () => this.silence.isStuck;
+  hasStayed = () => this.stays;
   canGoBack = () => this.history.index > this.history.first;
   canGoForward = () => this.history.index < this.history.last;
   goBack = () => this.travel(-1);
   goForward = () => this.travel(1);
+
+  /** All of the page waits for an answer. */
+  private get asksUser(): boolean {
+    return this.question !== null || this.askEarly !== null;
+  }
 
   /** Somebody can see the page, and answer what it asks. */
   get isShown(): boolean {
@@ -176,6 +199,37 @@ export class ChromiumGuest
     this.newWindowHandler = handler;
   }
 
+  onLeave(handler: () => LeaveAnswer): void {
+    this.leaveHandler = handler;
+  }
+
+  async leave(): Promise<boolean> {
+    const { target } = this;
+    if (!target) return true;
+    await this.dismissQuestion();
+    this.stays = false;
+    this.isClosing = true;
+    const subscriptions: Unsubscribe[] = [];
+    const settled = new Promise<void>((resolve) => {
+      subscriptions.push(
+        target.connection.on('Target.detachedFromTarget', ({ sessionId }) => {
+          if (sessionId === target.id) resolve();
+        }),
+        target.on('Page.javascriptDialogClosed', () => {
+          if (this.stays) resolve();
+        }),
+        this.on('destroyed', resolve),
+      );
+    });
+    target.send('Page.close').catch(() => {});
+    // Its user may take any time, a page that loops has none.
+    const isSilent = await Promise.race([settled.then(() => false), pause(ANSWER_MS, true)]);
+    if (isSilent && this.isLeaveOpen) await settled;
+    for (const end of subscriptions) end();
+    this.isClosing = false;
+    return !this.stays;
+  }
+
   override async load(url: string): Promise<void> {
     const address = this.session.browserAddress(url);
     const document = documentAddress(address);
@@ -194,7 +248,9 @@ export class ChromiumGuest
   }
 
   protected override readyFor(): Promise<unknown> {
-    return this.endIfStuck();
+    return this.endIfStuck().then(() => {
+      this.stays = false;
+    });
   }
 
   /** Of several loads at once, all wait for the same answer. */
@@ -209,8 +265,7 @@ export class ChromiumGuest
   private async endUnlessItAnswers(): Promise<void> {
     const page = this.target;
     if (!page) return;
-    // Nobody answers it any more.
-    if (this.question !== null || this.askEarly) this.answerDialog(false, '', true);
+    await this.dismissQuestion();
     // Until then the browser holds back all that is asked of the page, which says nothing of it.
     if (this.awaitsDocument) return;
     const answer = page.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
@@ -228,6 +283,12 @@ export class ChromiumGuest
       page.send('Page.crash').catch(end);
     });
     this.isEnding = false;
+  }
+
+  /** Nobody answers it any more. */
+  private dismissQuestion(): Promise<unknown> {
+    if (this.asksUser) this.answerDialog(false, '', !this.isLeaveOpen);
+    return this.answering;
   }
 
   /** An end that we wanted is none for the others: the next page comes at once. */
@@ -265,10 +326,12 @@ export class ChromiumGuest
     options: EvaluateOptions = {},
   ): Promise<Result> {
     const page = await this.attached();
-    const { executionContextId } = await page.send('Page.createIsolatedWorld', {
-      frameId: page.targetId,
-      worldName: worldName(world),
-    });
+    const { executionContextId } = await this.silence.heed(
+      page.send('Page.createIsolatedWorld', {
+        frameId: page.targetId,
+        worldName: worldName(world),
+      }),
+    );
     return this.run(page, { expression: script, contextId: executionContextId }, options);
   }
 
@@ -417,8 +480,10 @@ export class ChromiumGuest
 
   answerDialog(accept: boolean, promptText: string, silence: boolean): void {
     if (silence) this.dialogs.areSilenced = true;
+    if (this.isLeaveOpen) this.stays = !accept;
     this.surroundings.emit('dialog', null);
-    this.target?.send('Page.handleJavaScriptDialog', { accept, promptText }).catch(() => {});
+    const answer = this.target?.send('Page.handleJavaScriptDialog', { accept, promptText });
+    this.answering = answer?.catch(() => {}) ?? Promise.resolve();
   }
 
   ownsFrame = (frameId: string) => this.frames.has(frameId);
@@ -470,9 +535,10 @@ export class ChromiumGuest
     // Nobody would end what follows for a guest that is gone.
     giveUpIfRemoved();
     this.watch(page);
-    const fileChoosers = new FileChoosers((options) =>
-      this.isShown ? dialogs.chooseFiles(options) : null,
-    );
+    const fileChoosers = new FileChoosers((options) => {
+      this.emit('files-wanted');
+      return this.isShown ? dialogs.chooseFiles(options) : null;
+    });
     this.world = new GuestWorld(page, {
       guest: this,
       channels,
@@ -520,6 +586,7 @@ export class ChromiumGuest
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== page.targetId) return;
       this.awaitsDocument = false;
+      this.silence.end();
       this.unreachable = frame.unreachableUrl ?? null;
       // An error page is a step in the history too, though nobody hears of it as a navigation.
       if (frame.unreachableUrl) this.historyRead = this.readHistory();
@@ -534,6 +601,7 @@ export class ChromiumGuest
     page.on('Page.javascriptDialogClosed', () => {
       this.question = null;
       this.askEarly = null;
+      this.isLeaveOpen = false;
     });
   }
 
@@ -586,7 +654,16 @@ export class ChromiumGuest
 
   private hearDialog(dialog: Protocol.Page.JavascriptDialogOpeningEvent): void {
     if (this.world?.answers(dialog)) return;
-    if (dialog.type === 'beforeunload' || this.isShown || !this.isLoading()) {
+    this.isLeaveOpen = dialog.type === 'beforeunload';
+    if (this.isLeaveOpen) {
+      const answer = this.leaveHandler();
+      if (answer !== 'ask-user') {
+        this.answerDialog(answer === 'leave', '', false);
+        return;
+      }
+      this.emit('leave-asked');
+    }
+    if (this.isShown || !(this.isLoading() || this.isLeaveOpen)) {
       this.ask(dialog);
       return;
     }
@@ -604,18 +681,20 @@ export class ChromiumGuest
     message,
     defaultPrompt = '',
   }: Protocol.Page.JavascriptDialogOpeningEvent): void {
-    const isSeen = this.isShown && !this.dialogs.areSilenced;
-    if (type === 'beforeunload' || !isSeen) {
-      this.answerDialog(type === 'beforeunload' || type === 'alert', '', false);
+    const isSeen = this.isShown && (this.isLeaveOpen || !this.dialogs.areSilenced);
+    if (!isSeen) {
+      this.answerDialog(type === 'alert', '', false);
       return;
     }
-    this.dialogs.count++;
-    this.question = message;
+    if (!this.isLeaveOpen) this.dialogs.count++;
+    this.question = this.isLeaveOpen ? LEAVE_QUESTION : message;
     this.surroundings.emit('dialog', {
       type,
-      message,
+      message: this.question,
       defaultText: defaultPrompt,
-      isRepeated: this.dialogs.count > 1,
+      isRepeated: this.dialogs.count > 1 && !this.isLeaveOpen,
+      // A link has it already. Other pages go by themselves, whatever their user writes elsewhere.
+      takesKeyboard: this.isLeaveOpen && (this.awaitsDocument || this.isClosing),
     });
   }
 

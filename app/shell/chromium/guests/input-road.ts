@@ -1,5 +1,6 @@
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
 import type { ProtocolSession } from '../protocol-session';
+import type { PageSilence } from './page-silence';
 
 type Commands = ProtocolMapping.Commands;
 type InputMethod =
@@ -19,7 +20,10 @@ export class InputRoad {
   private lastKind: Promise<unknown> = Promise.resolve();
   private readonly underWay = new Set<Promise<unknown>>();
 
-  constructor(private readonly attached: () => Promise<ProtocolSession>) {}
+  constructor(
+    private readonly attached: () => Promise<ProtocolSession>,
+    private readonly silence: Pick<PageSilence, 'heed'>,
+  ) {}
 
   send<Method extends InputMethod>(
     method: Method,
@@ -31,7 +35,7 @@ export class InputRoad {
     }
     const sent = this.lastKind.then(async () => {
       const page = await this.attached();
-      await page.send(method, params);
+      await this.silence.heed(page.send(method, params));
     });
     this.underWay.add(sent);
     const arrived = () => this.underWay.delete(sent);

@@ -1,13 +1,14 @@
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import type { GuestContents, Unsubscribe } from '../../../../shell';
 import { isPageThere } from '../../contract/browser-workspace';
+import { GUEST_WORLD } from '../../contract/page-tools';
 import { loadBrowserFaviconCandidates } from '../browser-favicons';
-import { type BrowserTabRecord, NEW_TAB_TITLE } from '../browser-workspace-types';
 import type { GuestOwner } from '../guest-contract';
 import {
   clearLoadError,
   defaultTabTitle,
   leavingGuests,
+  readPage,
   recordLoadFailure,
   touch,
 } from './tab-state';
@@ -65,6 +66,8 @@ export function followGuest(
       if (!tab || leavingGuests.has(guest) || (tab.isLoading && tab.url !== address)) return;
       noteDocument(true);
       refresh();
+      // One whose first script never ends is found out only by a question.
+      if (tab.isLoading) guest.evaluateIsolated(GUEST_WORLD, '0').catch(() => {});
     }, HALF_LOADED_MS).unref();
   };
 
@@ -124,6 +127,16 @@ export function followGuest(
       if (!isMainFrame || isSameDocument || guest.isLoading()) return;
       noteDocument(false);
     }),
+    guest.on('leave-asked', () => {
+      // Its user has to see what he would lose.
+      noteDocument(true);
+      refresh();
+    }),
+    guest.on('stuck-changed', () => {
+      const { tab } = find() ?? {};
+      if (tab) tab.isStuck = guest.isStuck();
+      refresh();
+    }),
     guest.on('title-changed', refresh),
     guest.on('loading-started', refresh),
     guest.on('loading-stopped', refresh),
@@ -137,18 +150,4 @@ export function followGuest(
     }),
   );
   return subscriptions.run;
-}
-
-function readPage(tab: BrowserTabRecord, guest: GuestContents): void {
-  const url = guest.url();
-  if (url === 'about:blank') {
-    tab.url = '';
-    tab.title = NEW_TAB_TITLE;
-    tab.faviconUrl = null;
-    return;
-  }
-  tab.url = url || tab.url;
-  tab.title = guest.title() || defaultTabTitle(tab);
-  // Not only our own loads bring a page: one that failed may come back by itself, or by going back.
-  if (url) tab.viewReady = true;
 }

@@ -5,10 +5,12 @@ import {
   resolveCloudPreviewReference,
 } from '../cloud-preview-references';
 import type { BrowserLoadResult, GuestOwner } from '../guest-contract';
+import { PAGE_ASKS } from './page-use';
 import {
   clearLoadError,
   leavingGuests,
   parseLoadError,
+  readPage,
   recordLoadFailure,
   touch,
 } from './tab-state';
@@ -20,6 +22,9 @@ const SUPERSEDED: BrowserLoadResult = {
     message: 'A newer browser navigation replaced this request.',
   },
 };
+
+/** The page before it asks before it is left, and nobody wants to lose it. */
+const STAYED: BrowserLoadResult = { ok: false, error: PAGE_ASKS };
 
 const isCloudPreview = (url: string) =>
   isManagedCloudPreviewUrl(url) || url.startsWith('vostrel-preview://');
@@ -68,6 +73,12 @@ export class TabLoader {
       await this.bring(tab, guest, url, isCurrent);
       result = { ok: true };
     } catch (failure) {
+      if (isCurrent() && guest.hasStayed()) {
+        readPage(tab, guest);
+        tab.isLoading = false;
+        this.tell(workspace);
+        return STAYED;
+      }
       const error = parseLoadError(failure);
       // The page of a preview that is gone must not answer in its place.
       if (isCurrent() && isCloudPreview(url)) await guest.load('about:blank').catch(() => {});
@@ -92,6 +103,7 @@ export class TabLoader {
     if (!isCurrent()) return;
     tab.url = address;
     await guest.load(address);
+    if (guest.hasStayed()) throw new Error(PAGE_ASKS.message);
     if (!isCurrent()) return;
     tab.viewReady = true;
     clearLoadError(tab);

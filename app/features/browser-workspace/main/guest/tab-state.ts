@@ -28,6 +28,7 @@ export function resetTabView(tab: BrowserTabRecord): void {
   tab.viewReady = false;
   tab.isLoading = false;
   tab.hasDocument = false;
+  tab.isStuck = false;
   tab.canGoBack = false;
   tab.canGoForward = false;
 }
@@ -38,6 +39,20 @@ export function resetTabToBlank(tab: BrowserTabRecord): void {
   tab.url = '';
   tab.title = NEW_TAB_TITLE;
   tab.faviconUrl = null;
+}
+
+export function readPage(tab: BrowserTabRecord, guest: GuestContents): void {
+  const url = guest.url();
+  if (url === 'about:blank') {
+    tab.url = '';
+    tab.title = NEW_TAB_TITLE;
+    tab.faviconUrl = null;
+    return;
+  }
+  tab.url = url || tab.url;
+  tab.title = guest.title() || defaultTabTitle(tab);
+  // Not only our own loads bring a page: one that failed may come back by itself, or by going back.
+  if (url) tab.viewReady = true;
 }
 
 export function recordLoadFailure(

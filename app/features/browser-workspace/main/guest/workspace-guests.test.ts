@@ -170,7 +170,7 @@ describe('an address for a tab', () => {
     const guest = attach();
     register(guest);
     const load = (url: string) =>
-      guests.load(workspace as unknown as BrowserWorkspaceRecord, tab, guest, url);
+      guests.load(workspace as unknown as BrowserWorkspaceRecord, tab, guest, url, 'user');
     const first = load('https://one.example/');
     const second = load('https://two.example/');
     expect(await first).toMatchObject({ ok: false, error: { code: 'navigation_superseded' } });
@@ -188,6 +188,7 @@ describe('an address for a tab', () => {
       tab,
       guest,
       guest.url(),
+      'user',
     );
     guest.emit('loading-stopped');
     expect(tab).toMatchObject({ isLoading: true, viewReady: false });
@@ -203,7 +204,7 @@ describe('an address for a tab', () => {
     const url = 'https://gone.example/';
     guest.failures.set(url, { code: -105, description: 'ERR_NAME_NOT_RESOLVED' });
     expect(
-      await guests.load(workspace as unknown as BrowserWorkspaceRecord, tab, guest, url),
+      await guests.load(workspace as unknown as BrowserWorkspaceRecord, tab, guest, url, 'user'),
     ).toEqual({ ok: false, error: { code: '-105', message: 'ERR_NAME_NOT_RESOLVED' } });
     expect(tab).toMatchObject({
       url,

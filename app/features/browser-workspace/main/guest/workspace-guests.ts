@@ -8,6 +8,7 @@ import type {
   BrowserGuestViewport,
   RefusedWish,
 } from '../../contract/browser-workspace';
+import { REFUSALS } from '../../contract/page-notices';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type {
   CreateWorkspaceGuests,
@@ -17,6 +18,7 @@ import type {
 } from '../guest-contract';
 import { followGuest } from './follow-guest';
 import { GuestWaits, STARTING_MS } from './guest-waits';
+import { type PageActor, PageUse } from './page-use';
 import { TabLoader } from './tab-loader';
 import { recordLoadFailure, resetTabToBlank, resetTabView, touch } from './tab-state';
 
@@ -43,6 +45,10 @@ const INTERACTIONS: Record<string, BrowserGuestInteraction['type']> = {
 /** Up to this width a page is shown as on a telephone. */
 const WIDEST_MOBILE = 768;
 
+/** For agents: whoever sees the page is asked in the system's dialog. */
+const FILES_FROM_USER =
+  'The page wants a file, which only the user can choose. Nothing is chosen yet.';
+
 const keyOf = (workspaceId: string, tabId: string) => `${workspaceId}:${tabId}`;
 
 function viewportOf({ viewportWidth, viewportHeight }: BrowserGuestRegistration) {
@@ -62,6 +68,7 @@ class Guests implements WorkspaceGuests {
   /** Run out when the last guest that each workspace wanted should long be there. */
   private readonly starts = new Map<string, NodeJS.Timeout>();
   private readonly loader: TabLoader;
+  readonly use = new PageUse();
 
   constructor(private readonly owner: GuestOwner) {
     this.loader = new TabLoader(owner, (workspaceId, tab) => this.blank(workspaceId, tab));
@@ -192,13 +199,27 @@ class Guests implements WorkspaceGuests {
   getEmulation = (workspaceId: string, tabId: string) =>
     this.registrations.get(keyOf(workspaceId, tabId))?.emulation;
 
-  load: WorkspaceGuests['load'] = (...navigation) => this.loader.load(...navigation);
+  load: WorkspaceGuests['load'] = async (workspace, tab, guest, url, actor) => {
+    this.use.begin(guest, actor);
+    const result = await this.loader.load(workspace, tab, guest, url);
+    if (actor) this.use.end(guest);
+    return result;
+  };
+
+  async leave(workspaceId: string, tabId: string, actor: PageActor): Promise<boolean> {
+    const guest = this.get(workspaceId, tabId);
+    if (!guest || !this.use.mayAsk(guest)) return true;
+    this.use.begin(guest, actor);
+    return guest.leave();
+  }
 
   blank(workspaceId: string, tab: BrowserTabRecord): void {
     resetTabToBlank(tab);
     const guest = this.get(workspaceId, tab.tabId);
     if (!guest) return;
     this.loader.supersede(guest);
+    // Agents empty no tab that has a page.
+    this.use.begin(guest, 'user');
     this.emulate(workspaceId, tab.tabId, null).catch(() => {});
     guest.load('about:blank').catch(() => {});
   }
@@ -257,8 +278,9 @@ class Guests implements WorkspaceGuests {
   private follow(workspaceId: string, tabId: string, guest: GuestContents): () => void {
     const { owner } = this;
     const key = keyOf(workspaceId, tabId);
-    guest.onNewWindow((request) => this.route(workspaceId, tabId, request));
-    const refuse = (wish: RefusedWish) => owner.onWishRefused?.(workspaceId, tabId, wish);
+    guest.onNewWindow((request) => this.route(workspaceId, tabId, guest, request));
+    this.use.follow(guest);
+    const refuse = (wish: RefusedWish) => this.refuse(workspaceId, tabId, guest, wish);
     const subscriptions = new CleanUps();
     subscriptions.add(
       followGuest(workspaceId, tabId, guest, owner),
@@ -268,6 +290,7 @@ class Guests implements WorkspaceGuests {
       guest.on('recording-refused', () => refuse({ kind: 'recording' })),
       guest.on('printing-refused', () => refuse({ kind: 'printing' })),
       guest.on('program-refused', () => refuse({ kind: 'program' })),
+      guest.on('files-wanted', () => this.use.refuse(guest, FILES_FROM_USER)),
       guest.on('input', ({ kind }) => {
         const type = INTERACTIONS[kind];
         if (type) owner.onGuestInteraction?.(workspaceId, tabId, type);
@@ -310,13 +333,23 @@ class Guests implements WorkspaceGuests {
     this.owner.emitStateChanged(workspaceId);
   }
 
+  private refuse(workspaceId: string, tabId: string, guest: GuestContents, wish: RefusedWish) {
+    this.use.refuse(guest, REFUSALS[wish.kind]);
+    this.owner.onWishRefused?.(workspaceId, tabId, wish);
+  }
+
   /** Pages open no windows; links that want a tab get one, or this page's own. */
-  private route(workspaceId: string, tabId: string, request: NewWindowRequest): void {
+  private route(
+    workspaceId: string,
+    tabId: string,
+    guest: GuestContents,
+    request: NewWindowRequest,
+  ): void {
     const { disposition, hasPostBody } = request;
     const { url } = normalizeAndValidateBrowserUrl(request.url);
     // What stands in such a window wants to speak with the page that opened it.
     if (hasPostBody || disposition === 'other') {
-      this.owner.onWishRefused?.(workspaceId, tabId, { kind: 'window' });
+      this.refuse(workspaceId, tabId, guest, { kind: 'window' });
       return;
     }
     if (!url) return;

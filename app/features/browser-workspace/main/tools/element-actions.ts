@@ -24,6 +24,8 @@ import type { PreparedTarget, TabCall, ToolTargets } from './tool-targets';
 
 interface Outcome {
   success: boolean;
+  /** The input went out, though the page may have refused what it was to bring. */
+  isDone: boolean;
   error: BrowserError;
   state: BrowserState;
   matchCount: number;
@@ -52,44 +54,49 @@ export class ElementActions {
     signal: AbortSignal,
   ): Promise<BrowserClickResult> {
     let finalUrl = '';
-    const outcome = await this.act(workspace, params, signal, async (action, { tab, url }) => {
-      const { guest } = action;
-      finalUrl = url;
-      const locator = requireLocator(params.locator);
-      const button = enumContractValue(MOUSE_BUTTONS, params.button);
-      if (!button) {
-        throw new ToolFailure('invalid_button', 'Button must be left, right, or middle.');
-      }
-      const clickCount = Math.min(MOST_CLICKS, Math.floor(Math.max(1, params.clickCount)));
-      try {
-        await action.find(locator, isReady);
-        const aim = async (flags: Partial<ProbeRequest>) => {
-          const target = await action.recheck(locator, isReady, { watchesPlace: true, ...flags });
-          return this.pointForInput(workspace, tab, target);
-        };
-        let other: string;
-        do {
-          const first = await aim({ scrollIntoView: true });
-          await action.sendInput({ type: 'mouseMove', ...first });
-          // Some elements move, or are covered, as soon as the pointer comes.
-          const point = await aim({ guardsPress: true });
-          await action.sendInput({ type: 'mouseDown', ...point, button, clickCount });
-          await action.sendInput({ type: 'mouseUp', ...point, button, clickCount });
-          other = await action.endPress();
-        } while (other && action.time.leftMs > 0);
-        if (other) {
-          throw new ToolFailure(
-            'interaction_failed',
-            `Nothing was pressed: ${other} came under the pointer at the last moment.`,
-          );
+    const { isDone, ...outcome } = await this.act(
+      workspace,
+      params,
+      signal,
+      async (action, { tab, url }) => {
+        const { guest } = action;
+        finalUrl = url;
+        const locator = requireLocator(params.locator);
+        const button = enumContractValue(MOUSE_BUTTONS, params.button);
+        if (!button) {
+          throw new ToolFailure('invalid_button', 'Button must be left, right, or middle.');
         }
-        finalUrl = await settleClickFinalUrl(action, url);
-      } catch (error) {
-        finalUrl = guest.url() || url;
-        throw error;
-      }
-    });
-    return { ...outcome, clicked: outcome.success, finalUrl };
+        const clickCount = Math.min(MOST_CLICKS, Math.floor(Math.max(1, params.clickCount)));
+        try {
+          await action.find(locator, isReady);
+          const aim = async (flags: Partial<ProbeRequest>) => {
+            const target = await action.recheck(locator, isReady, { watchesPlace: true, ...flags });
+            return this.pointForInput(workspace, tab, target);
+          };
+          let other: string;
+          do {
+            const first = await aim({ scrollIntoView: true });
+            await action.sendInput({ type: 'mouseMove', ...first });
+            // Some elements move, or are covered, as soon as the pointer comes.
+            const point = await aim({ guardsPress: true });
+            await action.sendInput({ type: 'mouseDown', ...point, button, clickCount });
+            await action.sendInput({ type: 'mouseUp', ...point, button, clickCount });
+            other = await action.endPress();
+          } while (other && action.time.leftMs > 0);
+          if (other) {
+            throw new ToolFailure(
+              'interaction_failed',
+              `Nothing was pressed: ${other} came under the pointer at the last moment.`,
+            );
+          }
+          finalUrl = await settleClickFinalUrl(action, url);
+        } catch (error) {
+          finalUrl = guest.url() || url;
+          throw error;
+        }
+      },
+    );
+    return { ...outcome, clicked: isDone, finalUrl };
   }
 
   async fillToolTarget(
@@ -98,7 +105,7 @@ export class ElementActions {
     signal: AbortSignal,
   ): Promise<BrowserFillResult> {
     const { value } = params;
-    const outcome = await this.act(workspace, params, signal, async (action) => {
+    const { isDone, ...outcome } = await this.act(workspace, params, signal, async (action) => {
       const locator = requireLocator(params.locator);
       const found = await action.find(locator, (each) => each.nativeSelect || isFillable(each));
       if (found.nativeSelect) {
@@ -136,7 +143,7 @@ export class ElementActions {
         `The field did not keep the value as it was given. It holds ${JSON.stringify(held.slice(0, MOST_OF_A_VALUE))} now.`,
       );
     });
-    return { ...outcome, filled: outcome.success };
+    return { ...outcome, filled: isDone };
   }
 
   async selectOptionToolTarget(
@@ -146,7 +153,7 @@ export class ElementActions {
   ): Promise<BrowserSelectOptionResult> {
     const { values, labels } = params;
     let selectedValues: string[] = [];
-    const outcome = await this.act(workspace, params, signal, async (action) => {
+    const { isDone: _, ...outcome } = await this.act(workspace, params, signal, async (action) => {
       const locator = requireLocator(params.locator);
       const wanted = [...values, ...labels];
       const isOneList = values.length > 0 !== labels.length > 0;
@@ -179,7 +186,7 @@ export class ElementActions {
     params: BrowserPressParams,
     signal: AbortSignal,
   ): Promise<BrowserPressResult> {
-    const outcome = await this.act(workspace, params, signal, async (action) => {
+    const { isDone, ...outcome } = await this.act(workspace, params, signal, async (action) => {
       const key = enumContractValue(PRESS_KEYS, params.key);
       if (!key) {
         throw new ToolFailure('invalid_key', 'Key is not in the browser verification allowlist.');
@@ -193,7 +200,7 @@ export class ElementActions {
       }
       await press(action, key);
     });
-    return { ...outcome, pressed: outcome.success };
+    return { ...outcome, pressed: isDone };
   }
 
   /** Everything that a call may do, from the tab's page to what the agent is told. */
@@ -204,8 +211,13 @@ export class ElementActions {
     work: (action: PageAction, target: PreparedTarget) => Promise<void>,
   ): Promise<Outcome> {
     const prepared = await this.targets.prepareInteraction(workspace, params, signal);
-    const answer = (error: BrowserError | null, matchCount = 0): Outcome => ({
+    const answer = (
+      error: BrowserError | null,
+      matchCount = 0,
+      isDone = error === null,
+    ): Outcome => ({
       success: error === null,
+      isDone,
       error: error ?? emptyBrowserError(),
       state: this.targets.stateOf(workspace, prepared.tab),
       matchCount,
@@ -214,12 +226,15 @@ export class ElementActions {
     if (signal.aborted) return answer(CANCELLED);
     const time = new ActionTime(clampActionTimeout(params.timeoutMs));
     const action = new PageAction(this.runtime, prepared.guest, time, signal, params.site);
+    const { use } = this.targets.guests;
+    use.begin(prepared.guest, 'agent', { isInput: true });
     try {
       await work(action, prepared);
-      return answer(null, action.matchCount);
+      return answer(use.end(prepared.guest), action.matchCount, true);
     } catch (error) {
       if (!(error instanceof ToolFailure)) throw error;
-      return answer({ code: error.code, message: error.message }, action.matchCount);
+      const { code, message } = use.end(prepared.guest) ?? error;
+      return answer({ code, message }, action.matchCount);
     }
   }
 

@@ -7,6 +7,7 @@ import { portOf } from '../../../../shared/loopback-url';
 import type { GuestContents, GuestDebugger } from '../../../../shell';
 import { GUEST_WORLD } from '../../contract/page-tools';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
+import { PAGE_ASKS } from '../guest/page-use';
 import type { WorkspaceGuests } from '../guest-contract';
 import { previewAddressesOf } from '../preview-addresses';
 import { pageInspectionWithTimeout } from './action-time';
@@ -203,7 +204,11 @@ export class OldPages {
       // Of mere files nothing tells the browser that they are new.
       await link.send('Network.enable');
       await link.send('Network.setCacheDisabled', { cacheDisabled: true });
-      await this.guests.load(workspace, tab, guest, tab.url);
+      const loaded = await this.guests.load(workspace, tab, guest, tab.url, 'nobody');
+      if (!loaded.ok && loaded.error === PAGE_ASKS) {
+        this.kept.set(guest, this.runtime.revision(guest));
+        return true;
+      }
       await ask(`scrollTo(${page.place})`);
       const status = 'performance.getEntriesByType("navigation")[0]?.responseStatus ?? 0';
       return !NOT_READY.includes(await ask<number>(status));

@@ -1,6 +1,7 @@
 import type { BrowserLocator } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
 import type { GuestContents, KeyboardInput, MouseInput } from '../../../../shell';
 import type { BrowserError } from '../../contract/browser-url';
+import { PAGE_IS_STUCK } from '../../contract/page-notices';
 import type {
   ElementQuery,
   LocatorProbe,
@@ -174,13 +175,8 @@ export class PageAction {
   insertText = (text: string): Promise<void> =>
     this.send(() => this.guest.insertText(text), 'The value could not be inserted.');
 
-  /** Says so when the page waits for its user, and therefore for nobody else. */
   timeout(message: string): ToolFailure {
-    const question = this.guest.openQuestion();
-    return new ToolFailure(
-      'timeout',
-      question === null ? message : `${message} ${dialogSentence(question)}`,
-    );
+    return new ToolFailure('timeout', withReason(message, this.guest));
   }
 
   private async probe(
@@ -212,5 +208,12 @@ export class PageAction {
 
 const MOST_OF_A_QUESTION = 200;
 
-export const dialogSentence = (question: string): string =>
-  `The page shows a dialog that waits for the user: ${JSON.stringify(question.slice(0, MOST_OF_A_QUESTION))}.`;
+/** Says so when the page waits for its user, and therefore for nobody else, or answers nobody at all. */
+export function withReason(message: string, guest: GuestContents | undefined): string {
+  const question = guest?.openQuestion() ?? null;
+  if (question !== null) {
+    const shown = JSON.stringify(question.slice(0, MOST_OF_A_QUESTION));
+    return `${message} The page shows a dialog that waits for the user: ${shown}.`;
+  }
+  return guest?.isStuck() ? `${message} ${PAGE_IS_STUCK}` : message;
+}

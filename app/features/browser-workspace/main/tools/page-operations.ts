@@ -209,7 +209,7 @@ export class PageOperations {
       () => guests.ensure(workspace.workspaceId, tab.tabId),
       signal,
     );
-    const loading = guests.load(workspace, tab, guest, url);
+    const loading = guests.load(workspace, tab, guest, url, 'agent');
     // Some pages are there long before their last picture, which may never come.
     return pageInspectionWithTimeout(loading, MOST_LOADING_MS, signal).catch((error) => {
       if (!(error instanceof BrowserInspectionTimeoutError)) throw error;

@@ -8,7 +8,7 @@ import { type BrowserError, emptyBrowserError } from '../../contract/browser-url
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { ActionTime, pageInspectionWithTimeout } from './action-time';
 import type { OldPages } from './old-pages';
-import { dialogSentence } from './page-action';
+import { withReason } from './page-action';
 import type { BrowserPageRuntime } from './page-runtime';
 import { captureSnapshotImage, type SnapshotImage } from './snapshot-image';
 import {
@@ -98,6 +98,8 @@ export class PageSnapshots {
     runtime.keepNames(guest, read.names);
     const page = JSON.parse(read.page) as SnapshotDocument;
     if (this.oldPages.isKept(guest)) page.diagnostics.push(KEPT);
+    const news = targets.guests.use.takeNews(guest);
+    if (news) page.diagnostics.push(news.message);
     const capturedFrom = Date.now();
     let image: SnapshotImage | null = null;
     if (includeImage) {
@@ -133,8 +135,6 @@ export class PageSnapshots {
     if (!(error instanceof BrowserInspectionTimeoutError)) {
       return browserToolError('inspection_failed', message);
     }
-    const question = guest?.openQuestion() ?? null;
-    const reason = question === null ? message : `${message} ${dialogSentence(question)}`;
-    return browserToolError('inspection_timeout', reason);
+    return browserToolError('inspection_timeout', withReason(message, guest));
   }
 }

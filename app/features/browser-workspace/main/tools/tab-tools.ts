@@ -8,6 +8,7 @@ import {
   normalizeAndValidateBrowserUrl,
 } from '../../contract/browser-url';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
+import { PAGE_ASKS } from '../guest/page-use';
 import type { WorkspaceTabs } from '../workspace-tabs';
 import { browserToolError } from './tool-errors';
 import type { ToolTargets } from './tool-targets';
@@ -54,7 +55,10 @@ export class TabTools {
       this.targets.reveal(workspace, tab, conversationId);
       this.targets.tell(workspace);
     }
-    if (action === 'close') await this.tabs.closeTab(workspaceId, tabId);
+    if (action === 'close') {
+      if (!(await this.targets.guests.leave(workspaceId, tabId, 'agent'))) return refuse(PAGE_ASKS);
+      await this.tabs.closeTab(workspaceId, tabId);
+    }
     return this.list(workspace, conversationId, tabId);
   }
 

@@ -1,0 +1,12 @@
+import type { RefusedWish } from './browser-workspace';
+
+/** Why nothing comes of what a page wants, in the same words for its user and for agents. */
+export const REFUSALS: Record<RefusedWish['kind'], string> = {
+  download: 'Pages here can’t download files.',
+  window: 'Pages here can’t open windows, as for a sign-in.',
+  recording: 'Pages here can’t use the camera or the microphone.',
+  printing: 'Pages here can’t be printed.',
+  program: 'Pages here can’t open other programs.',
+};
+
+export const PAGE_IS_STUCK = 'This page doesn’t answer any more. Loading it anew may help.';

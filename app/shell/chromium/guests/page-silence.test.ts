@@ -1,0 +1,35 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { PATIENCE_MS, PageSilence } from './page-silence';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+it('notices a page that answers nothing, and its answer', async () => {
+  let isExcused = true;
+  const told = vi.fn();
+  const silence = new PageSilence(() => isExcused, told);
+  const never = new Promise(() => {});
+  void silence.heed(never);
+  await vi.advanceTimersByTimeAsync(PATIENCE_MS);
+  expect(told).not.toHaveBeenCalled();
+  // It costs nothing while nobody asks for more.
+  expect(vi.getTimerCount()).toBe(0);
+
+  isExcused = false;
+  let answer = () => {};
+  const late = silence.heed(new Promise<void>((resolve) => (answer = resolve)));
+  await vi.advanceTimersByTimeAsync(PATIENCE_MS - 1);
+  // An answer to something else: the page lives.
+  await silence.heed(Promise.resolve());
+  await vi.advanceTimersByTimeAsync(PATIENCE_MS - 1);
+  expect(told).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(told).toHaveBeenLastCalledWith(true);
+  answer();
+  await late;
+  expect(told).toHaveBeenLastCalledWith(false);
+});
