@@ -62,9 +62,10 @@ export function forwardRequest(
           answerUnless(withheld, answer, response).catch(() => response.destroy());
           return;
         }
-        // A short answer leaves as one piece.
-        response.cork();
-        setImmediate(() => response.uncork());
+        // A short answer leaves as one piece. Its own cork has Node.js 22 end it before its last pieces.
+        const { socket } = response;
+        socket?.cork();
+        setImmediate(() => socket?.uncork());
         response.writeHead(
           answer.statusCode ?? 502,
           answer.statusMessage,
