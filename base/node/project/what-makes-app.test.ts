@@ -80,11 +80,12 @@ it.each([
   expect(await findApp(files, projectWith(start(script), ...written))).toEqual({ script });
 });
 
-it('knows before the build that the starter of SvelteKit leaves no server', async () => {
+it('knows before the build that the starters of SvelteKit and Hydrogen leave no server', async () => {
   const scripts = { build: 'vite build' };
   const auto = { '@sveltejs/adapter-auto': '1' };
   const made = (devDependencies: object) => whatMakesApp(projectWith({ scripts, devDependencies }));
   expect(await made(auto)).toBe(null);
+  expect(await made({ '@shopify/mini-oxygen': '4' })).toBe(null);
   expect(await made({ ...auto, '@sveltejs/adapter-static': '1' })).toBe('build');
 });
 

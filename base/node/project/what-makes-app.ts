@@ -116,8 +116,9 @@ export async function findApp(files: ProjectFiles, built: ProjectFiles): Promise
   return made ?? own ?? (await appAmong(files, COMMITTED)) ?? finishedPage(files, built);
 }
 
-/** SvelteKit's starter leaves the choice of a server to whoever publishes it. */
+/** The starters of SvelteKit and Hydrogen leave the choice of a server to whoever publishes them. */
 const lacksServer = (packages: readonly string[]) =>
+  packages.includes('@shopify/mini-oxygen') ||
   packages.filter((name) => /adapter/.test(name)).join() === '@sveltejs/adapter-auto';
 
 /** The starter of Qwik, too: its "start" shows the project while it is developed, and its build leaves no pages. */

@@ -17,7 +17,19 @@ it.each([
   [{ dependencies: { '@11ty/eleventy': '1' } }, {}, '"build": "eleventy"'],
   [{ scripts: { 'docs:build': 'vitepress build' } }, {}, '"build": "vitepress build"'],
   [{ scripts: { 'build-storybook': 'storybook build' } }, {}, '"build": "storybook build"'],
-  [{ devDependencies: { '@builder.io/qwik-city': '1' } }, {}, 'npm run qwik add express'],
+  [
+    { devDependencies: { '@builder.io/qwik-city': '1' } },
+    {},
+    'npm run qwik add express -- --skipConfirmation=true',
+  ],
+  [
+    {
+      devDependencies: { '@shopify/mini-oxygen': '4' },
+      scripts: { build: 'shopify hydrogen build' },
+    },
+    { 'server.ts': 'export default { async fetch(request) { return new Response() } }' },
+    '"start": "vite preview --host $HOST --port $PORT"',
+  ],
   [{ dependencies: { expo: '1' } }, {}, 'npx expo install react-dom react-native-web'],
   [{}, { ...packages, ...web({ start: 'node .' }) }, '"start": "pnpm --filter web start"'],
   [

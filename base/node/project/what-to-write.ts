@@ -4,7 +4,13 @@ import { hasText } from '../../common/non-empty-text';
 import { findAnyServer, findOnlyServer, findServer, type ProjectServer } from './find-server';
 import { howServerStarts } from './how-server-starts';
 import { scriptsForRoot } from './monorepo-scripts';
-import { type PackageManifest, packagesOf, readPackageManifest } from './package-manager';
+import {
+  type PackageManager,
+  type PackageManifest,
+  packagesOf,
+  readPackageManifest,
+} from './package-manager';
+import { chosenManager } from './project-commands';
 import type { ProjectFiles } from './project-files';
 import { within } from './project-parts';
 import { lacksQwikServer } from './what-makes-app';
@@ -14,8 +20,12 @@ const NO_APP =
 /** By the generation of SvelteKit: the newest one refuses those before. */
 const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
 
-const NO_QWIK_SERVER =
-  'This project has no server yet. Run “npm run qwik add express”, and write "start": "node server/entry.express" into the scripts of package.json.';
+/** Its own program asks for a terminal unless it is told to go on. */
+const tellQwikServer = (manager: PackageManager) =>
+  `This project has no server yet. Run “${manager} install”, then “${manager} run qwik add express -- --skipConfirmation=true”, and write "start": "node server/entry.express" into the scripts of package.json.`;
+/** The server that it brings reads no values but those that its settings hand on. */
+const NO_HYDROGEN_SERVER =
+  'To make this project the app, write "start": "vite preview --host $HOST --port $PORT" into the scripts of package.json, oxygen({ env: process.env }) in place of oxygen() into the configuration of Vite, and the names of the values in the file .env, such as “SESSION_SECRET=”, into the file .env.example. The next publish then asks for them.';
 const NO_EXPO_PAGES =
   'This app is only for phones so far. To make pages of it for browsers, run “npx expo install react-dom react-native-web”.';
 const tellBuild = (build: string) =>
@@ -111,12 +121,13 @@ export async function whatToWrite(files: ProjectFiles): Promise<string> {
   if (!manifest) return tellOnlyServer(files);
   const packages = packagesOf(manifest);
   if (packages.includes('@sveltejs/adapter-auto')) return tellAdapter(manifest);
+  if (packages.includes('@shopify/mini-oxygen')) return NO_HYDROGEN_SERVER;
   if (packages.includes('@11ty/eleventy')) return tellBuild('eleventy');
   if (packages.includes('expo') && !packages.includes('react-native-web')) return NO_EXPO_PAGES;
   const { build, ...scripts } = recordOf(manifest.scripts);
   const buildPages = scripts['docs:build'] ?? scripts['build-storybook'];
   if (!build && hasText(buildPages)) return tellBuild(buildPages);
-  if (await lacksQwikServer(files)) return NO_QWIK_SERVER;
+  if (await lacksQwikServer(files)) return tellQwikServer(await chosenManager(files, manifest));
   const missing = await scriptsForRoot(files, manifest);
   return missing ? tellApp(missing) : tellOnlyServer(files);
 }
