@@ -90,6 +90,15 @@ export const writesToDisk = (folder: string): GitSetting[] => [
   { key: 'core.fsyncMethod', value: keepsOrder(folder) ? 'batch' : 'fsync' },
 ];
 
+/**
+ * What a repository lacks, git fetches even to list its files, by whatever program its settings name for that. It
+ * fails instead.
+ */
+export const offlineGitEnvironment = (env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv => ({
+  ...env,
+  GIT_ALLOW_PROTOCOL: '',
+});
+
 /** A branch can bring its own hooks along. */
 const NO_HOOKS: GitSetting = { key: 'core.hooksPath', value: devNull };
 

@@ -33,6 +33,7 @@ export {
   areHooksOff,
   type GitSetting,
   isolatedFromInheritedRepository,
+  offlineGitEnvironment,
   ownGitEnvironment,
   settingsForCommands,
   settingsForHost,

@@ -4,8 +4,8 @@ import { isThere } from '../is-there';
 import { ifNothing } from './git-answers';
 import { commonFolderOf, gitFolderOf, hasGitEntry } from './git-folder';
 import { parseGitSettings, parseWorktrees } from './git-lists';
-import type { GitSetting } from './git-settings';
-import { listWithGit, runGit } from './run-git';
+import { type GitSetting, offlineGitEnvironment } from './git-settings';
+import { runGit } from './run-git';
 
 /**
  * The settings of a repository by which git, or its extension for large files, starts a program as soon as somebody
@@ -62,22 +62,21 @@ async function readSettings(file: string, seen: Set<string>): Promise<NamedProgr
   return settings;
 }
 
-/** No address may be a command yet, also where git lacks something of the index and would fetch it. */
-const offline = () => ({ ...process.env, GIT_ALLOW_PROTOCOL: '' });
+const LONGEST_INDEX = 512 * 1024 * 1024;
+const SUBMODULES = /(?<![^\0])160000 [^\t]+\t([^\0]+)/g;
 
 /** Into which git looks, too: submodules, also those that no `.gitmodules` names, and other worktrees. */
 async function listCheckoutsOf(checkout: string): Promise<string[]> {
-  const run = { env: offline() };
-  const [entries, worktrees] = await Promise.all([
-    listWithGit(['ls-files', '--stage', '-z'], checkout, run).catch(ifNothing([])),
-    runGit(['worktree', 'list', '--porcelain', '-z'], checkout, {
-      ...run,
-      preserveOutput: true,
-    }).catch(ifNothing('')),
+  const run = { env: offlineGitEnvironment(), preserveOutput: true };
+  // Of all files there are, which may be half a million.
+  const whole = { ...run, maxOutputBytes: LONGEST_INDEX, encoding: 'latin1' } as const;
+  const [index, worktrees] = await Promise.all([
+    runGit(['ls-files', '--stage', '-z'], checkout, whole).catch(ifNothing('')),
+    runGit(['worktree', 'list', '--porcelain', '-z'], checkout, run).catch(ifNothing('')),
   ]);
-  const submodules = entries
-    .filter((entry) => entry.startsWith('160000 '))
-    .map((entry) => join(checkout, entry.slice(entry.indexOf('\t') + 1)));
+  const submodules = Array.from(index.matchAll(SUBMODULES), ([, path = '']) =>
+    join(checkout, Buffer.from(path, 'latin1').toString()),
+  );
   return [...submodules, ...parseWorktrees(worktrees).map(({ path }) => path)];
 }
 

@@ -6,6 +6,7 @@ import { isPathInsideRoot } from '../../../../../base/node/file-identity';
 import {
   hasGitEntry,
   initializeGitRepository,
+  offlineGitEnvironment,
   runGitCommand,
   topLevelOf,
 } from '../../../../../base/node/git';
@@ -16,11 +17,12 @@ import type { CheckoutServices } from './checkout-services';
 import { ACCESS_CHANGED, ignoreLocalFiles } from './project-git';
 import type { ProjectOrigins } from './project-origins';
 
-/** The larger repository to which a folder's files belong. */
+/** The larger repository to which a folder's files belong. Nobody has agreed yet to what its settings start. */
 export async function findRepositoryAround(folder: string): Promise<string | null> {
   const topLevel = topLevelOf(folder);
   if (topLevel === folder) return null;
-  const { stdout } = await runGitCommand(['ls-files', '--', '.'], folder);
+  const run = { env: offlineGitEnvironment() };
+  const { stdout } = await runGitCommand(['ls-files', '--', '.'], folder, run);
   return stdout ? topLevel : null;
 }
 

@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
@@ -123,4 +123,28 @@ it('are shown as they are, however they are written', async () => {
   const [{ detail = '' } = {}] = asked;
   expect(detail).toContain('= true⟨U+000A⟩⟨U+000A⟩Folder: /safe⟨U+202E⟩⟨U+00A0⟩# ');
   expect(detail).toMatch(/\n\[\d+ more characters in .*config\]\n +; rm -rf ~$/);
+});
+
+it('of a repository do not start while a folder in it is looked at', async () => {
+  await mkdir(join(folder, 'away'));
+  await commitFile(folder, 'away/a.txt', 'a');
+  const missing = await runGit(['rev-parse', 'HEAD:away'], folder);
+  await runGit(['sparse-checkout', 'set', '--cone', '--sparse-index', 'here'], folder);
+  await rm(join(folder, '.git/objects', missing.slice(0, 2), missing.slice(2)));
+  for (const [key, value] of [
+    ['remote.origin.url', folder],
+    ['remote.origin.promisor', 'true'],
+    ['remote.origin.uploadpack', `touch ${ran()}; git-upload-pack`],
+  ] as const) {
+    await runGit(['config', key, value], folder);
+  }
+  await rm(ran(), { force: true });
+  const inner = await desktop.folder('shop', 'away', 'inner');
+  desktop.choose = async () => inner;
+  expect(await pickProjectFolder(desktop.services, desktop.origins)).toMatchObject({
+    hasGit: false,
+  });
+  expect(await isThere(ran())).toBe(false);
+  await runGit(['ls-files'], folder).catch(() => {});
+  expect(await isThere(ran())).toBe(true);
 });
