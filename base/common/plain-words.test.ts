@@ -8,6 +8,7 @@ it.each([
     'see [the \\[id\\] page](<app/[id]/page (1).tsx>) and ![a plan](b.png)',
     'see the [id] page and a plan',
   ],
+  ['see [**all** of `a.ts`](a.ts)', 'see all of a.ts'],
   ['*so **very** slow*, see <https://a.example/_b_>', 'so very slow, see https://a.example/_b_'],
   ['```ts\ncode\n```', '\ncode\n'],
 ])('reads %j as %j', (markdown, words) => {

@@ -24,7 +24,7 @@ const MARKED = new RegExp(
 const withoutPairs = (text: string): string =>
   text.replace(MARKED, (...found) => {
     const { code, address, label, words } = found.at(-1);
-    return code ?? address ?? label?.replace(/\\([\\[\]])/g, '$1') ?? withoutPairs(words);
+    return code ?? address ?? withoutPairs(label?.replace(/\\([\\[\]])/g, '$1') ?? words);
   });
 
 /**

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { classNames, GitHubLogo, Icon } from '../../kit';
 import { classifySmartLink, type SmartLink } from '../../services/links/smart-link';
 import { useLinkFavicon } from '../../services/links/use-link-favicon';
-import { referenceOf } from './reference-of';
+import { nameOf, referenceOf } from './reference-of';
 
 const ICON_SIZE = 14;
 
@@ -31,7 +31,7 @@ function PromptLinkFavicon({ href, kind }: { href: string; kind: SmartLink['kind
 export function PromptLinkChip({ node, selected }: NodeViewProps) {
   const { href, label } = referenceOf(node);
   const link = classifySmartLink(href);
-  const text = label ?? href;
+  const text = nameOf(node);
   // No line ends between the icon and what it belongs to.
   const [start = ''] = /^\S{0,12}/u.exec(text) ?? [];
   return (
@@ -41,7 +41,7 @@ export function PromptLinkChip({ node, selected }: NodeViewProps) {
       contentEditable={false}
       title={href}
       role="img"
-      aria-label={`${label ?? link?.label ?? href}: ${href}`}
+      aria-label={`${label ? text : (link?.label ?? href)}: ${href}`}
     >
       <span className="prompt-link-chip__start">
         <PromptLinkFavicon href={href} kind={link?.kind} />

@@ -1,4 +1,5 @@
 import type { JSONContent } from '@tiptap/core';
+import { plainWords } from '../../../../base/common/plain-words';
 
 /** What a link or a picture in a prompt leads to. */
 export interface Reference {
@@ -10,6 +11,12 @@ export const referenceOf = ({ attrs }: Pick<JSONContent, 'attrs'>): Reference =>
   href: attrs?.href ?? '',
   label: attrs?.label ?? null,
 });
+
+/** As it is shown, also where the label has marks of its own. */
+export function nameOf(node: Pick<JSONContent, 'attrs'>): string {
+  const { href, label } = referenceOf(node);
+  return label === null ? href : plainWords(label);
+}
 
 const escapedLabel = (label: string) => label.replace(/[\\[\]]/g, '\\$&');
 export const labelled = ({ href, label }: Reference): string =>

@@ -4,6 +4,7 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { plainWords } from '../../../../base/common/plain-words';
 import { documentOf, textOf } from '../../composer/editor/prompt-document';
 import { promptEditorExtensions } from '../../composer/editor/prompt-editor-extensions';
+import { nameOf } from '../../composer/editor/reference-of';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { MarkdownContent } from './markdown-content';
 
@@ -21,7 +22,7 @@ const PLACES = {
     const links: string[] = [];
     document.descendants(({ attrs }) => void (attrs.href && links.push(attrs.href)));
     const words = document.textBetween(0, document.content.size, '\n', ({ attrs }) => {
-      return attrs.label ?? attrs.href;
+      return nameOf({ attrs });
     });
     return { words, links };
   },
@@ -57,6 +58,8 @@ it.each([
     '技術文書のtextlintルール',
     'https://a.example/?q=',
   ],
+  ['看**[说明](https://a.example/b)**。', '看说明。', 'https://a.example/b'],
+  ['先[**看** `a.ts`](https://a.example/b)吧', '先看 a.ts吧', 'https://a.example/b'],
   ['看https://a.example/b，再说', '看https://a.example/b，再说', 'https://a.example/b'],
   ['http://a.example/를 여세요', 'http://a.example/를 여세요', 'http://a.example/'],
 ])('%j reads everywhere as %j', (text, words, ...links) => {

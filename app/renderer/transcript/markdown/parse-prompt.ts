@@ -1,6 +1,7 @@
 import type { Nodes, Paragraph, Parents, Root } from 'mdast';
 import { findAndReplace } from 'mdast-util-find-and-replace';
 import { visit } from 'unist-util-visit';
+import { plainWords } from '../../../../base/common/plain-words';
 import { MARKED_UNSPACED, WORD_LETTER } from '../../../../base/common/unspaced-scripts';
 import { classifySmartLink } from '../../services/links/smart-link';
 import { markdownReader } from './markdown-reader';
@@ -56,9 +57,11 @@ function isMarked(node: Nodes, raw: string, before: string): boolean {
   }
 }
 
-/** As the composer writes it before a target. */
+/** As the composer shows it. */
 const labelOf = (raw: string) =>
-  raw.slice(raw.indexOf('[') + 1, raw.lastIndexOf('](')).replace(/\\([\\[\]])/g, '$1');
+  plainWords(
+    raw.slice(raw.indexOf('[') + 1, raw.lastIndexOf('](')).replace(/\\([\\[\]])/g, '$1'),
+  );
 
 const HEADING = /^(#{1,6}) (?=\S)/;
 
