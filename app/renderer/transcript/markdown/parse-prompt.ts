@@ -59,9 +59,7 @@ function isMarked(node: Nodes, raw: string, before: string): boolean {
 
 /** As the composer shows it. */
 const labelOf = (raw: string) =>
-  plainWords(
-    raw.slice(raw.indexOf('[') + 1, raw.lastIndexOf('](')).replace(/\\([\\[\]])/g, '$1'),
-  );
+  plainWords(raw.slice(raw.indexOf('[') + 1, raw.lastIndexOf('](')).replace(/\\([\\[\]])/g, '$1'));
 
 const HEADING = /^(#{1,6}) (?=\S)/;
 
