@@ -87,7 +87,7 @@ async function run() {
 /** The service that the environment names, else the local one. */
 async function connectCloudService() {
   if (env.VOSTREL_API_URL) return;
-  const address = await keepCloudService(
+  const { address, keyFile } = await keepCloudService(
     join(outputFolder, 'local', 'cloud.js'),
     isDevelopment ? 'development' : 'production',
     end.signal,
@@ -95,6 +95,7 @@ async function connectCloudService() {
   );
   const websocketAddress = address.replace('http', 'ws');
   env.VOSTREL_API_URL = address;
+  env.VOSTREL_CLOUD_KEY_FILE = keyFile;
   // It takes uploads by its other name.
   env.VOSTREL_OBJECT_STORAGE_ORIGIN = address.replace('127.0.0.1', 'localhost');
   env.VOSTREL_CLOUD_LEASE_URL = `${address}/lease?application`;

@@ -15,6 +15,8 @@ import { killIfAlive, processesWith } from './is-alive';
 import { letKeysWait } from './patient-keys';
 
 const root = join(import.meta.dirname, '..');
+/** Where the key of each service is, by its address. */
+const keyFiles = new Map<string, string>();
 
 async function end(child: ChildProcess, signal: NodeJS.Signals): Promise<void> {
   if (child.exitCode !== null || child.signalCode !== null) return;
@@ -48,7 +50,9 @@ export class TestCloud {
     });
     if (!this.child.stdout) throw new Error('The service has no output.');
     const [line] = await once(createInterface(this.child.stdout), 'line');
-    this.address = JSON.parse(line).address;
+    const { address, key_file } = JSON.parse(line);
+    this.address = address;
+    keyFiles.set(address, key_file);
   }
 
   async interrupt(): Promise<void> {
@@ -152,6 +156,7 @@ export class TestApplication {
         VOSTREL_SIDECAR_PATH: join(root, 'dist/release/local/agent-runtime.js'),
         [SETTING.userDataPath]: this.userDataFolder,
         [SETTING.apiUrl]: this.apiUrl,
+        [SETTING.cloudKeyFile]: keyFiles.get(this.apiUrl),
         [SETTING.objectStorageOrigin]: this.apiUrl.replace('127.0.0.1', 'localhost'),
         [SETTING.websocketUrl]: websocketUrl,
         [SETTING.centrifugoWebsocketUrl]: `${websocketUrl}/connection/websocket`,

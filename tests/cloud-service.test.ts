@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, stat } from 'node:fs/promises';
 import { get } from 'node:http';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -9,6 +10,7 @@ import { fileURLToPath } from 'node:url';
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import WebSocket from 'ws';
 import { removeFolder } from '../base/node/remove-folder-fixture';
+import { ownerProof } from '../local/cloud/data-folder';
 import { WAIT } from './eventually';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -151,6 +153,23 @@ describe('the cloud service', () => {
 
     const renewed = await post('/auth/refresh', { refresh_token: session.refresh_token });
     expect(renewed.status).toBe(200);
+  });
+
+  it('leaves its port to nobody while it comes back from a crash', async () => {
+    const { child, address } = await start('--linger');
+    await end(child, 'SIGKILL');
+    const port = Number(new URL(address).port);
+    const listen = async () => {
+      const thief = createServer().listen(port, '127.0.0.1');
+      await once(thief, 'listening');
+      await once(thief.close(), 'close');
+    };
+    await expect(listen()).rejects.toMatchObject({ code: 'EADDRINUSE' });
+    // Whoever asks meanwhile is answered once it is there.
+    expect((await fetch(`${address}/health`)).status).toBe(200);
+    const headers = { 'X-Vostrel-Owner': String(await ownerProof(folder)) };
+    expect((await fetch(`${address}/make-way`, { method: 'POST', headers })).status).toBe(200);
+    await vi.waitFor(listen, WAIT);
   });
 
   it('refuses other names, foreign websockets and faults outside tests', async () => {

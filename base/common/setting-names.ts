@@ -22,6 +22,8 @@ export const SETTING = {
   centrifugoWebsocketUrl: 'VOSTREL_CENTRIFUGO_WS_URL',
   /** Where the local cloud service is told that the application needs it; absent for any other. */
   cloudLeaseUrl: 'VOSTREL_CLOUD_LEASE_URL',
+  /** By the key in this file it knows the application as its own user's; absent for any other. */
+  cloudKeyFile: 'VOSTREL_CLOUD_KEY_FILE',
   /** Where the local cloud service keeps the logs that users share; without it, it takes none. */
   diagnosticsFolder: 'VOSTREL_DIAGNOSTICS_FOLDER',
   applicationEnvironment: 'VOSTREL_APP_ENVIRONMENT',

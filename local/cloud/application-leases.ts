@@ -1,6 +1,7 @@
 import type { Hono } from 'hono';
 import { stream } from 'hono/streaming';
 import { type CloudEnvironment, CloudError } from './area';
+import { refuseOtherUsers } from './caller-checks';
 
 const LINGER_MS = 60_000;
 const SIGN_OF_LIFE_MS = 30_000;
@@ -47,7 +48,7 @@ export function createApplicationLeases(onDeserted?: () => void) {
       return applications.size > 0;
     },
     routes(app: Hono<CloudEnvironment>) {
-      app.get('/lease', (c) => {
+      app.get('/lease', refuseOtherUsers, (c) => {
         // A page of any site can ask for an "image" here, and would keep the service from ending.
         if (c.req.header('Sec-Fetch-Site')) {
           throw new CloudError(403, 'forbidden', 'Leases are for applications.');

@@ -1,13 +1,13 @@
 import type { IncomingMessage } from 'node:http';
 import type { Context, MiddlewareHandler } from 'hono';
 import { cors } from 'hono/cors';
+import { otherEnd } from '../../base/node/system/other-end';
 import {
   type CloudContext,
   type CloudEnvironment,
   CloudError,
   type ConversationRole,
 } from './area';
-import { connectionOwner } from './connection-owner';
 
 export const RELEASE_ORIGIN = 'https://app.vostrel.localhost';
 
@@ -69,12 +69,12 @@ export function requireCaller(context: CloudContext): MiddlewareHandler<CloudEnv
 
 /**
  * Others who work on this computer reach the service too, and a sign-in asks for no password: it is for
- * its own user alone. Root may do everything anyway, and on some systems stands between browser and service.
+ * its own user alone. Where the system does not tell who asks, a secret in the request has to.
  */
 export const refuseOtherUsers: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
-  const owner = await connectionOwner(c.env.incoming.socket);
-  if (owner !== null && owner !== 0 && owner !== process.getuid?.()) {
-    throw new CloudError(403, 'forbidden', 'Only the user who runs this service can sign in.');
+  const end = await otherEnd(c.env.incoming.socket);
+  if (end !== 'self' && end !== 'unknown') {
+    throw new CloudError(403, 'forbidden', 'Only the user who runs this service can do this.');
   }
   await next();
 };

@@ -1,5 +1,5 @@
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Server } from 'node:net';
 import { getRequestListener } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import { MAX_ATTACHMENT_BYTES } from '../../base/common/attachment-limit';
@@ -32,6 +32,8 @@ export interface CloudServiceOptions {
   runMode: RunMode;
   /** The port to use from now on; without it the folder's own, which is picked at the first start. */
   port?: number;
+  /** Sockets that listen on that port already. */
+  inherited?: number[];
   /** The origin of the development server's pages; heard in development and test runs only. */
   developmentOrigin?: string;
   /** Where logs that users share are kept; without it none are taken. */
@@ -153,18 +155,24 @@ export async function startCloudService(options: CloudServiceOptions) {
     data.close();
   }
 
+  let listening: Server[];
   try {
     server.once('listening', () => {
       port = (server.address() as AddressInfo).port;
     });
-    await listenOnOwnPort(server, { folder: options.dataFolder, wanted: options.port });
+    listening = await listenOnOwnPort(server, {
+      folder: options.dataFolder,
+      wanted: options.port,
+      inherited: options.inherited,
+      hasName: true,
+    });
     for (const area of areas) area.start?.();
   } catch (error) {
     leases.close();
     data.close();
     throw error;
   }
-  return { address: context.address(), close };
+  return { address: context.address(), listening, close };
 }
 
 export type CloudService = Awaited<ReturnType<typeof startCloudService>>;

@@ -38,7 +38,8 @@ function lockFolder(folder: string): { release(): void } {
   };
 }
 
-const keyFile = (folder: string) => join(folder, 'signing-key');
+/** Nobody but the folder's own user can read it. */
+export const keyFile = (folder: string) => join(folder, 'signing-key');
 
 const deriveKey = (key: Buffer, purpose: string) =>
   new Uint8Array(hkdfSync('sha256', key, '', purpose, 32));

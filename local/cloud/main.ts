@@ -6,10 +6,12 @@ import { parseArgs } from 'node:util';
 import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
 import { surviveClosedOutput } from '../../base/node/survive-closed-output';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
-import { DataFolderInUse, ownerProof } from './data-folder';
+import { DataFolderInUse, keyFile, ownerProof } from './data-folder';
 import { readGitHubApp } from './github/github-app';
+import { isOwnProgram } from './is-own-program';
 import { isLocked } from './locked-database';
 import { storedPort } from './own-port';
+import { inheritedSockets, keepPort } from './port-keeper';
 
 const USAGE = `Usage: cloud [options]
   --data FOLDER   where everything is kept (default: the user's data folder)
@@ -17,15 +19,19 @@ const USAGE = `Usage: cloud [options]
                   for when another program has taken that for good
   --mode MODE     production (default), development or test
   --linger        end a minute after the last application has given up its lease (GET /lease)
+  --sockets N     inherited ones that listen already, for a start after a crash
   --faults        let tests ask for faults (test mode only)
 
-Prints one line when ready: {"address":"http://127.0.0.1:…","already_running":false}.
+Prints one line when ready: {"address":"http://127.0.0.1:…","already_running":false,"key_file":"…"}.
+By the key in that file the service knows an application as its own user's.
 With "already_running" another process serves this folder, and this one has ended. A start for
 development takes the place of a service that runs for production, which lacks what it needs. One of
 another build, or that does not know the user's GitHub App, makes way when no application uses it.`;
 
 const RUN_MODES: RunMode[] = ['production', 'development', 'test'];
 const OTHER_START_MS = 15_000;
+/** A service that has crashed still holds its port, and comes back on it. */
+const COMES_BACK_MS = 4000;
 
 const defaultFolder = () =>
   join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'vostrel-cloud');
@@ -38,6 +44,7 @@ function readOptions() {
       mode: { type: 'string', default: 'production' },
       linger: { type: 'boolean', default: false },
       faults: { type: 'boolean', default: false },
+      sockets: { type: 'string', default: '0' },
       help: { type: 'boolean', default: false },
     },
   });
@@ -54,6 +61,7 @@ function readOptions() {
     runMode,
     faults: values.faults,
     linger: values.linger,
+    inherited: inheritedSockets(Number(values.sockets)),
   };
 }
 
@@ -74,6 +82,7 @@ interface Health {
 async function findRunningService(dataFolder: string): Promise<RunningService | null> {
   const port = await storedPort(dataFolder);
   if (port === null) return null;
+  if (!(await isOwnProgram(port))) return null;
   const address = `http://127.0.0.1:${port}`;
   const answer = await fetch(`${address}/health`, { signal: AbortSignal.timeout(2000) })
     .then((response) => response.json() as Promise<Health>)
@@ -105,8 +114,10 @@ const buildOf = async (program = '') =>
     .update(await readFile(program))
     .digest('hex');
 
-const announce = (address: string, alreadyRunning: boolean) =>
-  console.log(JSON.stringify({ address, already_running: alreadyRunning }));
+const announce = (dataFolder: string, address: string, alreadyRunning: boolean) =>
+  console.log(
+    JSON.stringify({ address, already_running: alreadyRunning, key_file: keyFile(dataFolder) }),
+  );
 
 async function run() {
   const options = readOptions();
@@ -117,20 +128,23 @@ async function run() {
   // What the database and its journals hold is for this user alone, wherever the folder lies.
   process.umask(0o077);
   let service: CloudService | undefined;
+  let letPortGo = async () => {};
   const end = async () => {
     // A second signal, or a close that hangs, must not keep the process.
     setTimeout(() => process.exit(1), 5000).unref();
+    await letPortGo();
     await service?.close();
     process.exit(0);
   };
   const githubApp = readGitHubApp(process.env);
   const build = await buildOf(process.argv[1]);
-  const deadline = Date.now() + OTHER_START_MS;
+  const begun = Date.now();
   while (!service) {
     try {
       service = await startCloudService({
         dataFolder: options.dataFolder,
         port: options.port,
+        inherited: options.inherited,
         runMode: options.runMode,
         faults: options.faults,
         developmentOrigin: new URL(process.env[SETTING.developmentServerUrl] || DEV_SERVER_FALLBACK)
@@ -142,9 +156,12 @@ async function run() {
         onReplaced: end,
       });
     } catch (error) {
-      if (!(error instanceof DataFolderInUse) || Date.now() > deadline) throw error;
+      const isServed = error instanceof DataFolderInUse;
+      const isTaken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE';
+      const patience = isServed ? OTHER_START_MS : isTaken ? COMES_BACK_MS : 0;
+      if (Date.now() - begun >= patience) throw error;
       // The other one serves, is about to, or is ending.
-      const running = await findRunningService(options.dataFolder);
+      const running = isServed ? await findRunningService(options.dataFolder) : null;
       if (running) {
         const lacks = options.runMode === 'development' && running.runMode === 'production';
         const isOther =
@@ -154,16 +171,21 @@ async function run() {
           (lacks || isOther) &&
           (await askToMakeWay(options.dataFolder, running.address, lacks ? '' : '/unless-used'));
         if (!makesWay) {
-          announce(running.address, true);
+          announce(options.dataFolder, running.address, true);
           return;
         }
       }
       await new Promise((resolveWait) => setTimeout(resolveWait, 100));
     }
   }
+  // Others are started again by whoever has started them.
+  if (options.linger && process.platform !== 'win32') {
+    const again = process.argv.filter((argument) => !argument.startsWith('--sockets='));
+    letPortGo = keepPort(service.listening, (count) => [...again, `--sockets=${count}`]);
+  }
   process.once('SIGTERM', end);
   process.once('SIGINT', end);
-  announce(service.address, false);
+  announce(options.dataFolder, service.address, false);
 }
 
 function explain(error: unknown): string {

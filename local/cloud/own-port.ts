@@ -1,4 +1,4 @@
-import type { AddressInfo, Server } from 'node:net';
+import { type AddressInfo, createServer, type ListenOptions, type Server } from 'node:net';
 import { join } from 'node:path';
 import { readFileIfPresent, writePrivateFileAtomically } from '../../base/node/private-file';
 
@@ -16,15 +16,47 @@ function pickPort(attempt: number): number {
   return FIRST_PORT + ((moment + attempt * LEAP) % PORT_COUNT);
 }
 
-async function listen(server: Server, wanted: number): Promise<number> {
+/** An address, or a socket that listens already, by its number. */
+type Place = ListenOptions | { fd: number };
+
+async function listenAt(server: Server, place: Place): Promise<void> {
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);
-    server.listen({ host: '127.0.0.1', port: wanted, exclusive: true }, () => {
+    server.listen({ exclusive: true, ...place }, () => {
       server.off('error', reject);
       resolve();
     });
   });
-  return (server.address() as AddressInfo).port;
+}
+
+/** What a computer says that has no IPv6, or not for itself. */
+const WITHOUT_IPV6 = ['EADDRNOTAVAIL', 'EAFNOSUPPORT', 'EINVAL'];
+
+/** Has a server heard at a second place as well, for as long as it listens. */
+async function listenBeside(server: Server, place: Place): Promise<Server> {
+  // As the sockets of web servers are.
+  const other = createServer({ allowHalfOpen: true, noDelay: true }, (socket) => {
+    if (server.listening) server.emit('connection', socket);
+    else socket.destroy();
+  });
+  await listenAt(other, place).catch((error: NodeJS.ErrnoException) => {
+    if (!WITHOUT_IPV6.includes(error.code ?? '')) throw error;
+  });
+  return other;
+}
+
+/** At the first place, and at the second if there is one. Answers all that listen. */
+async function listenAtAll(server: Server, [first, second]: Place[]): Promise<Server[]> {
+  const other = second && (await listenBeside(server, second));
+  try {
+    await listenAt(server, first ?? {});
+  } catch (error) {
+    other?.close();
+    throw error;
+  }
+  if (!other?.listening) return [server];
+  server.once('close', () => other.close());
+  return [server, other];
 }
 
 /** The port that a server of this folder has had since its first start. */
@@ -33,19 +65,47 @@ export async function storedPort(folder: string, name = 'port'): Promise<number 
   return Number.isInteger(port) && port > 0 && port < 65536 ? port : null;
 }
 
-/** Opens a server on this computer alone, on the port of earlier starts or on a free one, and keeps that. */
+interface OwnPort {
+  folder: string;
+  name?: string;
+  wanted?: number;
+  /**
+   * Whether it is also reached as "localhost". Browsers look for that, and for all names that end with it,
+   * at the computer's other address first: whoever has the port there gets what is meant for the server.
+   */
+  hasName?: boolean;
+  /** Sockets that listen already, by their numbers. */
+  inherited?: number[];
+}
+
+/**
+ * Opens a server on this computer alone, on the port of earlier starts or on a free one, and keeps that.
+ * Answers whatever listens for it.
+ */
 export async function listenOnOwnPort(
   server: Server,
-  { folder, name, wanted }: { folder: string; name?: string; wanted?: number },
-): Promise<number> {
+  { folder, name = 'port', wanted, hasName = false, inherited }: OwnPort,
+): Promise<Server[]> {
+  if (inherited)
+    return listenAtAll(
+      server,
+      inherited.map((fd) => ({ fd })),
+    );
+  const hosts = hasName ? ['127.0.0.1', '::1'] : ['127.0.0.1'];
+  const open = (port: number) =>
+    listenAtAll(
+      server,
+      hosts.map((host) => ({ host, port })),
+    );
   const known = wanted ?? (await storedPort(folder, name));
-  let port = known === null ? 0 : await listen(server, known);
-  for (let attempt = 0; port === 0; attempt += 1) {
-    port = await listen(server, pickPort(attempt)).catch((error: NodeJS.ErrnoException) => {
+  let opened = known === null ? null : await open(known);
+  for (let attempt = 0; opened === null; attempt += 1) {
+    opened = await open(pickPort(attempt)).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'EADDRINUSE' || attempt === ATTEMPTS) throw error;
-      return 0;
+      return null;
     });
   }
-  await writePrivateFileAtomically(join(folder, name ?? 'port'), String(port));
-  return port;
+  const { port } = server.address() as AddressInfo;
+  await writePrivateFileAtomically(join(folder, name), String(port));
+  return opened;
 }

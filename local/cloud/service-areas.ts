@@ -11,7 +11,7 @@ import { createConversationStore } from './conversations/conversation-store';
 import { createConversations } from './conversations/conversations';
 import { createInvitePage } from './conversations/invite-page';
 import { createSharing } from './conversations/sharing';
-import type { DataFolder } from './data-folder';
+import { type DataFolder, keyFile } from './data-folder';
 import { createDelegations } from './delegations/delegations';
 import { createDeployments } from './deployments/deployments';
 import { createDiagnostics } from './diagnostics/diagnostics';
@@ -132,6 +132,7 @@ export function createServiceAreas(options: AreaOptions) {
       sessions,
       now,
       address,
+      keyFile: keyFile(options.dataFolder),
       browserOrigins: options.browserOrigins,
       developmentLogin: options.developmentLogin,
       onSignedOut(sessionId) {

@@ -39,7 +39,7 @@ function compareBuild(program, file, isRunningAlready) {
   }
 }
 
-/** Its address: of the service that runs already, or of one started now. */
+/** Of the service that runs already, or of one started now: its address, and the file of its key. */
 async function start(program, runMode, signal) {
   const state = openState();
   // It outlives this process for the next start, hence a log and a process group of its own.
@@ -62,7 +62,7 @@ async function start(program, runMode, signal) {
       clearTimeout(slow);
       const answer = JSON.parse(line);
       compareBuild(program, state.build, answer.already_running);
-      return answer.address;
+      return { address: answer.address, keyFile: answer.key_file };
     }
     if (end) break;
   }
@@ -81,7 +81,7 @@ async function start(program, runMode, signal) {
  * settles when the connection does, by which a service that ends is noticed. The application holds a
  * lease of its own, since it may outlive this script.
  */
-async function lease(address, signal) {
+async function lease({ address, keyFile }, signal) {
   const [answer] = await once(get(`${address}/lease`, { signal, agent: false }), 'response');
   if (answer.statusCode !== 200) throw new Error(`The service answers ${answer.statusCode}.`);
   await once(answer, 'data');
@@ -90,14 +90,14 @@ async function lease(address, signal) {
     answer.once('error', resolve);
     answer.once('close', resolve);
   });
-  return { address, ended };
+  return { address, keyFile, ended };
 }
 
 async function startAndLease(program, runMode, signal) {
   for (let attempt = 1; ; attempt++) {
-    const address = await start(program, runMode, signal);
+    const service = await start(program, runMode, signal);
     try {
-      return await lease(address, signal);
+      return await lease(service, signal);
     } catch (error) {
       // It may have ended, as it does when nobody needs it, just before we asked.
       if (attempt === 3 || signal.aborted) throw error;
@@ -124,7 +124,7 @@ async function startAgain(program, runMode, signal, tellFailure) {
 }
 
 /**
- * Answers the service's address, which stays the same when it has to be started again. `tellFailure`
+ * Answers where the service is, which stays the same when it has to be started again. `tellFailure`
  * hears why that fails, and null once it runs.
  */
 export async function keepCloudService(program, runMode, signal, tellFailure) {
@@ -139,5 +139,5 @@ export async function keepCloudService(program, runMode, signal, tellFailure) {
   keep().catch((error) => {
     if (!signal.aborted) console.error(error.message);
   });
-  return first.address;
+  return first;
 }

@@ -1,5 +1,6 @@
 import { messageOf } from '../../../base/common/message-of';
 import { sendToCloud } from '../../../base/node/cloud-request';
+import { signAsOwner } from '../../../base/node/sign-as-owner';
 import type { AuthErrorProvider } from '../../shared/auth-error';
 import { redactUrl } from '../release-configuration';
 import { serviceAway } from '../session/service-away';
@@ -27,11 +28,13 @@ export interface AuthorizationRequest {
 export interface AuthorizationTarget {
   apiBaseUrl: string;
   isPackaged: boolean;
+  /** Of the local cloud service; any other has none. */
+  keyFile?: string;
   fetchImpl?: typeof fetch;
 }
 
 async function sendRequest(
-  { apiBaseUrl, fetchImpl }: AuthorizationTarget,
+  { apiBaseUrl, keyFile, fetchImpl }: AuthorizationTarget,
   path: string,
   { provider, attempt, callbackUrl, accessToken }: AuthorizationRequest,
 ): Promise<string> {
@@ -43,10 +46,19 @@ async function sendRequest(
     ticket_code_challenge: pkceChallenge(attempt.ticketCodeVerifier),
     electron_callback_url: callbackUrl,
   };
+  const headers = keyFile && {
+    'X-Vostrel-Owner': await signAsOwner(keyFile, body.ticket_code_challenge),
+  };
   const response = await sendToCloud(
     apiBaseUrl,
     path,
-    { method: 'POST', body, accessToken, timeoutMs: REQUEST_TIMEOUT_MS },
+    {
+      method: 'POST',
+      body,
+      accessToken,
+      ...(headers && { headers }),
+      timeoutMs: REQUEST_TIMEOUT_MS,
+    },
     fetchImpl,
   ).catch(serviceAway);
   if (!response.ok) {

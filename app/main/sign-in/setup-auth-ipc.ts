@@ -16,6 +16,8 @@ import { createPendingLoginError } from './pending-login-error';
 export interface AuthIpcOptions {
   shell: Pick<DesktopShell, 'application' | 'channels' | 'opener'>;
   apiBaseUrl: string;
+  /** By which the local cloud service knows its own user. */
+  keyFile?: string;
   getMainWindow: WindowGetter;
   focusMainWindow: () => void;
   /** Only for linking a further login method. */
@@ -42,6 +44,7 @@ const OWN_TROUBLE = new Map<unknown, AuthErrorCode>([
 export function setupAuthIpc({
   shell: { application, channels, opener },
   apiBaseUrl,
+  keyFile,
   getMainWindow,
   focusMainWindow,
   getAccessToken,
@@ -57,6 +60,7 @@ export function setupAuthIpc({
   const login = createBrowserLogin({
     apiBaseUrl: apiBaseUrl.replace(/\/+$/, ''),
     isPackaged,
+    keyFile,
     fetchImpl,
     listenTimeoutMs,
     openUrl: (address) => opener.openUrl(address),

@@ -3,6 +3,7 @@ import { readFile, realpath } from 'node:fs/promises';
 import { inPieces, type Pieces } from '../../common/in-pieces';
 import { readLinuxStat } from '../processes';
 import type { OperatingSystem, PreviewListener } from './operating-system';
+import { procAddress } from './other-end';
 import { unixProcesses } from './unix-processes';
 
 const LISTENING = '0A';
@@ -11,14 +12,6 @@ interface Socket {
   inode: string;
   address: string;
   port: number;
-}
-
-/** The kernel writes addresses in words of four bytes, each backwards. */
-function procAddress(hex: string): string {
-  const bytes = (hex.match(/.{8}/g) ?? []).flatMap((word) => (word.match(/../g) ?? []).reverse());
-  if (bytes.length === 4) return bytes.map((byte) => Number.parseInt(byte, 16)).join('.');
-  const groups = bytes.join('').match(/.{4}/g) ?? [];
-  return groups.map((group) => Number.parseInt(group, 16).toString(16)).join(':');
 }
 
 export function parseSocketTable(table: string, port?: number): Socket[] {

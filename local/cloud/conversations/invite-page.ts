@@ -1,5 +1,6 @@
 import { html } from 'hono/html';
 import type { CloudArea } from '../area';
+import { refuseOtherUsers } from '../caller-checks';
 import { servicePage, servicePageHeaders } from '../service-page';
 
 const OPEN = html`<form method="post"><button class="action">Open in Vostrel</button></form>`;
@@ -17,7 +18,7 @@ export function createInvitePage(tellApplication: (token: string) => boolean): C
         const page = servicePage('A conversation was shared with you', content);
         return c.html(page, 200, servicePageHeaders());
       });
-      app.post('/invite/:token', (c) => {
+      app.post('/invite/:token', refuseOtherUsers, (c) => {
         const page = tellApplication(c.req.param('token'))
           ? servicePage('Go on in Vostrel', html`<p>You can close this page.</p>`)
           : servicePage('Vostrel is not running', html`<p>Start it, then try again.</p>${OPEN}`);

@@ -2,12 +2,12 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
-import { checkPortReady } from '../../../base/node/check-port-ready';
 import { freePort } from '../../../base/node/free-port';
 import { ownPrograms } from '../../../base/node/project/project-commands';
 import { filesIn, type ProjectFiles } from '../../../base/node/project/project-files';
 import { findApp } from '../../../base/node/project/what-makes-app';
 import { whatToWrite } from '../../../base/node/project/what-to-write';
+import { isOwnProgram } from '../is-own-program';
 import { portsOf } from './app-ports';
 import { builtPart } from './built-files';
 import { forwardRequest, forwardUpgrade, HERE } from './forward';
@@ -72,7 +72,12 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
   start = new LostStart({ pid: app.pid, port, patienceMs: lostAfterMs });
   const deadline = performance.now() + START_MS;
   try {
-    while (!(await checkPortReady(port, HERE, signal))) {
+    for (;;) {
+      const isOwn = await isOwnProgram(port, { pid: app.pid, signal });
+      if (isOwn) break;
+      if (isOwn === false) {
+        throw new Error('Another user of this computer has taken the port of the app. Try again.');
+      }
       if (hasEnded) throw new Error(start.ending);
       if (performance.now() > deadline) {
         throw new Error('The app did not answer. Its "start" script has to listen on PORT.');

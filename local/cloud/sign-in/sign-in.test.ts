@@ -7,7 +7,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { signAsOwner } from '../../../base/node/sign-as-owner';
 import { type CloudService, startCloudService } from '../cloud-service';
+import { keyFile } from '../data-folder';
 import { desktopCallback } from './sign-in';
 
 /** Plays the desktop that waits for the browser. */
@@ -49,6 +51,7 @@ async function beginLogin(path = '/auth/oauth/start', headers = {}, returnTo = c
     clientSessionId: randomBytes(16).toString('base64url'),
     verifier: randomBytes(32).toString('base64url'),
   };
+  const ticket_code_challenge = createHash('sha256').update(keys.verifier).digest('base64url');
   const answer = await post(
     path,
     {
@@ -56,10 +59,10 @@ async function beginLogin(path = '/auth/oauth/start', headers = {}, returnTo = c
       client_kind: 'electron',
       auth_error_contract_version: 2,
       client_session_id: keys.clientSessionId,
-      ticket_code_challenge: createHash('sha256').update(keys.verifier).digest('base64url'),
+      ticket_code_challenge,
       electron_callback_url: returnTo,
     },
-    headers,
+    { 'X-Vostrel-Owner': await signAsOwner(keyFile(folder), ticket_code_challenge), ...headers },
   );
   const { authorization_url } = (await answer.json()) as { authorization_url: string };
   return { ...keys, url: authorization_url };
@@ -137,26 +140,22 @@ describe('signing in through the system browser', () => {
     expect((await fetch(login.url, { method: 'POST' })).status).toBe(403);
   });
 
+  it('begins for nobody who can’t read the key of the service', async () => {
+    for (const signature of ['', await signAsOwner(keyFile(folder), 'an earlier challenge')]) {
+      const login = await beginLogin(undefined, { 'X-Vostrel-Owner': signature });
+      expect(login.url).toBeUndefined();
+    }
+  });
+
   it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
-    'is not for other users of the computer',
+    'is not for other users of the computer, wherever they come from',
     async () => {
       const login = await beginLogin();
-      const begun = {
-        provider: 'github',
-        client_kind: 'electron',
-        auth_error_contract_version: 2,
-        client_session_id: 'a'.repeat(16),
-        ticket_code_challenge: 'a'.repeat(43),
-        electron_callback_url: callback,
-      };
-      // His own keys for a session that the owner's click would open, and the click itself.
-      const requests = `const ask = (url, headers, body) =>
-          fetch(url, { method: 'POST', redirect: 'manual', headers, body })
-            .then((answer) => console.log(answer.status));
-        ask('${service.address}/auth/oauth/start', { 'Content-Type': 'application/json' },
-          '${JSON.stringify(begun)}').then(() =>
-          ask('${login.url}', { Origin: '${service.address}' },
-            new URLSearchParams({ profile: 'host' })));`;
+      const choice = JSON.stringify({ Origin: service.address });
+      // The owner's own click, made from each address of the computer.
+      const requests = `for (const localAddress of ['127.0.0.1', '127.0.0.2'])
+        require('node:http').request('${login.url}', { method: 'POST', localAddress, headers: ${choice} },
+          (answer) => console.log(answer.resume().statusCode)).end('profile=host');`;
       const [command, options] = [process.execPath, { uid: 65534, gid: 65534, cwd: '/' }];
       const { stdout } = await promisify(execFile)(command, ['-e', requests], options);
       expect(stdout).toBe('403\n403\n');

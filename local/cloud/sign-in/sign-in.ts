@@ -1,4 +1,6 @@
 import { z } from 'zod';
+import { isSameSecret } from '../../../base/node/same-secret';
+import { signAsOwner } from '../../../base/node/sign-as-owner';
 import { type CloudArea, CloudError } from '../area';
 import { refuseOtherUsers } from '../caller-checks';
 import { readBody } from '../request-body';
@@ -59,6 +61,8 @@ export interface SignInOptions {
   sessions: Sessions;
   now(): number;
   address(): string;
+  /** With which the owner's desktop signs what it asks for. */
+  keyFile: string;
   /** Web pages that may sign in with a cookie. */
   browserOrigins: string[];
   /** Whether a named profile may sign in without a click. */
@@ -99,6 +103,18 @@ export function createSignIn(options: SignInOptions): CloudArea {
     return { authorization_url: `${options.address()}/auth/sign-in/${id}` };
   }
 
+  /** Any program could say that it is the desktop, and would get the owner's session. */
+  async function refuseOtherDesktops(body: z.output<typeof startSchema>, signature = '') {
+    if (body.client_kind !== 'electron') return;
+    const expected = await signAsOwner(options.keyFile, body.ticket_code_challenge);
+    if (isSameSecret(signature, expected)) return;
+    throw new CloudError(
+      403,
+      'forbidden',
+      'Only the user who runs this service can sign in. If that is you, quit Vostrel and start it again.',
+    );
+  }
+
   const sessionAnswer = (accountId: string, tokens: SessionTokens) => ({
     user: ownProfile(accounts, accountId),
     ...tokens,
@@ -111,9 +127,11 @@ export function createSignIn(options: SignInOptions): CloudArea {
       app.get('/auth/providers', (c) => c.json({ google: true, github: true }));
 
       // Whoever begins it gets the session of the user who then presses on the page.
-      app.post('/auth/oauth/start', refuseOtherUsers, (c) =>
-        c.json(begin(readBody(c, startSchema), null, c.req.header('Origin'))),
-      );
+      app.post('/auth/oauth/start', refuseOtherUsers, async (c) => {
+        const body = readBody(c, startSchema);
+        await refuseOtherDesktops(body, c.req.header('X-Vostrel-Owner'));
+        return c.json(begin(body, null, c.req.header('Origin')));
+      });
 
       signInPageRoutes(app, { accounts, sessions, logins, tickets });
 

@@ -1,0 +1,33 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+import { expect, it, onTestFinished } from 'vitest';
+import { freePort } from '../../base/node/free-port';
+import { isOwnProgram } from './is-own-program';
+
+it('knows a program of its own user', async () => {
+  const port = await freePort();
+  expect(await isOwnProgram(port)).toBeNull();
+  const server = createServer().listen(port, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  expect(await isOwnProgram(port)).toBe(true);
+});
+
+it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
+  'takes no program of another user for it, unless it has started that itself',
+  async () => {
+    for (const cut of ['', 'socket.resetAndDestroy()']) {
+      const port = await freePort();
+      const script = `require('node:net').createServer((socket) => { ${cut} })
+        .listen(${port}, '127.0.0.1', () => console.log('ready'))`;
+      const options = { uid: 65534, gid: 65534, cwd: '/' };
+      const program = spawn(process.execPath, ['-e', script], options);
+      onTestFinished(() => void program.kill());
+      const { pid, stdout } = program;
+      await once(stdout, 'data');
+      expect(await isOwnProgram(port)).toBe(cut ? null : false);
+      if (!cut) expect(await isOwnProgram(port, { pid })).toBe(true);
+    }
+  },
+);
