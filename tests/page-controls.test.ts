@@ -129,6 +129,61 @@ const LOOSE = page(
   </script>`,
 );
 
+/** Editors that only their headings tell apart, and two boxes in each row of a list. */
+const ALIKE = page(
+  'Alike',
+  `<style>i { display: block }</style>${['Letter', 'Note']
+    .map(
+      (name) =>
+        `<h3>${name}</h3><div><button>Bold</button>
+        <div role="textbox" tabindex="0" onclick="tell('${name}')"><br></div></div>`,
+    )
+    .join('')}
+  <div role="textbox" tabindex="0"><br></div>
+  <ul></ul>
+  <script>
+    const list = document.querySelector('ul');
+    const boxes = '<i><input type="checkbox" value="paid"></i><i><input type="checkbox" value="sent"></i>';
+    const draw = (names) => {
+      list.innerHTML = names.map((name) => '<li><b>' + name + '</b>' + boxes + '</li>').join('');
+    };
+    list.addEventListener('change', (event) => {
+      event.stopPropagation();
+      tell(event.target.closest('li').textContent + ' ' + event.target.value);
+    });
+    draw(['Ann', 'Bob', 'Cid']);
+  </script>`,
+);
+
+/** Its weeks and their names say the same as its days; the field lies under its label, and the menu is closed. */
+const CALENDAR = page(
+  'Calendar',
+  `<style>.clear { opacity: 0 } [role=row] { display: flex } [role=gridcell] { width: 30px }</style>
+  <div style="position: relative"><b style="position: absolute; pointer-events: none">Guest</b>
+    <p class="clear"><input aria-label="Guest"></p></div>
+  <div class="clear" style="pointer-events: none"><input aria-label="Find"><button>Copy</button></div>
+  <div role="table"><div role="rowgroup"><div role="row">${[
+    'Su',
+    'Mo',
+    'Tu',
+    'We',
+    'Th',
+    'Fr',
+    'Sa',
+  ]
+    .map((day) => `<div role="columnheader"><i>${day}</i></div>`)
+    .join('')}</div></div><div role="rowgroup">${[0, 1, 2, 3, 4]
+    .map((week) => {
+      const days = [1, 2, 3, 4, 5, 6, 7].map((day) => 7 * week + day).filter((day) => day < 32);
+      const cells = days.map(
+        (day) => `<div role="gridcell" tabindex="-1" onclick="tell(${day})"
+          aria-label="Choose ${new Date(2030, 8, day).toLocaleDateString('en', { weekday: 'long' })}, May ${day}">${day}</div>`,
+      );
+      return `<div role="row">${cells.join('')}</div>`;
+    })
+    .join('')}</div></div>`,
+);
+
 /** Call themselves something else when they were pressed; the first one says that it has states. */
 const RENAMED = page(
   'Renamed',
@@ -294,6 +349,8 @@ beforeAll(async () => {
     '/routed': people('routed'),
     '/routed/left': people('routed'),
     '/loose': LOOSE,
+    '/alike': ALIKE,
+    '/calendar': CALENDAR,
     '/renamed': RENAMED,
     '/checked': CHECKED,
     '/covered': COVERED,
@@ -432,6 +489,43 @@ it('tells rows of pages without boxes for them, and forms that say other things 
   expect(await press('Save', 'Mail')).toMatchObject({ clicked: true });
   expect((await press('Delete', 'Ann, Team One')).error.code).toBe('element_changed');
   await hears('Two Bob One Bob mail');
+});
+
+it('tells what only others set apart, as it stands and when its list was sorted', async () => {
+  await open('/alike');
+  const { elements } = await read();
+  const press = async (tag: string, at: number) => {
+    const found = elements.filter((each: Record<string, string>) => each.tag === tag)[at];
+    const { locator_kind, locator_value, index } = found;
+    return call('browser_click', { locator_kind, locator_value, index, ...PATIENT });
+  };
+  for (const at of [1, 0]) expect(await press('div', at)).toMatchObject({ clicked: true });
+  expect(await press('input', 1)).toMatchObject({ clicked: true });
+  await browser.program.obey({
+    script: `
+      const { activeTabId } = await call('browser_tab_list');
+      await (await guestOf(activeTabId)).evaluate('draw(["Dan", "Cid", "Ann"])');`,
+  });
+  expect(await press('input', 0)).toMatchObject({ clicked: true });
+  expect((await press('input', 2)).error.message).toMatch(/of “Bob”|“Bob” is no longer there/);
+  expect(await press('input', 5)).toMatchObject({ clicked: true });
+  await hears('Note Letter Ann sent Ann paid Cid sent');
+});
+
+it('lists all days of a calendar, and a field that lies under its label', async () => {
+  await open('/calendar');
+  const { elements } = await read();
+  const said = elements.map(({ description }: { description: string }) => description);
+  expect(said[0]).toBe('Guest');
+  expect(said.filter((text: string) => text.startsWith('Choose'))).toHaveLength(31);
+  expect(said).not.toContain('Copy');
+  expect(said).not.toContain('Find');
+  const { locator_kind, locator_value, index } = elements[said.length - 8];
+  const day = { locator_kind, locator_value, index, ...PATIENT };
+  expect(await call('browser_click', day)).toMatchObject({ clicked: true });
+  const guest = { locator_kind, locator_value: elements[0].locator_value, ...PATIENT };
+  expect(await call('browser_fill', { ...guest, value: 'Ann' })).toMatchObject({ filled: true });
+  await hears('24');
 });
 
 it('presses what says something else by now only when the agent knows of it', async () => {

@@ -1,5 +1,5 @@
 import { engine } from './engine';
-import { labelsOf } from './fields';
+import { labelsOf, namingElements } from './fields';
 import type { Located } from './locate-element';
 import { shortText } from './short-text';
 import type { Visibility } from './visibility';
@@ -45,12 +45,6 @@ function attributesOf(element: Element): Record<string, string> {
       return value === null ? [] : [[name, value.slice(0, LONGEST_ATTRIBUTE)]];
     }),
   );
-}
-
-function namingElements(element: Element): Element[] {
-  const root = element.getRootNode() as Document | ShadowRoot;
-  const ids = element.getAttribute('aria-labelledby')?.split(/\s+/).filter(Boolean) ?? [];
-  return ids.slice(0, MOST_LABELS).flatMap((id) => root.getElementById(id) ?? []);
 }
 
 /** An element with the locator that other tools take; "too-long" when that would be one too long. */

@@ -1,3 +1,5 @@
+const MOST_NAMING = 5;
+
 const WITHOUT_TEXT = new Set([
   'button',
   'checkbox',
@@ -48,6 +50,12 @@ export const isField = (element: Element): element is HTMLElement =>
 
 export const labelsOf = (element: Element): Element[] =>
   'labels' in element ? [...((element.labels as NodeListOf<Element> | null) ?? [])] : [];
+
+export function namingElements(element: Element): Element[] {
+  const root = element.getRootNode() as Document | ShadowRoot;
+  const ids = element.getAttribute('aria-labelledby')?.split(/\s+/).filter(Boolean) ?? [];
+  return ids.slice(0, MOST_NAMING).flatMap((id) => root.getElementById(id) ?? []);
+}
 
 export function isEditable(element: Element): boolean {
   if (element instanceof HTMLTextAreaElement) return !element.readOnly;

@@ -7,6 +7,19 @@ export interface Located {
   count: number;
 }
 
+function generateSelector(element: Element): { selector: string; elements: Element[] } {
+  try {
+    return engine().generateSelector(element, {
+      testIdAttributeName: 'data-testid',
+      noText: true,
+      omitInternalEngines: true,
+    });
+  } catch {
+    // It finds none for some elements in the shadow of others.
+    return { selector: '', elements: [] };
+  }
+}
+
 /** Finds selectors that lead back to elements, for one look at the page. */
 export class ElementLocator {
   private readonly byTag = new Map<string, Element[]>();
@@ -14,11 +27,7 @@ export class ElementLocator {
   /** A good selector takes long to find on a large page; its tag and its place always do. */
   locate(element: Element, isInHaste: boolean): Located | null {
     if (!isInHaste) {
-      const { selector, elements } = engine().generateSelector(element, {
-        testIdAttributeName: 'data-testid',
-        noText: true,
-        omitInternalEngines: true,
-      });
+      const { selector, elements } = generateSelector(element);
       const index = elements.indexOf(element);
       // The engine may mean another element, as the button around a picture.
       if (index >= 0) return { selector, index, count: elements.length };

@@ -70,8 +70,8 @@ function selectorFor(query: ElementQuery, element: Named): string {
   }
 }
 
-/** An id needs no words where nothing else says the same: lists number their ids, too. */
-const isId = (selector: string) => /^(css=)?(#|\[data-testid=)[^\s>]+$/.test(selector);
+/** An id needs no words where nothing else says the same. Lists number theirs, and show other things in them. */
+const isId = (selector: string) => /^(css=)?(#|\[data-testid=)[^\s>\d]+$/.test(selector);
 
 /** "Like (3)" is "Like (4)" when it was pressed. */
 const withoutNumbers = (words: string) => words.replace(/\s*\(?\d+\)?/g, '').trim();
@@ -135,19 +135,7 @@ export class ElementNames {
 
   /** Answers how one would call its row, where others say the same, and the selector to tell. */
   note(query: ElementQuery, element: Element): { row: string; selector: string } {
-    const kind = kindOf(element);
-    const said = wordsOf(element);
-    const plain = withoutNumbers(said);
-    const { length } = this.saying(kind, plain);
-    const words = length > 0 && length <= MOST_ALIKE ? plain : said;
-    const rows = this.rowsOf(this.saying(kind, words));
-    const { words: rowWords, same } = wordsThatSetApart(element, rows);
-    const known = {
-      kind,
-      words,
-      rows: rows.length > 1 ? rowWords : wordsOfLoneRow(element),
-      place: { index: Math.max(0, same.indexOf(element)), count: same.length || 1 },
-    };
+    const known = this.describe(element);
     const selector = selectorFor(query, known);
     const key = keyOf({ ...query, selector });
     this.noted.set(key, known);
@@ -155,11 +143,32 @@ export class ElementNames {
     named.set(key, { ...known, element: new WeakRef(element) });
     const [oldest = ''] = named.keys();
     if (named.size > MOST_NAMED) named.delete(oldest);
-    const names = rowWords.map(({ name }) => name).filter(Boolean);
-    return { row: names.join(', '), selector };
+    const names = known.rows.map(({ name }) => name).filter(Boolean);
+    // The other days of a week say nothing about one that tells its date.
+    const isNamed = names.some((name) => /\p{L}/u.test(name)) || !this.isUnique(element);
+    return { row: isNamed ? names.join(', ') : '', selector };
+  }
+
+  describe(element: Element): Named {
+    const kind = kindOf(element);
+    const said = wordsOf(element);
+    const plain = withoutNumbers(said);
+    const { length } = this.saying(kind, plain);
+    const words = length > 0 && length <= MOST_ALIKE ? plain : said;
+    const rows = this.rowsOf(this.saying(kind, words));
+    const { words: rowWords, same } = wordsThatSetApart(element, rows);
+    return {
+      kind,
+      words,
+      rows: rows.length > 1 ? rowWords : wordsOfLoneRow(element),
+      place: { index: Math.max(0, same.indexOf(element)), count: same.length || 1 },
+    };
   }
 
   write = (): string => JSON.stringify({ address: addressOf(location), names: [...this.noted] });
+
+  private isUnique = (element: Element): boolean =>
+    this.saying(kindOf(element), wordsOf(element)).length === 1;
 
   private saying(kind: string, words: string): Element[] {
     let byWords = this.elements.get(kind);
@@ -226,12 +235,20 @@ function explain({ words, rows }: Named, count: number, renamed: Element | null)
   return `The page has changed since it was read: ${called} ${change()} ${advice}`;
 }
 
+/** Nothing has changed of what sets it apart. */
+function isUnchanged(known: Named, former: Element): boolean {
+  const whatCounts = ({ kind, words, rows, place }: Named) =>
+    JSON.stringify([kind, words, rows.map(({ height, own }) => [height, own]), place]);
+  return whatCounts(new ElementNames().describe(former)) === whatCounts(known);
+}
+
 /** Wherever it stands by now, or else why that can't be told. */
 function findAgain(known: Named): Element | string {
   const { kind, words, rows, place } = known;
   const former = known.element?.deref();
   const wasAlone = place.count === 1 && rows.length === 0;
   if (wasAlone && former?.isConnected && isSaying(former, words)) return former;
+  if (former?.isConnected && isUnchanged(known, former)) return former;
   const saying = allOf(kind).filter((each) => isSaying(each, words));
   const shown = saying.filter(isShown);
   const twins = [...named.values()].filter(

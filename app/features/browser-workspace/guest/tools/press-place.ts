@@ -25,7 +25,7 @@ const centreOf = ({ left, top, width, height }: DOMRect): Place => ({
   y: Math.round(top + height / 2),
 });
 
-const isInView = ({ x, y }: Place) => x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
+export const isInView = ({ x, y }: Place) => x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
 
 export const middleOf = (element: Element): Place => centreOf(element.getBoundingClientRect());
 
@@ -35,7 +35,7 @@ const placesOn = (element: Element): Place[] => [
   ...[...element.getClientRects()].map(centreOf).filter(isInView),
 ];
 
-const isReached = (place: Place, element: Element) =>
+export const isReached = (place: Place, element: Element) =>
   engine().expectHitTarget(place, element) === 'done';
 
 const leftEdgeOf = (element: Element): Place => {

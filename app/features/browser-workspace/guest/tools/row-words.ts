@@ -8,6 +8,8 @@ export interface Row {
   /** How many boxes it is above the element. */
   height: number;
   texts: string[];
+  /** Others that say the same stand in it, as a switch beside a checkbox. */
+  isShared?: true;
 }
 
 const isField = (text: string) => text.startsWith(FIELD);
@@ -26,6 +28,7 @@ const FORMS = {
 /** What sets a row apart from the others. */
 export interface RowWords {
   height: number;
+  isShared?: true;
   form: keyof typeof FORMS;
   /** No other row has one of these, or else none has them all. */
   own: string[];
@@ -75,17 +78,23 @@ function textsWithoutBoxes(boxes: readonly Element[], held: ReadonlyMap<Node, nu
   return above.map((texts) => texts.slice(texts.length - common));
 }
 
-export function rowsOf(
-  elements: readonly Element[],
-  without = NOTHING,
-  mostHeight = Number.POSITIVE_INFINITY,
-): Row[] {
+/** How many of the elements each box holds. */
+function countHeld(elements: readonly Element[]): Map<Node, number> {
   const held = new Map<Node, number>();
   for (const element of elements) {
     for (let box: Element | null = element; box; box = renderedParent(box)) {
       held.set(box, (held.get(box) ?? 0) + 1);
     }
   }
+  return held;
+}
+
+export function rowsOf(
+  elements: readonly Element[],
+  without = NOTHING,
+  mostHeight = Number.POSITIVE_INFINITY,
+): Row[] {
+  const held = countHeld(elements);
   const rows = elements.map((element) => {
     let box = element;
     let height = 0;
@@ -102,6 +111,62 @@ export function rowsOf(
     held,
   );
   return rows.map((row, at) => ({ ...row, texts: texts[at] ?? [] }));
+}
+
+/** Reads each box once. */
+function textReader(without: ReadonlySet<Node>) {
+  const known = new Map<Element, string[]>();
+  return (box: Element) => {
+    const texts = known.get(box) ?? writtenTexts([box], without);
+    known.set(box, texts);
+    return texts;
+  };
+}
+
+/** All elements of a look ask for the same ones. */
+const sharedBy = new WeakMap<readonly Row[], Row[] | null>();
+
+function sharedRows(rows: readonly Row[]): Row[] | null {
+  const known = sharedBy.get(rows);
+  if (known !== undefined) return known;
+  const shared = findSharedRows(rows);
+  sharedBy.set(rows, shared);
+  return shared;
+}
+
+/** The next larger boxes, each with some of the others; null when there are none. */
+function findSharedRows(rows: readonly Row[]): Row[] | null {
+  const elements = rows.map(({ element }) => element);
+  const held = countHeld(elements);
+  const textsIn = textReader(new Set(elements));
+  let isLarger = false;
+  const larger = rows.map((row): Row => {
+    let { box, height } = row;
+    const count = held.get(renderedParent(box) ?? box) as number;
+    if (count === rows.length) return row;
+    for (let next = renderedParent(box); next && held.get(next) === count; ) {
+      box = next;
+      height++;
+      next = renderedParent(box);
+    }
+    isLarger = true;
+    return { element: row.element, box, height, texts: textsIn(box), isShared: true };
+  });
+  return isLarger ? larger : null;
+}
+
+/** Where they stand now. */
+function sharedRowsAt(elements: readonly Element[], mostHeight: number): Row[] {
+  const textsIn = textReader(new Set(elements));
+  return elements.map((element) => {
+    let box = element;
+    let height = 0;
+    for (let next = renderedParent(box); next && height < mostHeight; next = renderedParent(next)) {
+      box = next;
+      height++;
+    }
+    return { element, box, height, texts: textsIn(box), isShared: true };
+  });
 }
 
 function compare(row: Row, rows: readonly Row[], form: keyof typeof FORMS) {
@@ -121,7 +186,8 @@ function compare(row: Row, rows: readonly Row[], form: keyof typeof FORMS) {
   const some = unique.length > 0 ? unique : all.filter((text) => counts.get(text) !== others);
   const own = fields.length > 0 ? fields : some;
   const name = (unique.find((text) => A_WORD.test(text)) ?? some.join(' ')).replaceAll(FIELD, '');
-  return { words: { height: row.height, form, own, all, name }, same };
+  const { height, isShared } = row;
+  return { words: { height, ...(isShared && { isShared }), form, own, all, name }, same };
 }
 
 /** In the form in which the fewest others have the same words. */
@@ -143,7 +209,13 @@ export function wordsThatSetApart(element: Element, rows: readonly Row[]) {
   while (others.length > 1 && words.length < MOST_GROUPS) {
     const row = others.find((each) => each.element === element);
     const apart = row && setApart(row, others);
-    if (!apart || apart.same.length === others.length) break;
+    if (!apart) break;
+    if (apart.same.length === others.length) {
+      const larger = sharedRows(others);
+      if (!larger) break;
+      others = larger;
+      continue;
+    }
     words.push(apart.words);
     for (const { box } of others) inner.add(box);
     const same = apart.same.map((each) => each.element);
@@ -175,8 +247,10 @@ function fits(texts: readonly string[], { own, all }: RowWords): boolean {
 }
 
 function likeness(texts: readonly string[], { all }: RowWords): number {
-  const shared = all.filter((text) => texts.includes(text)).length;
-  return (shared + 1) / (new Set([...texts, ...all]).size + 1);
+  // Without their numbers some texts are the same.
+  const [one, other] = [new Set(texts), new Set(all)];
+  const shared = [...other].filter((text) => one.has(text)).length;
+  return (shared + 1) / (one.size + other.size - shared + 1);
 }
 
 /** Those whose rows have the words, and aren't more like one of the other rows. */
@@ -186,7 +260,10 @@ export function withWords(
   others: readonly RowWords[] = [],
 ): Element[] {
   const textsIn = FORMS[words.form];
-  return rowsOf(elements, NOTHING, words.height)
+  const rows = words.isShared
+    ? sharedRowsAt(elements, words.height)
+    : rowsOf(elements, NOTHING, words.height);
+  return rows
     .filter((row) => {
       const texts = textsIn(row);
       const isLikeOther = (other: RowWords) =>

@@ -32,13 +32,24 @@ const LISTED = [
 /** Libraries keep empty ones for what they may have to say later. */
 const SPEAKING = '[aria-live],[role=alert],[role=log],[role=status]';
 
-const CELLS = '[role=cell],[role=gridcell]';
-const CONTROLS = 'a[href],button,input,select,textarea';
+const PARTS_OF_TABLES =
+  '[role=cell],[role=gridcell],[role=row]:not([tabindex]),[role=rowgroup]:not([tabindex])';
+const CONTROLS =
+  'a[href],button,input,select,textarea,[tabindex],[role=button],[role=columnheader]';
+/** By the others a table may be sorted. */
+const HEADERS = '[role=columnheader]:not([tabindex],[aria-sort])';
 
-/** Nothing but a control stands there, which is listed itself. */
-function isBare(cell: Element): boolean {
-  const controls = cell.querySelectorAll(CONTROLS);
-  return controls.length > 0 && writtenTexts([cell], new Set(controls)).length === 0;
+/** Nothing but controls stands there, which are listed themselves: so do the days of a calendar. */
+function isBare(part: Element): boolean {
+  const controls = part.querySelectorAll(CONTROLS);
+  return controls.length > 0 && writtenTexts([part], new Set(controls)).length === 0;
+}
+
+/** "Mo" and "Tu" stand over days that say so themselves. */
+function isOverControls(header: Element): boolean {
+  const rows = header.closest('[role=grid],[role=table]')?.querySelectorAll('[role=row],tr') ?? [];
+  const others = [...rows].filter((row) => !row.querySelector('[role=columnheader],th'));
+  return others.length > 0 && others.every(isBare);
 }
 
 const encoder = new TextEncoder();
@@ -113,9 +124,9 @@ class PageReader {
 
   /** False when nothing of what it holds is read either. */
   private readElement(element: Element): boolean {
-    if (element.matches(UNREAD) || !this.visibility.renderedBranch(element)) return false;
+    if (element.matches(UNREAD) || !this.visibility.isDrawn(element)) return false;
     if (element instanceof HTMLIFrameElement) {
-      this.hasFrames = true;
+      this.hasFrames ||= this.visibility.renderedBranch(element);
       return false;
     }
     const listed = this.listedFor(element);
@@ -128,7 +139,8 @@ class PageReader {
 
   private listedFor(element: Element): Element | null {
     if (!element.matches(LISTED) || !this.visibility.visibleElement(element)) return null;
-    if (element.matches(CELLS) && isBare(element)) return null;
+    if (element.matches(PARTS_OF_TABLES) && isBare(element)) return null;
+    if (element.matches(HEADERS) && isOverControls(element)) return null;
     // Libraries have some of their own, which nobody is to use.
     if (isField(element) && element.ariaHidden === 'true') return null;
     if (element.matches(SPEAKING) && !shortText(element, this.visibility)) return null;

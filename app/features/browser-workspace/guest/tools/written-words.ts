@@ -1,4 +1,4 @@
-import { labelsOf } from './fields';
+import { labelsOf, namingElements } from './fields';
 import { childrenOf } from './page-tree';
 import { UNREAD } from './visibility';
 
@@ -44,7 +44,14 @@ export function writtenTexts(parts: readonly Node[], without: ReadonlySet<Node>)
 export function wordsOf(element: Element): string {
   const attribute = (name: string) => tidy(element.getAttribute(name));
   if (element.matches(FILLED_IN)) {
-    return attribute('aria-label') || attribute('placeholder') || attribute('name');
+    const naming = namingElements(element).filter((each) => each !== element);
+    const names = naming.map(({ textContent }) => textContent);
+    return (
+      attribute('aria-label') ||
+      tidy(names.join(' ')) ||
+      attribute('placeholder') ||
+      attribute('name')
+    );
   }
   const { firstChild: first, shadowRoot } = element;
   const isPlain = first instanceof Text && !first.nextSibling && !shadowRoot;
