@@ -1,7 +1,8 @@
-import { type BigIntStats, createReadStream } from 'node:fs';
+import { createReadStream } from 'node:fs';
 import { readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { basename, join, relative } from 'node:path';
+import { inPieces, type Pieces } from '../../common/in-pieces';
 import { readFileIfPresent, writePrivateFileAtomically } from '../private-file';
 import { runProgram } from '../run-program';
 import { statusAtOnce } from '../status-of';
@@ -177,32 +178,41 @@ async function withDoubts<Result>(
 
 /**
  * Written just before a power cut, a file comes back empty, short or with zeros, but with the times at which git saw
- * it whole. Whoever changes one changes these as well. Answers how many there were; null when they could not be
- * written.
+ * it whole. Whoever changes one changes these as well.
  */
+function* findUntouched(
+  folder: string,
+  changed: ReadonlySet<string>,
+  known: string,
+  indexedAt: bigint,
+): Pieces<{ damaged: string[]; sameSize: [name: string, size: number][] }> {
+  const [damaged, sameSize]: [string[], [string, number][]] = [[], []];
+  for (const [, name = '', ...seen] of known.matchAll(ENTRY)) {
+    yield;
+    const status = changed.has(name) ? statusAtOnce(join(folder, name)) : null;
+    const [changedAt, savedAt] = [timeOf(seen[0], seen[1]), timeOf(seen[2], seen[3])];
+    const size = Number(seen[4]);
+    if (!status?.isFile() || status.mtimeNs !== savedAt || size === 0) continue;
+    // Whoever writes in the same moment as git may leave the times as they were.
+    const isUntouched = status.ctimeNs === changedAt && savedAt < indexedAt;
+    if (status.size === 0n || (isUntouched && status.size < size)) damaged.push(name);
+    else if (isUntouched) sameSize.push([name, size]);
+  }
+  return { damaged, sameSize };
+}
+
+/** Answers how many files were damaged; null when they could not be written again. */
 async function fillDamaged(folder: string, indexedAt: bigint): Promise<number | null> {
   const list = ['ls-files', '-z'];
   const { code, stdout } = await runGitCommand([...list, '--modified'], folder, LONG);
   if (code !== 0) return null;
-  const changed = new Map<string, BigIntStats>();
-  for (const name of stdout.split('\0').filter(Boolean)) {
-    const status = statusAtOnce(join(folder, name));
-    if (status?.isFile()) changed.set(name, status);
-  }
-  if (changed.size === 0) return 0;
+  if (!stdout) return 0;
   const { stdout: known } = await runGitCommand([...list, '--debug'], folder, LONG);
-  const names: string[] = [];
-  for (const [, name = '', ...seen] of known.matchAll(ENTRY)) {
-    const status = changed.get(name);
-    const [changedAt, savedAt] = [timeOf(seen[0], seen[1]), timeOf(seen[2], seen[3])];
-    const size = Number(seen[4]);
-    if (!status || status.mtimeNs !== savedAt || size === 0) continue;
-    // Whoever writes in the same moment as git may leave the times as they were.
-    const isUntouched = status.ctimeNs === changedAt && savedAt < indexedAt;
-    const isDamaged =
-      status.size === 0n ||
-      (isUntouched && (status.size < size || (await hasBlankPage(join(folder, name), size))));
-    if (isDamaged) names.push(name);
+  const changed = new Set(stdout.split('\0'));
+  const found = await inPieces(findUntouched(folder, changed, known, indexedAt));
+  const names = found.damaged;
+  for (const [name, size] of found.sameSize) {
+    if (await hasBlankPage(join(folder, name), size)) names.push(name);
   }
   if (names.length === 0) return 0;
   const stdin = names.map((name) => `${name}\0`).join('');
