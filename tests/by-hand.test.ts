@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, it } from 'vitest';
 import { Person } from './by-hand/person';
 import type { Colour } from './by-hand/screen';
-import { FIELD, FILE_FIELD, TellingPage } from './by-hand/telling-page';
+import { FIELD, FILE_FIELD, ICON, TellingPage } from './by-hand/telling-page';
 import { StartedApplication } from './started-application';
 
 /** What nothing else on the screen has. */
@@ -30,8 +30,7 @@ style one fill:#f0f
 too`;
 
 /** On a busy machine the first page may be given up before its browser has begun. */
-const fileAndPage = (address: string) => `write moon.ts: const moon = 'full';
-use browser_open {"url": "${address}frame"}
+const openPage = (address: string) => `use browser_open {"url": "${address}frame"}
 use browser_open {"url": "${address}"}`;
 
 /**
@@ -83,7 +82,7 @@ describe.skipIf(process.platform !== 'linux')('with a screen, a keyboard and a p
   });
 
   it('one gets a page beside the chat, whose workers begin', async () => {
-    await person.type(fileAndPage(page.address));
+    await person.type(openPage(page.address));
     await person.press('Return');
     await page.tells('worker: works');
   });
@@ -109,8 +108,15 @@ describe.skipIf(process.platform !== 'linux')('with a screen, a keyboard and a p
     await page.tells('file: from the disk');
   });
 
-  it('one sees the colours of a diff', async () => {
+  it('one sees the colours of a diff, and finds in the page what one has written there', async () => {
+    await person.press('F6', 'ctrl+shift+l');
+    await person.type(`write moon.ts: const moon = 'full';`);
+    await person.press('Return');
     await person.click(ADDED_LINES);
     await person.see(CODE_KEYWORD);
+    await person.click(ICON);
+    await person.click(FIELD);
+    await person.press('End', 'c');
+    await page.tells(/^field: éb+c$/);
   });
 });

@@ -125,7 +125,6 @@ it('brings what the user marks on a page to the agent, with comment, place and p
     { filename: expect.stringMatching(/^browser-region_.*png$/), status: 'ready' },
   ]);
 
-  await panel.getByText('This chat has a new folder').waitFor(WAIT);
   const address = panel.getByRole('textbox', { name: 'Address' });
   const open = async (path: string, title: string) => {
     await address.fill(site.origin + path, WAIT);

@@ -7,6 +7,8 @@ import { eventually } from '../eventually';
 /** Where a pointer finds them. */
 export const FIELD = [0, 255, 170] as const;
 export const FILE_FIELD = [255, 170, 0] as const;
+/** Names the page's tab. */
+export const ICON = [0, 170, 255] as const;
 
 const TELL = `const tell = (text) => fetch('/', { method: 'POST', body: text });`;
 
@@ -16,6 +18,8 @@ const FRAME = `<input type="file" id="file" style="background: rgb(${FILE_FIELD}
 </script>`;
 
 const page = (port: number) => `<!doctype html><title>Telling</title>
+<link rel="icon" href="data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 1 1'>
+  <path fill='rgb(${ICON})' d='M0 0h1v1H0z'/></svg>">
 <input id="field" style="background: rgb(${FIELD})">
 <iframe src="http://127.0.0.1:${port}/frame"></iframe>
 <script>${TELL}
@@ -50,10 +54,11 @@ export class TellingPage {
   }
 
   /** `act` is done again until then. */
-  tells(what: string, act = async () => {}): Promise<void> {
+  tells(what: string | RegExp, act = async () => {}): Promise<void> {
     return eventually(async () => {
       await act();
-      if (!this.told.includes(what)) throw new Error(`Not “${what}”, but: ${this.told.join(', ')}`);
+      const isIt = (text: string) => (typeof what === 'string' ? text === what : what.test(text));
+      if (!this.told.some(isIt)) throw new Error(`Not “${what}”, but: ${this.told.join(', ')}`);
     });
   }
 }

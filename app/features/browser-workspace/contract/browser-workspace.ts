@@ -41,6 +41,8 @@ export interface BrowserTab {
   loadErrorMessage: string;
   /** The chat for which it was opened: chats in one folder share a workspace, but not their pages. */
   conversationId: string | null;
+  /** Where its page keeps cookies and storage, if not where its workspace does: it came along as it was. */
+  partition?: string;
 }
 
 /** Whoever waits for a picture that never comes sees the page, and can leave it. */
@@ -202,9 +204,11 @@ export const BROWSER_WORKSPACE_IPC = {
   ),
   /** Succeeds also when the page fails to load: the tab then says why. */
   navigateTab: stateRequest<BrowserTabRequest & { url: string }>('browserWorkspace:navigateTab'),
+  /** The workspaces in whose pages the user would lose what he has written. */
+  listWritten: request<[], string[]>('browserWorkspace:listWritten', 0),
   goBack: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:goBack', 1),
   goForward: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:goForward', 1),
-  /** Where the user hasn't asked for it, a page in which he has entered something may stay. */
+  /** Where the user has not asked for it, a page in which he has written stays as it is. */
   refreshTab: request<[tab: BrowserTabRequest & { isUnasked?: boolean }], BrowserAnswer>(
     'browserWorkspace:refreshTab',
     1,

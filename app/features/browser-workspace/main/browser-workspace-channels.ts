@@ -154,6 +154,7 @@ export function setupBrowserWorkspaceIpc(
     channels.handle(ipc.navigateTab, (_sender, { workspaceId, tabId, url }) =>
       answerState(tabs.navigateTab(workspaceId, tabId, url)),
     ),
+    channels.handle(ipc.listWritten, () => service.listWritten()),
     channels.handle(ipc.goBack, async (_sender, { workspaceId, tabId }) => {
       await tabs.goBack(workspaceId, tabId);
       return succeeded;

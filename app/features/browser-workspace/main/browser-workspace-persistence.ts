@@ -97,6 +97,7 @@ function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
     previewRuntime,
     previewAddress,
     hasMovedPreview: Boolean(workspace.hasMovedPreview),
+    hasMovedPages: listOf(workspace.tabs).some((tab) => textOf(recordOf(tab).partition) !== ''),
     previewOpenRevision: 0,
     browserOpenRevision: 0,
     visible: Boolean(workspace.visible),

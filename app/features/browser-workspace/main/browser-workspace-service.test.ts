@@ -158,7 +158,38 @@ describe('the browser of a chat', () => {
     expect(await owners('new', 'worktree', 'draft:p')).toEqual(['new', 'new']);
     const moved = await resolve('new', 'worktree');
     expect(urls(moved.state)).toEqual(urls({ tabs }));
-    expect(moved.state.tabs[1]?.isLoading).toBe(true);
+  });
+
+  it('leaves the page as it is in which the user writes, until he himself loads it anew', async () => {
+    const { workspaceId, ...state } = await open('a', 'shop', 'http://localhost:4000/');
+    const tabId = state.activeTabId ?? '';
+    const { page, guest } = await attach({ workspaceId, ...state });
+    const seen = (id: string) => service.resolveActiveGuest(id, tabId, page);
+    await vi.waitFor(async () => expect(await seen(workspaceId)).toBe(guest));
+    guest.emit('input', { kind: 'keyDown' });
+    guest.answerScript = async (script) => script.includes('HoldsWords');
+    const load = vi.spyOn(guest, 'load');
+
+    await service.tabs.refreshTab(workspaceId, tabId, 'nobody');
+    service.tabs.followServer(workspaceId, 'http://localhost:4000/', 'http://localhost:4000/');
+    await service.conversations.bindConversationProjectPath('a', path('worktree'));
+    const moved = await resolve('a', 'worktree');
+    expect(moved.state).toMatchObject({
+      visible: true,
+      tabs: [{}, { partition: state.partition }],
+    });
+    // Its place in the window is still the old one.
+    const isLeft = async () =>
+      (await service.getState(workspaceId))?.tabs.some((tab) => tab.tabId === tabId);
+    expect(await isLeft()).toBe(true);
+    const registration = { workspaceId: moved.workspaceId, tabId, webContentsId: guest.id };
+    await service.registerGuest(registration, page);
+    await vi.waitFor(async () => expect(await isLeft()).toBe(false));
+    expect(await seen(moved.workspaceId)).toBe(guest);
+    expect(load).not.toHaveBeenCalled();
+
+    await service.tabs.refreshTab(moved.workspaceId, tabId);
+    expect(load).toHaveBeenCalledOnce();
   });
 
   it('keeps the links that its page opens, whichever chat is on screen by then', async () => {

@@ -18,7 +18,7 @@ import {
   type ProjectTeardownRequest,
 } from '../contract/browser-workspace';
 import { BrowserWorkspacePersistence } from './browser-workspace-persistence';
-import type { BrowserWorkspaceRecord } from './browser-workspace-types';
+import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
 import { ConversationWorkspaces } from './conversation-workspaces';
 import { createWorkspaceGuests } from './guest/workspace-guests';
 import type { WorkspaceGuests } from './guest-contract';
@@ -66,7 +66,6 @@ export class BrowserWorkspaceService {
       openSettings: () => void send(openSettingsShortcut),
       closeFocusedTab: () => void send(closeTabShortcut, 'side-panel'),
       onGuestRegistered: (workspaceId, tabId, guest) => {
-        this.tools.followGuest(guest);
         state.lifecycle.notify(workspaceId, tabId, guest, 'registered');
       },
       onGuestRemoved: (workspaceId, tabId, guest) => {
@@ -83,7 +82,7 @@ export class BrowserWorkspaceService {
       },
     });
     this.tabs = new WorkspaceTabs(state, this.guests);
-    this.conversations = new ConversationWorkspaces(state, this.tabs, this.previews);
+    this.conversations = new ConversationWorkspaces(state, this.tabs, this.guests, this.previews);
     this.pageRuntime = new BrowserPageRuntime(options.readPageTools);
     this.tools = new BrowserTools({
       owner: state,
@@ -104,6 +103,7 @@ export class BrowserWorkspaceService {
   registerGuest = async (registration: BrowserGuestRegistration, caller: PageContents) => {
     await this.state.ready;
     this.guests.register(registration, caller);
+    this.conversations.noteArrival(registration.workspaceId, registration.tabId);
     return this.state.buildStateSnapshot(registration.workspaceId);
   };
 
@@ -115,6 +115,8 @@ export class BrowserWorkspaceService {
 
   updateGuestViewport = async (viewport: BrowserGuestViewport, caller: PageContents) =>
     this.guests.updateViewport(viewport, caller);
+
+  listWritten = () => this.guests.listWritten();
 
   addGuestLifecycleListener = (listener: GuestLifecycleListener): Unsubscribe =>
     this.state.lifecycle.add(listener);
@@ -132,7 +134,7 @@ export class BrowserWorkspaceService {
     if (!tab || !isSeen || workspace.activeTabId !== tabId) return null;
     if (!isPageThere(tab) || !tab.viewReady || isBlankBrowserUrl(tab.url)) return null;
     const guest = this.guests.get(workspaceId, tabId);
-    const isIts = guest?.host === host && guest.session === this.sessionOf(workspace);
+    const isIts = guest?.host === host && guest.session === this.sessionOf(workspace, tab);
     return isIts ? guest : null;
   };
 
@@ -250,8 +252,10 @@ export class BrowserWorkspaceService {
     if (lost.length > 0) schedulePersist();
   };
 
-  private sessionOf = ({ partition }: BrowserWorkspaceRecord) =>
-    configureBrowserWorkspacePartitionSession(this.options.sessions.fromPartition(partition));
+  private sessionOf = ({ partition }: BrowserWorkspaceRecord, tab?: BrowserTabRecord) =>
+    configureBrowserWorkspacePartitionSession(
+      this.options.sessions.fromPartition(tab?.partition ?? partition),
+    );
 
   /** Fails, and changes nothing, while its dev server can't be ended. */
   private async remove(workspace: BrowserWorkspaceRecord): Promise<void> {

@@ -7,6 +7,7 @@ import {
   WORKSPACE_BINDING_CONFLICT,
 } from '../contract/browser-workspace';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
+import type { WorkspaceGuests } from './guest-contract';
 import { previewAddressesOf } from './preview-addresses';
 import type { PreviewService } from './previews/preview-service';
 import { resolveBrowserWorkspaceKey } from './workspace-identity';
@@ -42,6 +43,7 @@ export class ConversationWorkspaces {
   constructor(
     private readonly state: WorkspaceState,
     private readonly tabs: Pick<WorkspaceTabs, 'closeTab' | 'setVisible'>,
+    private readonly guests: Pick<WorkspaceGuests, 'get' | 'move'>,
     private readonly previews: Pick<PreviewService, 'stopPreview' | 'takeOver' | 'environment'>,
   ) {}
 
@@ -59,11 +61,22 @@ export class ConversationWorkspaces {
       // The user may have opened pages there until the window heard of the chat's move.
       const wasShown = this.state.chatOf(left.workspaceId) === conversationId;
       if (left !== workspace && (draftId || wasShown))
-        takePages(conversationId, left, workspace, true);
+        this.takePages(conversationId, left, workspace, true);
     }
     this.state.enterChat(workspace.workspaceId, conversationId);
-    this.closeLeftPages(workspace);
+    // The window still has the others where they were: they would go with their place.
+    this.closeLeftPages(workspace, (left, tabId) =>
+      [left, workspace].every((each) => !this.guests.get(each.workspaceId, tabId)),
+    );
     return this.answer(workspace);
+  };
+
+  /** The window has found the tab's page there. */
+  noteArrival = (workspaceId: string, tabId: string): void => {
+    const workspace = this.state.getWorkspace(workspaceId);
+    const chat = workspace?.tabs.find((tab) => tab.tabId === tabId)?.conversationId;
+    if (!workspace || !chat || this.workspaceOf(chat) !== workspace) return;
+    this.closeLeftPages(workspace, (_left, id) => id === tabId);
   };
 
   /**
@@ -134,7 +147,8 @@ export class ConversationWorkspaces {
       this.state.conversations.delete(conversationId);
     }
     const workspace = this.resolve({ conversationId, projectId, projectPath });
-    if (takePages(conversationId, left, workspace, this.mayShow(workspace, conversationId))) {
+    const isSeen = this.mayShow(workspace, conversationId);
+    if (this.takePages(conversationId, left, workspace, isSeen)) {
       this.state.emitStateChanged(workspace.workspaceId);
     }
     if (canonicalProjectPath) {
@@ -170,13 +184,16 @@ export class ConversationWorkspaces {
     });
   }
 
-  /** Pages that came along run on in their old place until the window looks for them in the new one. */
-  private closeLeftPages({ workspaceId, tabs }: BrowserWorkspaceRecord): void {
+  /** Tabs that came along stay in their old place, too, until the window has them in the new one. */
+  private closeLeftPages(
+    { workspaceId, tabs }: BrowserWorkspaceRecord,
+    isDue: (left: BrowserWorkspaceRecord, tabId: string) => boolean,
+  ): void {
     const isHere = ({ tabId }: BrowserTabRecord) => tabs.some((tab) => tab.tabId === tabId);
     for (const other of this.state.workspaces.values()) {
       if (other.workspaceId === workspaceId) continue;
       for (const { tabId } of other.tabs.filter(isHere)) {
-        void this.tabs.closeTab(other.workspaceId, tabId);
+        if (isDue(other, tabId)) void this.tabs.closeTab(other.workspaceId, tabId);
       }
     }
   }
@@ -243,7 +260,7 @@ export class ConversationWorkspaces {
     // It began before its folder was known, which others have open already.
     if (!holder) return mapped;
     const isSeen = isEntered || this.mayShow(holder, conversationId);
-    if (takePages(conversationId, mapped, holder, isSeen)) {
+    if (this.takePages(conversationId, mapped, holder, isSeen)) {
       this.state.emitStateChanged(holder.workspaceId);
     }
     return holder;
@@ -258,36 +275,42 @@ export class ConversationWorkspaces {
     this.state.emitStateChanged(workspace.workspaceId);
     return workspace;
   }
-}
 
-/**
- * A chat that moves into another folder keeps its pages; what they have stored stays behind. Unless the
- * chat is seen there, the user keeps the page that he has before him.
- */
-function takePages(
-  conversationId: string,
-  from: BrowserWorkspaceRecord,
-  to: BrowserWorkspaceRecord,
-  isSeen: boolean,
-): boolean {
-  const isOfPreview = previewAddressesOf(from);
-  const taken = from.tabs.filter(
-    (tab) =>
-      tab.conversationId === conversationId && !to.tabs.some(({ tabId }) => tabId === tab.tabId),
-  );
-  const [first] = taken;
-  if (!first) return false;
-  // Its page comes with its first guest there.
-  const moved = (tab: BrowserTabRecord) => ({
-    ...tab,
-    viewReady: false,
-    isLoading: tab.url !== '',
-  });
-  to.tabs.push(...taken.map((tab) => (isOfPreview(tab.url) ? blankTab(tab) : moved(tab))));
-  to.hasMovedPages ||= taken.some(({ url }) => url !== '' && !isOfPreview(url));
-  const active = taken.find(({ tabId }) => tabId === from.activeTabId);
-  if (isSeen) to.activeTabId = (active ?? first).tabId;
-  return true;
+  /**
+   * A chat that moves into another folder keeps its pages. Those that are there go on as they are, with
+   * all that was written in them; what others have stored stays behind. Unless the chat is seen there,
+   * the user keeps the page that he has before him.
+   */
+  private takePages(
+    conversationId: string,
+    from: BrowserWorkspaceRecord,
+    to: BrowserWorkspaceRecord,
+    isSeen: boolean,
+  ): boolean {
+    const isOfPreview = previewAddressesOf(from);
+    const taken = from.tabs.filter(
+      (tab) =>
+        tab.conversationId === conversationId && !to.tabs.some(({ tabId }) => tabId === tab.tabId),
+    );
+    const [first] = taken;
+    if (!first) return false;
+    const take = (tab: BrowserTabRecord): BrowserTabRecord => {
+      if (isOfPreview(tab.url)) return { ...blankTab(tab), partition: undefined };
+      if (this.guests.move(tab.tabId, from.workspaceId, to.workspaceId)) {
+        tab.partition ??= from.partition;
+        to.visible ||= from.visible;
+        return tab;
+      }
+      // Its page comes with its first guest there.
+      const isLoading = tab.url !== '';
+      to.hasMovedPages ||= isLoading;
+      return { ...tab, viewReady: false, isLoading, partition: undefined };
+    };
+    to.tabs.push(...taken.map(take));
+    const active = taken.find(({ tabId }) => tabId === from.activeTabId);
+    if (isSeen) to.activeTabId = (active ?? first).tabId;
+    return true;
+  }
 }
 
 /** What was opened beside a new chat before its first message is the chat's. */

@@ -17,7 +17,7 @@ export interface GuestOwner {
   readonly images: ShellImages;
   /** The live record: its tabs are read and changed in place. */
   getWorkspace(workspaceId: string): BrowserWorkspaceRecord | undefined;
-  sessionOf(workspace: BrowserWorkspaceRecord): ShellSession;
+  sessionOf(workspace: BrowserWorkspaceRecord, tab: BrowserTabRecord): ShellSession;
   /** A page opened a link: beside its tab without leaving it, or in its tab. */
   routeWindowOpen(
     workspaceId: string,
@@ -58,6 +58,9 @@ export interface WorkspaceGuests {
   unregister(registration: BrowserGuestRegistration, caller: PageContents): void;
   updateViewport(viewport: BrowserGuestViewport, caller: PageContents): void;
 
+  /** The tab is in another workspace now, and its page goes on as it is. False where it has none. */
+  move(tabId: string, from: string, to: string): boolean;
+
   /** The tab's live guest; waits for the window to register one. */
   ensure(workspaceId: string, tabId: string): Promise<GuestContents>;
   get(workspaceId: string, tabId: string): GuestContents | undefined;
@@ -83,6 +86,8 @@ export interface WorkspaceGuests {
   ): Promise<BrowserLoadResult>;
   /** False where the page asks before it is left, and stays. */
   leave(workspaceId: string, tabId: string, actor: PageActor): Promise<boolean>;
+  /** The workspaces in whose pages the user has written. */
+  listWritten(): Promise<string[]>;
   /** Empties the tab's record and its guest, and ends a load on its way. The caller writes and tells. */
   blank(workspaceId: string, tab: BrowserTabRecord): void;
 

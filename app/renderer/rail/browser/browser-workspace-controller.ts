@@ -108,6 +108,10 @@ export class BrowserWorkspaceController {
    * a new chat keeps when it becomes a conversation.
    */
   enter(place: BrowserPlace, sessionKey: string, isArchived = false): void {
+    // A new chat that becomes a conversation keeps its page.
+    const isSameChat =
+      place.conversationKey === this.place?.conversationKey ||
+      (sessionKey === this.sessionKey && !isDraft(place));
     if (isDraft(place)) this.draftId = place.conversationKey;
     else if (sessionKey !== this.sessionKey) this.draftId = null;
     this.sessionKey = sessionKey;
@@ -120,7 +124,9 @@ export class BrowserWorkspaceController {
     }
     this.place = place;
     const canUseBrowser = Boolean(this.workspaces && (place.projectId || place.projectPath));
-    this.view.publish({ ...nowhere, canUseBrowser });
+    // Whoever is at a page goes on there until it is in the browser of the chat's new folder.
+    const held = isSameChat && canUseBrowser ? this.getView().workspace : null;
+    this.view.publish({ ...nowhere, canUseBrowser, workspace: held });
     void this.resolveForCurrentConversation();
   }
 

@@ -1,5 +1,7 @@
+import { withDeadline } from '../../../../../base/common/deadline';
 import type { GuestContents, LeaveAnswer } from '../../../../shell';
 import type { BrowserError } from '../../contract/browser-url';
+import { GUEST_WORLD } from '../../contract/page-tools';
 
 /** On whose behalf something is done with a page. Nobody's is what the application does by itself. */
 export type PageActor = 'user' | 'agent' | 'nobody';
@@ -20,6 +22,7 @@ interface Use {
 }
 
 const PRESSES = ['mouseDown', 'keyDown'];
+const ANSWER_MS = 5000;
 
 export const PAGE_ASKS: BrowserError = {
   code: 'page_asks_to_stay',
@@ -80,6 +83,13 @@ export class PageUse {
 
   /** Browsers let only those pages ask in which somebody has done something. */
   mayAsk = (guest: GuestContents): boolean => (this.uses.get(guest)?.hands.size ?? 0) > 0;
+
+  /** Whether the user would lose something that he has written. A page that doesn't answer may hold it. */
+  async holdsWords(guest: GuestContents): Promise<boolean> {
+    if (!this.uses.get(guest)?.hands.has('user')) return false;
+    const ask = () => guest.evaluateIsolated<boolean>(GUEST_WORLD, '__vostrelHoldsWords()');
+    return withDeadline(ask, ANSWER_MS, 'The page does not answer.').catch(() => true);
+  }
 
   refuse(guest: GuestContents, message: string): void {
     const use = this.uses.get(guest);

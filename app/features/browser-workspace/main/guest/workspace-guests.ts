@@ -18,9 +18,9 @@ import type {
 } from '../guest-contract';
 import { followGuest } from './follow-guest';
 import { GuestWaits, STARTING_MS } from './guest-waits';
-import { type PageActor, PageUse } from './page-use';
+import { PAGE_ASKS, type PageActor, PageUse } from './page-use';
 import { TabLoader } from './tab-loader';
-import { recordLoadFailure, resetTabToBlank, resetTabView, touch } from './tab-state';
+import { readPage, recordLoadFailure, resetTabToBlank, resetTabView, touch } from './tab-state';
 
 interface Size {
   width: number;
@@ -98,14 +98,16 @@ class Guests implements WorkspaceGuests {
     if (guest.host !== caller) {
       throw new Error('Browser guest registration belongs to a different renderer.');
     }
-    if (guest.session !== this.owner.sessionOf(workspace)) {
+    if (guest.session !== this.owner.sessionOf(workspace, tab)) {
       throw new Error('Browser guest registration has an unexpected partition.');
     }
     const key = keyOf(workspaceId, tabId);
-    for (const [other, known] of this.registrations) {
-      if (known.guest === guest && other !== key) {
+    for (const [other, known] of Array.from(this.registrations)) {
+      if (known.guest !== guest || other === key) continue;
+      if (known.tabId !== tabId) {
         throw new Error('Browser guest is already registered to a different tab.');
       }
+      this.move(tabId, known.workspaceId, workspaceId);
     }
 
     const viewport = viewportOf(registration);
@@ -148,6 +150,19 @@ class Guests implements WorkspaceGuests {
       throw new Error('Browser guest viewport update belongs to a different renderer.');
     }
     known.viewport = viewportOf(viewport);
+  }
+
+  move(tabId: string, from: string, to: string): boolean {
+    const key = keyOf(from, tabId);
+    const known = this.registrations.get(key);
+    if (!known || known.guest.isDestroyed()) return false;
+    known.stopFollowing();
+    this.registrations.delete(key);
+    const stopFollowing = this.follow(to, tabId, known.guest);
+    this.registrations.set(keyOf(to, tabId), { ...known, workspaceId: to, stopFollowing });
+    this.find(from, tabId).tab.isLoading = known.guest.isLoading();
+    this.waits.settle(keyOf(to, tabId), known.guest);
+    return true;
   }
 
   async ensure(workspaceId: string, tabId: string): Promise<GuestContents> {
@@ -200,6 +215,12 @@ class Guests implements WorkspaceGuests {
     this.registrations.get(keyOf(workspaceId, tabId))?.emulation;
 
   load: WorkspaceGuests['load'] = async (workspace, tab, guest, url, actor) => {
+    // Nobody has asked for another page: what the user has written is worth more.
+    if (actor === 'nobody' && (await this.use.holdsWords(guest))) {
+      readPage(tab, guest);
+      this.owner.emitStateChanged(workspace.workspaceId);
+      return { ok: false, error: PAGE_ASKS };
+    }
     this.use.begin(guest, actor);
     const result = await this.loader.load(workspace, tab, guest, url);
     if (actor) this.use.end(guest);
@@ -211,6 +232,12 @@ class Guests implements WorkspaceGuests {
     if (!guest || !this.use.mayAsk(guest)) return true;
     this.use.begin(guest, actor);
     return guest.leave();
+  }
+
+  async listWritten(): Promise<string[]> {
+    const pages = [...this.registrations.values()];
+    const areWritten = await Promise.all(pages.map(({ guest }) => this.use.holdsWords(guest)));
+    return pages.filter((_page, index) => areWritten[index]).map(({ workspaceId }) => workspaceId);
   }
 
   blank(workspaceId: string, tab: BrowserTabRecord): void {

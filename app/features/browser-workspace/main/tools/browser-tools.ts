@@ -3,7 +3,6 @@ import type {
   ToolResult,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { browserCancelled, browserTabNotFound } from 'vostrel-sidecar-runtime/proto/tool-failures';
-import type { GuestContents } from '../../../../shell';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { WorkspaceGuests } from '../guest-contract';
 import type { PreviewService } from '../previews/preview-service';
@@ -49,8 +48,6 @@ export class BrowserTools {
       this.oldPages,
     );
   }
-
-  followGuest = (guest: GuestContents): void => this.oldPages.follow(guest);
 
   /**
    * An agent has changed a file where the chat works; after a command perhaps, since it began. What it

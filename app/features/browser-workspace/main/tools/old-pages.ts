@@ -96,8 +96,6 @@ function isServed({ previewRuntime }: BrowserWorkspaceRecord) {
 
 /** Loads pages of a preview anew that still show its files as they were before an agent changed them. */
 export class OldPages {
-  /** In which the user has done something. */
-  private readonly used = new WeakSet<GuestContents>();
   /** Documents that stay, since he has written in them. */
   private readonly kept = new WeakMap<GuestContents, number>();
   /** Those of each workspace whose pages were not looked at since. */
@@ -110,13 +108,6 @@ export class OldPages {
     private readonly guests: WorkspaceGuests,
     private readonly runtime: BrowserPageRuntime,
   ) {}
-
-  follow(guest: GuestContents): void {
-    guest.on('input', () => this.used.add(guest));
-    guest.on('navigated', ({ isSameDocument }) => {
-      if (!isSameDocument) this.used.delete(guest);
-    });
-  }
 
   isKept = (guest: GuestContents): boolean => this.kept.get(guest) === this.runtime.revision(guest);
 
@@ -196,10 +187,6 @@ export class OldPages {
     const { tab, guest } = page;
     return withDebugger(guest, async (link) => {
       const ask = <Result>(script: string) => guest.evaluateIsolated<Result>(GUEST_WORLD, script);
-      if (this.used.has(guest) && (await ask('__vostrelHoldsWords()'))) {
-        this.kept.set(guest, this.runtime.revision(guest));
-        return true;
-      }
       page.place ??= await ask<string>('[scrollX, scrollY].join()');
       // Of mere files nothing tells the browser that they are new.
       await link.send('Network.enable');

@@ -72,6 +72,14 @@ export function BrowserWorkspaceGuestHost({
     target?.onLeave?.();
   };
 
+  // For a moment, a page that goes along with its chat is in two of them.
+  const onScreen = workspaces.filter((each) => each.workspaceId === currentWorkspace?.workspaceId);
+  const places = new Map(
+    [...workspaces, ...onScreen].flatMap(({ workspaceId, tabs }) =>
+      tabs.map(({ tabId }) => [tabId, workspaceId] as const),
+    ),
+  );
+
   return (
     <GuestHostContext value={host}>
       {children}
@@ -85,12 +93,13 @@ export function BrowserWorkspaceGuestHost({
       {workspaces.flatMap(({ workspaceId, partition, visible, tabs, activeTabId }) => {
         const isForeground = visible && shownTarget?.workspaceId === workspaceId;
         const bounds = isForeground && area?.workspaceId === workspaceId ? area.bounds : null;
-        return tabs.map((tab) => (
+        const ownTabs = tabs.filter(({ tabId }) => places.get(tabId) === workspaceId);
+        return ownTabs.map((tab) => (
           <BrowserWorkspaceWebview
-            key={`${workspaceId}:${tab.tabId}`}
+            key={tab.tabId}
             workspaceId={workspaceId}
             tabId={tab.tabId}
-            partition={partition}
+            partition={tab.partition ?? partition}
             active={
               isForeground &&
               tab.tabId === activeTabId &&

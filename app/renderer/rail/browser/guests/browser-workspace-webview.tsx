@@ -30,18 +30,21 @@ export function BrowserWorkspaceWebview({
 }: BrowserWorkspaceWebviewProps) {
   const view = useRef<GuestView>(null);
   const interact = useEffectEvent(() => onInteraction?.());
+  const place = useEffectEvent(() => workspaceId);
 
   useLayoutEffect(() => {
     const workspaces = browserWorkspaces();
     if (!workspaces || !mountTarget) return;
-    const guest = { workspaceId, tabId, partition };
+    const guest = { workspaceId: place(), tabId, partition };
     const made = new GuestView(mountTarget, workspaces, guest, () => interact());
     view.current = made;
     return () => {
       view.current = null;
       made.end();
     };
-  }, [mountTarget, workspaceId, tabId, partition]);
+  }, [mountTarget, tabId, partition]);
+
+  useLayoutEffect(() => view.current?.moveTo(workspaceId), [workspaceId]);
 
   useLayoutEffect(() => {
     view.current?.present({

@@ -44,11 +44,13 @@ export class GuestView {
   private hasGivenUp = false;
   /** It had the keyboard when it became inert. */
   private hasLentFocus = false;
+  /** The panel has not shown it yet in the workspace to which it came. */
+  private isMoving = false;
 
   constructor(
     private readonly place: HTMLElement,
     private readonly workspaces: Workspaces,
-    private readonly tab: GuestTab,
+    private tab: GuestTab,
     private readonly onInteraction: () => void,
   ) {
     this.create();
@@ -63,6 +65,14 @@ export class GuestView {
       this.create();
     }
     this.arrange();
+  }
+
+  /** Its chat works in another folder now. */
+  moveTo(workspaceId: string): void {
+    if (workspaceId === this.tab.workspaceId) return;
+    this.tab = { ...this.tab, workspaceId };
+    this.isMoving = true;
+    if (this.element && this.registeredId !== null) void this.register(this.element);
   }
 
   end(): void {
@@ -122,6 +132,7 @@ export class GuestView {
       return;
     }
     this.registeredId = webContentsId;
+    if (registration.workspaceId !== this.tab.workspaceId) return this.register(element);
     this.reported = JSON.stringify(viewport);
     this.reportViewport();
   }
@@ -161,7 +172,8 @@ export class GuestView {
     element.ariaHidden = String(!isInteractive);
     if (!isInteractive) {
       // A page that loads is out of sight for a moment.
-      this.hasLentFocus = bounds !== null && (this.hasLentFocus || isFocused(element));
+      const isBriefly = bounds !== null || this.isMoving;
+      this.hasLentFocus = isBriefly && (this.hasLentFocus || isFocused(element));
       element.blur();
     }
     element.inert = !isInteractive;
@@ -174,6 +186,7 @@ export class GuestView {
     style.width = `${width}px`;
     style.height = `${height}px`;
     this.reportViewport();
+    if (isInteractive) this.isMoving = false;
     if (isInteractive && this.hasLentFocus) {
       this.hasLentFocus = false;
       if (isFocused(document.body)) element.focus({ preventScroll: true });

@@ -31,8 +31,9 @@ it.each([
   ['the longest silent of more', 'abcdefg', 'a', SILENT_MS * 2, 'adefg'],
   ['those heard of lately', 'abcdef', null, SILENT_MS, 'bcdef'],
   ['all that are not silent for long', 'abcdef', null, SILENT_MS - 1, 'abcdef'],
-])('keeps %s', (_what, names, current, now, kept) => {
-  expect(namesOf(releaseSilentWorkspaces(hearAll(names), current, now))).toBe(kept);
+  ['those in which the user has written', 'abcdefg', null, SILENT_MS * 2, 'adefg', ['a']],
+])('keeps %s', (_what, names, current, now, kept, written: string[] = []) => {
+  expect(namesOf(releaseSilentWorkspaces(hearAll(names), current, now, written))).toBe(kept);
 });
 
 it('always gives the chat on screen its pages, as they are by the newest word', () => {

@@ -31,10 +31,18 @@ export function hearOfWorkspace(
   return known ? others : held;
 }
 
-/** Of too many that nobody sees, those silent for long lose their pages, which come back when needed. */
-export function releaseSilentWorkspaces(held: Held, currentId: string | null, now: number): Held {
-  const current = held.find(({ workspace }) => workspace.workspaceId === currentId);
-  const resting = held.filter((each) => each !== current);
+/**
+ * Of too many that nobody sees, those silent for long lose their pages, which come back when needed: all but
+ * the ones in which the user has written.
+ */
+export function releaseSilentWorkspaces(
+  held: Held,
+  currentId: string | null,
+  now: number,
+  written: readonly string[] = [],
+): Held {
+  const needed = [currentId, ...written];
+  const resting = held.filter(({ workspace }) => !needed.includes(workspace.workspaceId));
   const surplus = resting.length - MOST_RESTING;
   if (surplus <= 0) return held;
   const released = resting

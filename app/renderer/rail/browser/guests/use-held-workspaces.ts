@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import type { BrowserWorkspaceStateSnapshot } from '../../../../features/browser-workspace/contract/browser-workspace';
 import { browserWorkspaces } from '../../../services/platform/main-process';
 import {
@@ -33,13 +33,18 @@ export function useHeldWorkspaces(
   }, [current]);
 
   const currentId = current?.workspaceId ?? null;
+  const release = useEffectEvent(async () => {
+    if (releaseSilentWorkspaces(held, currentId, Date.now()) === held) return;
+    const written = await browserWorkspaces()
+      ?.listWritten()
+      .catch(() => null);
+    if (written)
+      setHeld((before) => releaseSilentWorkspaces(before, currentId, Date.now(), written));
+  });
   useEffect(() => {
-    const timer = setInterval(
-      () => setHeld((before) => releaseSilentWorkspaces(before, currentId, Date.now())),
-      LOOK_MS,
-    );
+    const timer = setInterval(release, LOOK_MS);
     return () => clearInterval(timer);
-  }, [currentId]);
+  }, []);
 
   return useMemo(() => workspacesWithGuests(held, current), [held, current]);
 }
