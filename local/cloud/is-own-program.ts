@@ -43,11 +43,12 @@ export async function isOwnProgram(
   if (end === null) return null;
   // Only root can have led the port to where the table does not reach, as for a container.
   if (end === 'self' || end === 'away') return true;
-  const listeners = (await system.previewListeners(port)).filter(
+  const listeners = await system.previewListeners(port).catch(() => null);
+  const there = listeners?.filter(
     ({ address }) => !address.includes(':') || /^[0:]+$/.test(address),
   );
-  // Systems without the table show nobody the programs of other users.
-  if (end === 'unknown') return listeners.length > 0;
+  // Other systems show nobody the programs of other users. Where they show nothing at all, nobody knows.
+  if (end === 'unknown') return there?.some(({ pid }) => pid > 0) ?? true;
   // What root has started may go on as somebody else.
-  return pid !== undefined && listeners.length > 0 && system.ownsListeners(pid, listeners);
+  return pid !== undefined && !!there?.length && system.ownsListeners(pid, there);
 }
