@@ -243,6 +243,22 @@ describe('an agent on a demanding page', () => {
     });
   });
 
+  it('and the application itself leave there what the user has entered, and only that', async () => {
+    const refresh = async (isUsed: boolean) => {
+      await call('browser_fill', { ...field('text'), value: 'Ann' });
+      return run<string>(`
+        const { activeTabId } = await call('browser_tab_list');
+        const guest = await guestOf(activeTabId);
+        if (${isUsed}) guest.receiveKey({ isDown: true, key: 'a', code: 'KeyA', keyCode: 65 });
+        await service.tabs.refreshTab(workspaceId, activeTabId, 'nobody');
+        return guest.evaluate('document.querySelector("#text").value');`);
+    };
+    expect(await refresh(true)).toBe('Ann');
+    await call('browser_refresh');
+    await call('browser_refresh');
+    expect(await refresh(false)).toBe('');
+  });
+
   it('hears that it loops, and gets it back', async () => {
     await call('browser_click', button('Loop'));
     await eventually(async () => {

@@ -27,7 +27,7 @@ const ANSWER_MS = 5000;
 export const PAGE_ASKS: BrowserError = {
   code: 'page_asks_to_stay',
   message:
-    'The page asks before it is left, since what was entered there may not be saved. It is still there. To leave it all the same, do this again.',
+    'The page asks before it is left: what was entered there may not be saved. To leave it all the same, do this again.',
 };
 
 /** Knows for whom a page is used, and by that who decides whether it may be left. */

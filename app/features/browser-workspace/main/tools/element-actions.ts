@@ -54,49 +54,44 @@ export class ElementActions {
     signal: AbortSignal,
   ): Promise<BrowserClickResult> {
     let finalUrl = '';
-    const { isDone, ...outcome } = await this.act(
-      workspace,
-      params,
-      signal,
-      async (action, { tab, url }) => {
-        const { guest } = action;
-        finalUrl = url;
-        const locator = requireLocator(params.locator);
-        const button = enumContractValue(MOUSE_BUTTONS, params.button);
-        if (!button) {
-          throw new ToolFailure('invalid_button', 'Button must be left, right, or middle.');
+    const outcome = await this.act(workspace, params, signal, async (action, { tab, url }) => {
+      const { guest } = action;
+      finalUrl = url;
+      const locator = requireLocator(params.locator);
+      const button = enumContractValue(MOUSE_BUTTONS, params.button);
+      if (!button) {
+        throw new ToolFailure('invalid_button', 'Button must be left, right, or middle.');
+      }
+      const clickCount = Math.min(MOST_CLICKS, Math.floor(Math.max(1, params.clickCount)));
+      try {
+        await action.find(locator, isReady);
+        const aim = async (flags: Partial<ProbeRequest>) => {
+          const target = await action.recheck(locator, isReady, { watchesPlace: true, ...flags });
+          return this.pointForInput(workspace, tab, target);
+        };
+        let other: string;
+        do {
+          const first = await aim({ scrollIntoView: true });
+          await action.sendInput({ type: 'mouseMove', ...first });
+          // Some elements move, or are covered, as soon as the pointer comes.
+          const point = await aim({ guardsPress: true });
+          await action.sendInput({ type: 'mouseDown', ...point, button, clickCount });
+          await action.sendInput({ type: 'mouseUp', ...point, button, clickCount });
+          other = await action.endPress();
+        } while (other && action.time.leftMs > 0);
+        if (other) {
+          throw new ToolFailure(
+            'interaction_failed',
+            `Nothing was pressed: ${other} came under the pointer at the last moment.`,
+          );
         }
-        const clickCount = Math.min(MOST_CLICKS, Math.floor(Math.max(1, params.clickCount)));
-        try {
-          await action.find(locator, isReady);
-          const aim = async (flags: Partial<ProbeRequest>) => {
-            const target = await action.recheck(locator, isReady, { watchesPlace: true, ...flags });
-            return this.pointForInput(workspace, tab, target);
-          };
-          let other: string;
-          do {
-            const first = await aim({ scrollIntoView: true });
-            await action.sendInput({ type: 'mouseMove', ...first });
-            // Some elements move, or are covered, as soon as the pointer comes.
-            const point = await aim({ guardsPress: true });
-            await action.sendInput({ type: 'mouseDown', ...point, button, clickCount });
-            await action.sendInput({ type: 'mouseUp', ...point, button, clickCount });
-            other = await action.endPress();
-          } while (other && action.time.leftMs > 0);
-          if (other) {
-            throw new ToolFailure(
-              'interaction_failed',
-              `Nothing was pressed: ${other} came under the pointer at the last moment.`,
-            );
-          }
-          finalUrl = await settleClickFinalUrl(action, url);
-        } catch (error) {
-          finalUrl = guest.url() || url;
-          throw error;
-        }
-      },
-    );
-    return { ...outcome, clicked: isDone, finalUrl };
+        finalUrl = await settleClickFinalUrl(action, url);
+      } catch (error) {
+        finalUrl = guest.url() || url;
+        throw error;
+      }
+    });
+    return { ...outcome, clicked: outcome.isDone, finalUrl };
   }
 
   async fillToolTarget(
@@ -105,7 +100,7 @@ export class ElementActions {
     signal: AbortSignal,
   ): Promise<BrowserFillResult> {
     const { value } = params;
-    const { isDone, ...outcome } = await this.act(workspace, params, signal, async (action) => {
+    const outcome = await this.act(workspace, params, signal, async (action) => {
       const locator = requireLocator(params.locator);
       const found = await action.find(locator, (each) => each.nativeSelect || isFillable(each));
       if (found.nativeSelect) {
@@ -143,7 +138,7 @@ export class ElementActions {
         `The field did not keep the value as it was given. It holds ${JSON.stringify(held.slice(0, MOST_OF_A_VALUE))} now.`,
       );
     });
-    return { ...outcome, filled: isDone };
+    return { ...outcome, filled: outcome.isDone };
   }
 
   async selectOptionToolTarget(
@@ -153,7 +148,7 @@ export class ElementActions {
   ): Promise<BrowserSelectOptionResult> {
     const { values, labels } = params;
     let selectedValues: string[] = [];
-    const { isDone: _, ...outcome } = await this.act(workspace, params, signal, async (action) => {
+    const outcome = await this.act(workspace, params, signal, async (action) => {
       const locator = requireLocator(params.locator);
       const wanted = [...values, ...labels];
       const isOneList = values.length > 0 !== labels.length > 0;
@@ -186,7 +181,7 @@ export class ElementActions {
     params: BrowserPressParams,
     signal: AbortSignal,
   ): Promise<BrowserPressResult> {
-    const { isDone, ...outcome } = await this.act(workspace, params, signal, async (action) => {
+    const outcome = await this.act(workspace, params, signal, async (action) => {
       const key = enumContractValue(PRESS_KEYS, params.key);
       if (!key) {
         throw new ToolFailure('invalid_key', 'Key is not in the browser verification allowlist.');
@@ -200,7 +195,7 @@ export class ElementActions {
       }
       await press(action, key);
     });
-    return { ...outcome, pressed: isDone };
+    return { ...outcome, pressed: outcome.isDone };
   }
 
   /** Everything that a call may do, from the tab's page to what the agent is told. */
