@@ -184,6 +184,26 @@ const CALENDAR = page(
     .join('')}</div></div>`,
 );
 
+/** Has more rows whenever its end is near. */
+const endless = (scrolls: 'the page' | 'the list') =>
+  page(
+    'Endless',
+    `<style>li { height: 80px } .box { height: 500px; overflow: auto }</style>
+  <ul role="list" class="${scrolls === 'the list' ? 'box' : ''}"></ul><script>
+    const list = document.querySelector('ul');
+    const more = () => {
+      for (let row = list.children.length + 1, last = row + 9; row <= last; row++) {
+        list.insertAdjacentHTML('beforeend', '<li><b>Room ' + row + '</b> ' + ['Open', 'Share'].map((word) =>
+          '<button onclick="tell(this.textContent + ' + row + ')">' + word + '</button>').join('') + '</li>');
+      }
+    };
+    more();
+    addEventListener('scroll', () => {
+      if (list.lastChild.getBoundingClientRect().top < innerHeight) more();
+    }, true);
+  </script>`,
+  );
+
 /** Call themselves something else when they were pressed; the first one says that it has states. */
 const RENAMED = page(
   'Renamed',
@@ -351,6 +371,8 @@ beforeAll(async () => {
     '/loose': LOOSE,
     '/alike': ALIKE,
     '/calendar': CALENDAR,
+    '/endless': endless('the page'),
+    '/endless-box': endless('the list'),
     '/renamed': RENAMED,
     '/checked': CHECKED,
     '/covered': COVERED,
@@ -527,6 +549,31 @@ it('lists all days of a calendar, and a field that lies under its label', async 
   expect(await call('browser_fill', { ...guest, value: 'Ann' })).toMatchObject({ filled: true });
   await hears('24');
 });
+
+it.each(['/endless', '/endless-box'])(
+  'comes to a row of a list that grows as it is scrolled: %s',
+  async (path) => {
+    await open(path);
+    const find = async () => {
+      const { elements } = await read();
+      return elements.find(
+        ({ description, row }: Record<string, string>) =>
+          description === 'Open' && row === 'Room 67',
+      );
+    };
+    let found = await find();
+    for (let page = 0; page < 15 && !found; page++) {
+      expect(await call('browser_press', { ...css('ul'), key: 'PageDown' })).toMatchObject({
+        pressed: true,
+      });
+      found = await find();
+    }
+    const { locator_kind, locator_value, index } = found;
+    const locator = { locator_kind, locator_value, index, ...PATIENT };
+    expect(await call('browser_click', locator)).toMatchObject({ clicked: true });
+    await hears('Open67');
+  },
+);
 
 it('presses what says something else by now only when the agent knows of it', async () => {
   await open('/renamed');

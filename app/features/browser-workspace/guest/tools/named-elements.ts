@@ -212,9 +212,14 @@ function findRenamed({ element, kind, words, rows }: Named): Element | null {
 /** Some buttons say of themselves that they have states, and their words may go with these. */
 const WITH_STATES = '[aria-expanded],[aria-pressed],[aria-checked]';
 
+/** They say what they hold, and lists grow as they are scrolled. */
+const HOLDING = '[role=list],[role=listbox],[role=feed],[role=grid],[role=table],[role=tree]';
+
 /** Others may do something else by now, as "Next" that says "Order": the agent has to know of it. */
-const isMeant = (renamed: Element, { told }: Named) =>
-  renamed.matches(WITH_STATES) || told === wordsOf(renamed);
+const isMeant = (renamed: Element, { kind, told }: Named) =>
+  renamed.matches(WITH_STATES) ||
+  told === wordsOf(renamed) ||
+  (renamed.matches(HOLDING) && allOf(kind).length === 1);
 
 /** The agent was refused, and told why. */
 export function noteRefusal(query: ElementQuery): void {

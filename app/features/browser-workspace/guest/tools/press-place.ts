@@ -29,9 +29,24 @@ export const isInView = ({ x, y }: Place) => x >= 0 && y >= 0 && x < innerWidth 
 
 export const middleOf = (element: Element): Place => centreOf(element.getBoundingClientRect());
 
+/** Of a box that is larger than the view. */
+function middleInView(element: Element): Place {
+  const { left, top, right, bottom } = element.getBoundingClientRect();
+  const [x, y] = [Math.max(left, 0), Math.max(top, 0)];
+  return centreOf(
+    new DOMRect(x, y, Math.min(right, innerWidth) - x, Math.min(bottom, innerHeight) - y),
+  );
+}
+
+/** It goes on beyond the view, and part of it is there. */
+export function isLargerThanView(element: Element): boolean {
+  const { top, bottom, height } = element.getBoundingClientRect();
+  return height > innerHeight && top < innerHeight / 2 && bottom > innerHeight / 2;
+}
+
 /** The middle of a link that goes on in the next line may lie beside both its parts. */
 const placesOn = (element: Element): Place[] => [
-  middleOf(element),
+  isLargerThanView(element) ? middleInView(element) : middleOf(element),
   ...[...element.getClientRects()].map(centreOf).filter(isInView),
 ];
 

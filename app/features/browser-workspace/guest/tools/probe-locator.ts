@@ -13,7 +13,7 @@ import { leaveField } from './focused-field';
 import { type Found, find } from './named-elements';
 import { renderedParent } from './page-tree';
 import { guardPress } from './press-guard';
-import { findPressPlace, middleOf } from './press-place';
+import { findPressPlace, isLargerThanView, middleOf } from './press-place';
 import { Visibility } from './visibility';
 
 /** A page that nobody sees may not draw itself at all. */
@@ -69,7 +69,7 @@ function describe(element: Element, flags: Partial<ProbeRequest> = {}): ProbedEl
   if (flags.guardsPress) guardPress(place.receiver);
   const isReady = described.offered && described.enabled;
   if (flags.focus && isReady && element instanceof HTMLElement) {
-    element.focus();
+    element.focus({ preventScroll: isLargerThanView(element) });
     if (flags.selectContent && described.editable) selectContent(element);
   }
   return described;
@@ -92,7 +92,9 @@ export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe>
 
   const isDisabled = () => !engine().elementState(element, 'enabled').matches;
   if (request.leavesField && isDisabled()) leaveField();
-  if (request.scrollIntoView) {
+  // A long list would be thrown back to its middle with each "page down".
+  const staysThere = request.focus && !request.selectContent && isLargerThanView(element);
+  if (request.scrollIntoView && !staysThere) {
     element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'center' });
   }
   if (request.watchesPlace && (await isMoving(element))) {

@@ -6,6 +6,7 @@ import { ElementLocator } from './locate-element';
 import { ElementNames, forgetOtherPages } from './named-elements';
 import { openLayers } from './open-layers';
 import { childrenOf, isWithin } from './page-tree';
+import { partsInView } from './parts-in-view';
 import { shortText } from './short-text';
 import { UNREAD, Visibility } from './visibility';
 import { writtenTexts } from './written-words';
@@ -65,18 +66,21 @@ class PageReader {
   private readonly names = new ElementNames();
   private steps = 0;
   private text = '';
-  private isTruncated = false;
+  isTruncated = false;
   private hasFrames = false;
 
-  read(scope: string): PageReading {
+  /** What is to come first can otherwise lie beyond the bounds. */
+  read(scope: string, first: readonly Element[] = []): PageReading {
     const roots = engine().querySelectorAll(engine().parseSelector(`css=${scope}`), document);
     if (roots.length > MOST_ROOTS) this.isTruncated = true;
     const shown = roots.slice(0, MOST_ROOTS);
     // What they cover can use up all room.
-    const layers = openLayers().filter((layer) => shown.some((root) => isWithin(layer, root)));
+    const before = [...openLayers(), ...first].filter((part) =>
+      shown.some((root) => isWithin(part, root)),
+    );
     // Until here a large page has only found its beginning.
     this.startedAt = performance.now();
-    this.walk([...layers, ...shown]);
+    this.walk([...before, ...shown]);
     this.describeListed();
     return { page: this.write(), names: this.names.write() };
   }
@@ -204,5 +208,8 @@ export function snapshot(scope: string): PageReading {
   // A page may have to draw itself first, which is no part of reading it.
   document.documentElement.getBoundingClientRect();
   forgetOtherPages();
-  return new PageReader().read(scope || 'body');
+  const reader = new PageReader();
+  const reading = reader.read(scope || 'body');
+  const parts = reader.isTruncated ? partsInView() : [];
+  return parts.length > 0 ? new PageReader().read(scope || 'body', parts) : reading;
 }

@@ -27,7 +27,7 @@ export function writtenTexts(parts: readonly Node[], without: ReadonlySet<Node>)
     if (node instanceof Text) texts.push(tidy(node.data));
     if (!(node instanceof Element) || node.matches(UNREAD)) continue;
     if (node.matches(FILLED_IN)) {
-      const name = wordsOf(node) || tidy(labelsOf(node)[0]?.textContent);
+      const name = wordsOf(node);
       texts.push(name && FIELD + name);
       continue;
     }
@@ -40,6 +40,12 @@ export function writtenTexts(parts: readonly Node[], without: ReadonlySet<Node>)
   return [...new Set(texts.filter(Boolean))];
 }
 
+/** Without the field, which may stand in it. */
+function labelOf(field: Element): string {
+  const text = labelsOf(field)[0]?.textContent ?? '';
+  return tidy(field.textContent ? text.replace(field.textContent, ' ') : text);
+}
+
 /** What a button says, or what a field is called; never what was filled in. */
 export function wordsOf(element: Element): string {
   const attribute = (name: string) => tidy(element.getAttribute(name));
@@ -50,6 +56,7 @@ export function wordsOf(element: Element): string {
       attribute('aria-label') ||
       tidy(names.join(' ')) ||
       attribute('placeholder') ||
+      labelOf(element) ||
       attribute('name')
     );
   }

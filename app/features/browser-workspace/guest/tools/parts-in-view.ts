@@ -1,0 +1,29 @@
+import { elementAt, renderedParent } from './page-tree';
+
+const STEP = 40;
+const COLUMNS = [1 / 2, 1 / 4, 3 / 4];
+
+/** The largest box that fits into the view, of what is scrolled there. */
+function partAt(place: { x: number; y: number }): Element | null {
+  let part: Element | null = null;
+  let fits = true;
+  for (let box = elementAt(place); box; box = renderedParent(box)) {
+    if (box.scrollTop > 0) return part;
+    if (getComputedStyle(box).position === 'fixed') return null;
+    fits &&= box.getBoundingClientRect().height <= innerHeight;
+    if (fits) part = box;
+  }
+  return null;
+}
+
+/** What somebody has scrolled to, such as the rows of a long list; nothing where all stands as it began. */
+export function partsInView(): Element[] {
+  const parts = new Set<Element>();
+  for (const column of COLUMNS) {
+    for (let y = STEP / 2; y < innerHeight; y += STEP) {
+      const part = partAt({ x: innerWidth * column, y });
+      if (part) parts.add(part);
+    }
+  }
+  return [...parts];
+}
