@@ -56,8 +56,8 @@ export function wordsOf(element: Element): string {
       attribute('aria-label') ||
       tidy(names.join(' ')) ||
       attribute('placeholder') ||
-      labelOf(element) ||
-      attribute('name')
+      attribute('name') ||
+      labelOf(element)
     );
   }
   const { firstChild: first, shadowRoot } = element;
