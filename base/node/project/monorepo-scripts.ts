@@ -41,11 +41,28 @@ async function withoutHandbook(parts: ProjectPart[]): Promise<ProjectPart[]> {
   return (await Promise.all(others.map(showsPages))).includes(true) ? others : parts;
 }
 
-/** What the root of a monorepo has to say, so that one of its packages is the app; null where none can be. */
-export async function scriptsForRoot(
+/** What the root of a monorepo has to say, so that one of its packages is the app. */
+interface RootAdvice {
+  scripts: Record<string, string>;
+  /** Where another package has the pages, which the app has to show as well. */
+  pages?: string;
+}
+
+const isBuilt = ({ manifest }: ProjectPart) => hasText(scriptsOf(manifest).build);
+
+async function pagesBeside(server: ProjectPart, parts: ProjectPart[]): Promise<ProjectPart | null> {
+  if (MOSTLY_SERVERS.test(String(scriptsOf(server.manifest).start))) return null;
+  for (const part of parts) {
+    if (part !== server && isBuilt(part) && (await part.files.has('index.html'))) return part;
+  }
+  return null;
+}
+
+/** Null where none of its packages can be the app. */
+export async function adviseRoot(
   files: ProjectFiles,
   root: PackageManifest,
-): Promise<Record<string, string> | null> {
+): Promise<RootAdvice | null> {
   const parts = await withoutHandbook(await projectParts(files));
   const manager = await chosenManager(files, root);
   const { build } = scriptsOf(root);
@@ -55,19 +72,25 @@ export async function scriptsForRoot(
   const server = parts.find(hasServer);
   if (server) {
     const start = START[manager](nameOf(server));
-    const isBuilt = hasText(build) || !hasText(scriptsOf(server.manifest).build);
-    return isBuilt ? { start } : { build: buildWith(server), start };
+    const pages = await pagesBeside(server, parts);
+    const builds = [server, pages].filter((part) => part !== null).filter(isBuilt);
+    const needsBuild = !hasText(build) && builds.length > 0;
+    const all = [...new Set(builds.map(buildWith))].join(' && ');
+    return { scripts: { ...(needsBuild && { build: all }), start }, pages: pages?.folder };
   }
   for (const part of parts) {
     const app = await appAmong(part.files);
     if (!app) continue;
     if ('script' in app) {
       // Its own programs may lie there alone.
-      return { start: `cd ${part.folder} && ${app.script.replace(/^(?!node )/, 'npx ')}` };
+      const start = `cd ${part.folder} && ${app.script.replace(/^(?!node )/, 'npx ')}`;
+      return { scripts: { start } };
     }
     const [pages] = app.pages.split('/');
-    return { build: `${buildWith(part)} && cp -r ${part.folder}/${pages} .` };
+    return { scripts: { build: `${buildWith(part)} && cp -r ${part.folder}/${pages} .` } };
   }
-  const built = parts.find(({ manifest }) => hasText(scriptsOf(manifest).build));
-  return built ? { build: `${buildWith(built)} && cp -r ${built.folder}/dist .` } : null;
+  const built = parts.find(isBuilt);
+  return built
+    ? { scripts: { build: `${buildWith(built)} && cp -r ${built.folder}/dist .` } }
+    : null;
 }

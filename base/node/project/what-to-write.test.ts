@@ -37,6 +37,15 @@ it.each([
     web({ build: 'next build', start: 'next start' }),
     '"build": "npm run build --workspaces --if-present" and "start": "npm start --workspace web"',
   ],
+  [
+    npm,
+    {
+      'apps/api/package.json': { name: 'api', scripts: { start: 'node .' } },
+      ...web({ build: 'vite build' }),
+      'apps/web/index.html': '',
+    },
+    '"build": "npm run build --workspaces --if-present" and "start": "npm start --workspace api" into the scripts of the package.json at its top, and have it answer “/” with the index.html that the build leaves in apps/web.',
+  ],
   [npm, { ...docs, ...web({ start: 'next start' }) }, '"start": "npm start --workspace web"'],
   [
     npm,

@@ -3,7 +3,7 @@ import { recordOf } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
 import { findAnyServer, findOnlyServer, findServer, type ProjectServer } from './find-server';
 import { howServerStarts } from './how-server-starts';
-import { scriptsForRoot } from './monorepo-scripts';
+import { adviseRoot } from './monorepo-scripts';
 import {
   type PackageManager,
   type PackageManifest,
@@ -38,8 +38,8 @@ const linesOf = (scripts: Scripts) =>
     .map(([name, script]) => `"${name}": "${script}"`)
     .join(' and ');
 
-const tellApp = (scripts: Scripts) =>
-  `This project has several packages. To make one of them the app, write ${linesOf(scripts)} into the scripts of the package.json at its top.`;
+const showPages = (folder: string) =>
+  `answer “/” with the index.html that the build leaves in ${folder}`;
 
 /** Its words differ where there is no package.json yet. */
 function tellScripts(manifest: PackageManifest | null, scripts: Scripts, packages = {}): string {
@@ -91,7 +91,7 @@ export async function tellServer(
   const duties = [
     !isGivenPort && 'listen on the port that the variable PORT names',
     hasPage && !isPhp && `answer “/” with ${page}`,
-    inner && `answer “/” with the index.html that the build leaves in ${inner.folder}`,
+    inner && showPages(inner.folder),
   ].filter(Boolean);
   const duty = duties.length > 0 ? `, and have the server ${duties.join(' and ')}` : '';
   return `This project has a server in ${file}. To make it the app, ${tellScripts(manifest, scripts, packages)}${duty}.`;
@@ -128,6 +128,8 @@ export async function whatToWrite(files: ProjectFiles): Promise<string> {
   const buildPages = scripts['docs:build'] ?? scripts['build-storybook'];
   if (!build && hasText(buildPages)) return tellBuild(buildPages);
   if (await lacksQwikServer(files)) return tellQwikServer(await chosenManager(files, manifest));
-  const missing = await scriptsForRoot(files, manifest);
-  return missing ? tellApp(missing) : tellOnlyServer(files);
+  const advice = await adviseRoot(files, manifest);
+  if (!advice) return tellOnlyServer(files);
+  const duty = advice.pages ? `, and have it ${showPages(advice.pages)}` : '';
+  return `This project has several packages. To make one of them the app, write ${linesOf(advice.scripts)} into the scripts of the package.json at its top${duty}.`;
 }
