@@ -1,11 +1,21 @@
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { PATIENCE_MS } from '../../../tests/patience';
 import { ChangedFiles, diffOf } from './changed-files';
+
+const flushed = vi.hoisted(() => new Set<string>());
+vi.mock('../../../base/node/atomic-file', async (original) => {
+  const real = await original<typeof import('../../../base/node/atomic-file')>();
+  const flushFolder = async (path: string) => {
+    await real.flushFolder(path);
+    flushed.add(path);
+  };
+  return { ...real, flushFolder };
+});
 
 const lines = (count: number, word: string) =>
   Array.from({ length: count }, (_, n) => `${word} ${n}\n`).join('');
@@ -76,6 +86,10 @@ it('counts what commands have changed, committed or not, and no more than this t
     'tool.txt +1 -1',
   ]);
   expect(JSON.stringify(file_diffs)).not.toContain('KEY=1');
+  // A power cut would leave them empty.
+  expect([...flushed]).toEqual(
+    expect.arrayContaining(['.env', 'moved.txt', 'open.txt'].map((path) => join(folder, path))),
+  );
   expect(file_diffs.find(({ path }) => path === 'moved.txt')?.patch).toContain('-one\n+two');
 });
 

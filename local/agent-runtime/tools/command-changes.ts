@@ -1,6 +1,8 @@
 import { join } from 'node:path';
 import { deedOfReading } from '../../../base/common/guest-rights';
+import { flushFolder } from '../../../base/node/atomic-file';
 import {
+  flushFiles,
   GIT_LIST_MAX_OUTPUT_BYTES,
   isMadeForConversation,
   listWithGit,
@@ -118,7 +120,10 @@ export async function readFormerFiles(
   }
 }
 
-/** What has changed since; nothing where git can't tell soon enough. */
+/**
+ * What has changed since; nothing where git can't tell soon enough. Commands leave what they write to the
+ * system, and a power cut would empty it. What is told is on the disk.
+ */
 export async function findChanges(
   former: FormerFiles,
   isKnown: (path: string) => boolean,
@@ -132,14 +137,19 @@ export async function findChanges(
       readBlobs(former, [...new Set(committed)]),
       readAll(folder, paths),
     ]);
-    return paths.flatMap((path) => {
+    const changes = paths.flatMap((path) => {
       const before = open.has(path) ? open.get(path) : blobs.get(listed.get(path) ?? '');
       const after = now.get(path) ?? null;
       if (before ? after?.equals(before) : after === null) return [];
       const holdsSecrets = deedOfReading(path) === 'read_secret';
       return { path, before: before ?? null, after, holdsSecrets };
     });
+    const written = changes.filter(({ after }) => after && after !== UNREADABLE);
+    await Promise.all(written.map(({ path }) => flushFolder(join(folder, path)).catch(() => {})));
+    return changes;
   } catch {
+    // Too many to wait for.
+    void flushFiles(folder).catch(() => {});
     return [];
   }
 }
