@@ -214,7 +214,7 @@ export function createGitOperations(
       fetchPinnedGitBranch(root, { name, url }, branch),
     ),
     'git.pull': syncBranch(({ root, guest }, { remote: name, url, branch }) =>
-      followBranch(root, { name, url }, branch, fastForward, guest?.mayPull),
+      followBranch(root, { name, url }, branch, fastForward, guest?.mayBring),
     ),
     'git.stage_file': async ({ root, payload }) =>
       inGitsWords(await stageProjectFile(root, filePathOf(payload)), 'Failed to stage file.'),

@@ -11,8 +11,6 @@ import {
 } from '../../../../../base/common/guest-rights';
 import { type CommitExtent, listFilesShownByCommit } from '../../../../../base/node/git';
 import type { HidingRule } from '../../../../../base/node/hidden-file';
-import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
-import { withRepositoryApplicationRequest } from '../custody/repository-application';
 import type { GuestView } from '../publishing/guest-view';
 import {
   findUnaskedCommits,
@@ -20,11 +18,12 @@ import {
   listUnaskedFiles,
   refuseTakenBack,
 } from '../workspace/own-work/settle-own-work';
-import { authorizedGitSource } from './authorized-target';
+import { type Brought, findMerged, findPulled, mergedBy } from './brought-by-guest';
 import { commitOf, deedOf, guestOf, isSending } from './guest-deed';
 import { findGuestPlace, type GuestPlaceServices } from './guest-place';
 import { type AskHost, describeOperation, type ShownByGuest } from './guest-question';
 import { HostOperationError, staleState } from './host-operation';
+import { verifyPullRequestDestination } from './pull-request-destination';
 import type { PullRequestOperationServices } from './pull-request-operations';
 
 /** A little less than the service waits, so that whoever asked learns how it ended. */
@@ -73,18 +72,10 @@ async function listSentCommits(root: string, isSent: IsSent): Promise<string[]> 
   return found.commits.map(({ subject }) => subject);
 }
 
-/** What a pull would bring now, so that the host can see it. The checkout stays as it is. */
-const fetchPulled = (request: HostActionRequest, root: string): Promise<string> =>
-  withRepositoryApplicationRequest(
-    request,
-    request.payload?.repositoryClientEnabled === true,
-    async () => {
-      const { branch, remote: name, url } = await authorizedGitSource(root, request.payload ?? {});
-      return fetchPinnedGitBranch(root, { name, url }, branch, { returnCommit: true });
-    },
-  );
-
-type GuestDoorServices = GuestPlaceServices & Pick<PullRequestOperationServices, 'isSent'>;
+type GuestDoorServices = GuestPlaceServices &
+  Pick<PullRequestOperationServices, 'isSent' | 'gitContextService'> & {
+    backUp?: (conversationId: string) => Promise<void>;
+  };
 
 /** Lets guests' operations in as far as they have the right to, and asks the host where he decides. */
 export class GuestDoor {
@@ -103,9 +94,9 @@ export class GuestDoor {
       throw refusal('The host has not allowed this.');
     }
     const hides = hidingRuleFor(place);
-    const { files = [], pulled = null } = this.allowed.get(request) ?? {};
+    const { files = [], brought = null } = this.allowed.get(request) ?? {};
     const mayCommit = (path: string) => !hides(path) || files.includes(path);
-    return { root, guest: { hides, mayCommit, mayPull: pulled } };
+    return { root, guest: { hides, mayCommit, mayBring: brought?.commit ?? null } };
   }
 
   /** Whether the host may have to be asked. That takes long, so it must keep no other operation waiting. */
@@ -120,9 +111,9 @@ export class GuestDoor {
     const extent = commitOf(request);
     const { conversationId, deadline, operationName } = request;
     const isSent = (checkout: string) => this.services.isSent(checkout, conversationId);
-    const pulled = operationName === 'git.pull' ? await fetchPulled(request, root) : null;
+    const pulled = operationName === 'git.pull' ? await findPulled(request, root) : null;
     const findShown = async (): Promise<ShownByGuest> => ({
-      pulled,
+      brought: pulled ?? (await this.findMerged(request, root)),
       files: extent ? await listShown(root, extent, hidingRuleFor(place), isSent) : [],
       commits: isSending(request) ? await listSentCommits(root, isSent) : [],
     });
@@ -155,6 +146,17 @@ export class GuestDoor {
       throw staleState('The files have changed since the host was asked. Try again.');
     }
     this.allowed.set(request, shown);
+  }
+
+  private async findMerged(request: HostActionRequest, root: string): Promise<Brought | null> {
+    const { gitContextService, backUp } = this.services;
+    const { conversationId, operationName, payload = {} } = request;
+    const { pullRequests } = gitContextService;
+    if (mergedBy(request) === null || !pullRequests) return null;
+    await verifyPullRequestDestination(root, operationName, payload, async () =>
+      backUp?.(conversationId),
+    );
+    return findMerged(request, root, pullRequests);
   }
 
   private async judge(request: HostActionRequest) {

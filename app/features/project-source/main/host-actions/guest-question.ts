@@ -9,6 +9,7 @@ import { PLAIN_DIFF } from '../workspace/diffs/committed-range';
 import { readGitDiffFile } from '../workspace/diffs/git-diffs';
 import { run } from '../workspace/run';
 import { resolveBranchStartPoint } from '../workspace/worktrees/branches';
+import type { Brought } from './brought-by-guest';
 import { revertMode } from './git-operations';
 import { commitOf } from './guest-deed';
 import { filePathOf, invalidArgument, trimmedText } from './host-operation';
@@ -100,17 +101,21 @@ async function describeRevert(
   };
 }
 
-/** How the branch changes such files; empty where it doesn't. */
-async function changeOf(files: string, root: string, branch: string): Promise<string> {
+/** What others' commits change in a folder of the host. */
+type Change = Omit<Brought, 'commit'>;
+
+/** How such files change; empty where they don't. */
+async function changeOf(files: string, { folder, before, after }: Change): Promise<string> {
   const flags = [...PLAIN_DIFF, '--no-textconv', '--no-renames'];
-  const diff = await run('git', ['diff', ...flags, 'HEAD', branch, '--', files], root);
+  const diff = await run('git', ['diff', ...flags, before, after, '--', files], folder);
   return diff.replace(/^diff --git [\s\S]*?(?=^--- )/gm, '');
 }
 
-/** What the branch changes beyond its files: what the host's agents follow, and what guests can read. */
-async function describePower(root: string, branch: string): Promise<Partial<Words>> {
-  const rules = await changeOf(RULES_FILE, root, branch);
-  const ignored = (await isGuestWorktree(root)) ? '' : await changeOf(IGNORE_FILES, root, branch);
+/** What changes beyond the files: what the host's agents follow, and what guests can read. */
+async function describePower(change: Change): Promise<Partial<Words>> {
+  const rules = await changeOf(RULES_FILE, change);
+  const isForGuest = await isGuestWorktree(change.folder);
+  const ignored = isForGuest ? '' : await changeOf(IGNORE_FILES, change);
   const reasons = [
     rules && `This changes what agents follow in your own prompts, too (${RULES_FILE}).`,
     ignored && SHOWN_TO_GUESTS,
@@ -144,18 +149,25 @@ async function describeSwitch({ payload = {} }: HostActionRequest, root: string)
     ? { description: 'Create the branch', target: `${newBranch}${base ? ` from ${base}` : ''}` }
     : { description: 'Switch to the branch', target: branch };
   const start = newBranch ? base : branch;
-  return { ...words, ...(start && (await describePower(root, await findBranch(root, start)))) };
+  if (!start) return words;
+  const change = { folder: root, before: 'HEAD', after: await findBranch(root, start) };
+  return { ...words, ...(await describePower(change)) };
 }
 
 const BRING_IN = 'Bring in what others have pushed to this branch';
 
-async function describePull(root: string, commit: string | null): Promise<Words> {
-  if (!commit) return { description: BRING_IN };
-  const target = await run('git', ['log', '-1', '--format=%h %s', commit], root);
-  return { description: BRING_IN, target, ...(await describePower(root, commit)) };
+async function describeBrought(description: string, brought: Brought | null): Promise<Words> {
+  if (!brought) return { description };
+  const name = ['log', '-1', '--format=%h %s', brought.commit];
+  const target = await run('git', name, brought.folder);
+  return { description, target, ...(await describePower(brought)) };
 }
 
-async function describeAction({ payload = {} }: HostActionRequest, root: string): Promise<Words> {
+async function describeAction(
+  { payload = {} }: HostActionRequest,
+  root: string,
+  brought: Brought | null,
+): Promise<Words> {
   switch (payload.operation) {
     case 'commit':
       return { description: 'Commit all changes' };
@@ -171,7 +183,7 @@ async function describeAction({ payload = {} }: HostActionRequest, root: string)
         target: await pushed(root),
       };
     case 'merge-pr':
-      return { description: `Merge the pull request #${Number(payload.prNumber)}` };
+      return describeBrought(`Merge the pull request #${Number(payload.prNumber)}`, brought);
     default:
       throw invalidArgument('Git action operation is required.');
   }
@@ -202,7 +214,7 @@ async function describeDeed(
   request: HostActionRequest,
   root: string,
   roots: Iterable<AllowedRoot>,
-  pulled: string | null,
+  brought: Brought | null,
 ): Promise<Words> {
   const { operationName } = request;
   switch (operationName) {
@@ -217,13 +229,13 @@ async function describeDeed(
     case 'git.fetch':
       return { description: BRING_IN };
     case 'git.pull':
-      return describePull(root, pulled);
+      return describeBrought(BRING_IN, brought);
     case 'git.action':
-      return describeAction(request, root);
+      return describeAction(request, root, brought);
     case 'github.pr.create':
       return { description: 'Open a pull request for the branch', target: await pushed(root) };
     case 'github.pr.merge':
-      return { description: `Merge the pull request #${Number(request.payload?.number)}` };
+      return describeBrought(`Merge the pull request #${Number(request.payload?.number)}`, brought);
     default:
       return { description: `Host operation: ${operationName}` };
   }
@@ -231,8 +243,8 @@ async function describeDeed(
 
 /** What the host is told of a guest's operation besides what it names. */
 export interface ShownByGuest {
-  /** The commit to which it pulls. */
-  pulled: string | null;
+  /** By a pull or a merge. */
+  brought: Brought | null;
   /** What others could read only after it. */
   files: readonly string[];
   /** Of the host's own, by what they are called. */
@@ -244,9 +256,9 @@ export async function describeOperation(
   request: HostActionRequest,
   root: string,
   roots: Iterable<AllowedRoot>,
-  { files, commits, pulled }: ShownByGuest,
+  { files, commits, brought }: ShownByGuest,
 ): Promise<Words> {
-  const { target = '', ...deed } = await describeDeed(request, root, roots, pulled);
+  const { target = '', ...deed } = await describeDeed(request, root, roots, brought);
   const words = { ...deed, target: [target, ...writtenFor(request)].filter(Boolean).join('\n') };
   const kinds = [files.length > 0 && 'files', commits.length > 0 && 'commits'].filter(Boolean);
   if (kinds.length === 0) return words;

@@ -114,6 +114,7 @@ export function createPullRequestOperations({
         number: Number(payload.number),
         method: METHODS.find((method) => method === payload.method) ?? 'squash',
         ...mergeTargetOf(payload),
+        expectedHead: guest?.mayBring ?? undefined,
         isForGuest: guest !== undefined,
       });
       gitContextService.invalidate(root);

@@ -5,6 +5,6 @@ export interface GuestView {
   hides: HidingRule;
   /** Once a file is committed, others can read it. */
   mayCommit: (path: string) => boolean;
-  /** The commit to which he may bring the checkout forward. */
-  mayPull: string | null;
+  /** The commit that he may pull or merge. */
+  mayBring: string | null;
 }

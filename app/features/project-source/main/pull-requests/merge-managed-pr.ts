@@ -1,14 +1,11 @@
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 import { noteDueUpdate } from '../merged-work/due-updates';
-import type { MergePullRequest } from '../workspace/observation/pull-requests';
+import { type MergePullRequest, NEW_COMMITS } from '../workspace/observation/pull-requests';
 import type { ManagedHostQuestions } from './ask-managed-host';
 import { infoOfManagedPr, matchesPr, mergeObstacle } from './managed-pull-request';
 
 type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: string }>;
-
-export const NEW_COMMITS =
-  'This PR has new commits since you looked at it. Look at them, then merge it again.';
 
 /** Once the host is back, the window reads the pull request anew, and the project's folder follows. */
 const ANSWER_LOST =

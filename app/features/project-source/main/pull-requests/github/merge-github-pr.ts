@@ -3,8 +3,7 @@ import { isSameName } from '../../../../../../base/common/repository-name';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 import { noteDueUpdate } from '../../merged-work/due-updates';
-import type { MergePullRequest } from '../../workspace/observation/pull-requests';
-import { NEW_COMMITS } from '../merge-managed-pr';
+import { type MergePullRequest, NEW_COMMITS } from '../../workspace/observation/pull-requests';
 import type { GitHubHost } from './github-host';
 import { infoOf, pullRequestAddress } from './github-pull-request';
 

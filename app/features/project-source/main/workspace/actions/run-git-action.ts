@@ -318,7 +318,7 @@ class GitActionRun {
     const number = validPrNumber(this.request.prNumber);
     if (!number) return refuse('PR number is required to merge.');
     const { guest, mergeTarget, prHeadSha } = this.request;
-    const expectedHead = prHeadSha || undefined;
+    const expectedHead = guest?.mayBring || prHeadSha || undefined;
     const request = {
       number,
       method: 'squash' as const,

@@ -62,6 +62,9 @@ export type CreatedPullRequest =
 export const HOSTED_ELSEWHERE = 'Create pull requests where this repository is hosted.';
 export const PUSH_FIRST = `Push this branch first. ${HOSTED_ELSEWHERE}`;
 
+export const NEW_COMMITS =
+  'This PR has new commits since you looked at it. Look at them, then merge it again.';
+
 /** The pull requests of checkouts. Both changes hold the checkout's lock themselves. */
 export interface PullRequests {
   /** Null for a checkout whose pull requests are kept where nobody here can look. */
