@@ -69,6 +69,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   private attachedId: number | null = null;
   private isRefused = false;
   private stopWatching = () => {};
+  /** Ends the wait of what was marked last in the page. */
+  private waitingMark = new AbortController();
 
   constructor() {
     super();
@@ -222,12 +224,18 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   /** For the middle button, the browser takes what is marked while the user's own input is handled. */
   private mark(text: string): void {
     const { root, field } = this;
+    this.waitingMark.abort();
+    this.waitingMark = new AbortController();
+    const { signal } = this.waitingMark;
     const markInField = () => {
+      this.waitingMark.abort();
       if (root.activeElement !== field) return;
       field.value = text;
       field.select();
     };
-    window.addEventListener('mousemove', markInField, { capture: true, once: true });
+    window.addEventListener('mousemove', markInField, { capture: true, signal });
+    // What he marks in another program meanwhile is newer.
+    window.addEventListener('blur', () => this.waitingMark.abort(), { signal });
   }
 
   /** Who is typing elsewhere must not answer by it. */
