@@ -14,7 +14,7 @@ export function hasGitEntry(folder: string): boolean {
 
 /** Where git keeps its files of a worktree, by the text of the worktree's `.git`. */
 export function linkedGitFolder(worktree: string, link: string): string | null {
-  const [, folder] = /^gitdir: (.+?)[\r\n]*$/.exec(link) ?? [];
+  const [, folder] = /^gitdir: (.+?)[\r\n]*$/s.exec(link) ?? [];
   return folder ? resolve(worktree, folder) : null;
 }
 
@@ -44,7 +44,7 @@ export function indexLockOf(checkout: string): string {
 /** Git's own folder that all worktrees of a repository share. */
 export async function commonFolderOf(gitFolder: string): Promise<string> {
   const shared = await readFileIfPresent(join(gitFolder, 'commondir'));
-  return resolve(gitFolder, shared?.trim() ?? '');
+  return resolve(gitFolder, shared?.replace(/[\r\n]+$/, '') ?? '');
 }
 
 /** The commit of a ref, by its own file or by the one in which git packs them; null where only git itself can tell. */

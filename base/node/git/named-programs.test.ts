@@ -1,4 +1,14 @@
-import { mkdir, mkdtemp, readdir, realpath, rm, writeFile } from 'node:fs/promises';
+import {
+  copyFile,
+  mkdir,
+  mkdtemp,
+  readdir,
+  realpath,
+  rename,
+  rm,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
@@ -92,6 +102,25 @@ const PLACES: [string, (settings: string) => Promise<unknown>][] = [
       await writeFile(join(home, 'elsewhere/config'), text, { flag: 'a' });
     },
   ],
+  ['a folder whose name has two lines', (text) => moveRepository('a\nb', 'a\nb', text)],
+  [
+    'a folder behind a link',
+    async (text) => {
+      await mkdir(join(project, 'a/b'), { recursive: true });
+      await symlink('a/b', join(project, 'link'));
+      await moveRepository('a/git', 'link/../git', text);
+    },
+  ],
+  [
+    'a shared folder whose name ends with a blank',
+    async (text) => {
+      await rename(join(project, '.git'), join(project, 'git '));
+      await mkdir(join(project, '.git'));
+      await copyFile(join(project, 'git /HEAD'), join(project, '.git/HEAD'));
+      await writeFile(join(project, '.git/commondir'), '../git \n');
+      await writeFile(join(project, 'git /config'), text, { flag: 'a' });
+    },
+  ],
   [
     'a submodule that nothing else names',
     async (text) => {
@@ -110,6 +139,12 @@ const PLACES: [string, (settings: string) => Promise<unknown>][] = [
   ],
 ];
 
+async function moveRepository(to: string, written: string, text: string): Promise<void> {
+  await rename(join(project, '.git'), join(project, to));
+  await writeFile(join(project, '.git'), `gitdir: ${written}\n`);
+  await writeFile(join(project, to, 'config'), text, { flag: 'a' });
+}
+
 async function include(key: string, text: string): Promise<void> {
   await writeFile(join(project, 'more'), text);
   await runGit(['config', key, '../more'], project);
@@ -122,6 +157,26 @@ it.each(PLACES)('finds them in %s', async (_place, write) => {
   ]);
 });
 
+it.each([
+  ['core.sshCommand', 'ssh -i ~/.ssh/id_work -o ProxyCommand=./run'],
+  ['core.sshCommand', 'ssh -i "$(./run)"'],
+  ['core.sshCommand', 'ssh -I ./run.so'],
+  ['credential.helper', 'store --file=./passwords'],
+  ['credential.helper', '!./gh auth git-credential'],
+  // Python takes a module of this name from the folder.
+  ['filter.nbstripout.clean', '"/usr/bin/python3" -m nbstripout'],
+  ['filter.lfs.clean', 'git-lfs clean -- %f\n./run'],
+])('asks about %s = %s', async (key, value) => {
+  await runGit(['config', key, value], project);
+  expect(await findNamedPrograms(project)).toMatchObject([{ key: key.toLowerCase(), value }]);
+});
+
+it.runIf(process.platform === 'linux')('fails where only git finds the file', async () => {
+  const include = Buffer.from('[include]\n\tpath = \xff\n', 'latin1');
+  await writeFile(join(project, '.git/config'), include, { flag: 'a' });
+  await expect(findNamedPrograms(project)).rejects.toThrow('a name here that is no text');
+});
+
 it('finds nothing where people have what many have', async () => {
   for (const [key, value] of [
     ['filter.lfs.clean', 'git-lfs clean -- %f'],
@@ -129,7 +184,11 @@ it('finds nothing where people have what many have', async () => {
     ['filter.lfs.process', 'git-lfs filter-process'],
     ['filter.lfs.required', 'true'],
     ['core.hooksPath', '.husky/_'],
+    ['filter.git-crypt.clean', '"git-crypt" clean --key-name=team'],
+    ['core.sshCommand', 'ssh -i ~/.ssh/id_work -o IdentitiesOnly=yes'],
     ['credential.helper', ''],
+    ['credential.https://example.com.helper', 'cache --timeout=3600'],
+    ['credential.https://github.com.helper', '!/usr/bin/gh auth git-credential'],
     ['protocol.file.allow', 'always'],
     ['include.path', '../not-there'],
   ] as const) {

@@ -1,8 +1,8 @@
-import { lstatSync } from 'node:fs';
-import { dirname, join, parse, resolve } from 'node:path';
-import { isThere } from '../is-there';
+import { lstatSync, statSync } from 'node:fs';
+import { realpath } from 'node:fs/promises';
+import { dirname, isAbsolute, join, parse } from 'node:path';
 import { ifNothing } from './git-answers';
-import { commonFolderOf, gitFolderOf, hasGitEntry } from './git-folder';
+import { commonFolderOf, gitFolderOf } from './git-folder';
 import { parseGitSettings, parseWorktrees } from './git-lists';
 import { type GitSetting, offlineGitEnvironment } from './git-settings';
 import { runGit } from './run-git';
@@ -29,9 +29,19 @@ const STARTS_PROGRAM = new RegExp(
 );
 const IS_COMMAND = /^(?:url\.)?ext::/;
 
-/** What `git lfs install` writes, in all its versions. */
-const OF_LFS =
-  /^git[- ]lfs (?:clean|smudge(?: --skip)?|filter-process(?: --skip)?)(?: --)?(?: %f)?$/;
+/**
+ * What people set up for themselves, and many have in a repository: it names programs of the system or of git, which
+ * nobody else's folder brings along, and lets them do no more than they are for.
+ */
+const KNOWN = [
+  // As `git lfs install` writes it, in all its versions.
+  /^git[- ]lfs (?:clean|smudge(?: --skip)?|filter-process(?: --skip)?)(?: --)?(?: %f)?$/,
+  /^"?git-crypt"? (?:clean|smudge|diff)(?: --key-name=[\w-]+)?$/,
+  // A key of their own for this repository.
+  /^ssh(?: -i ?(?:[\w./~@+-]+|"[\w./~@+ -]+"|'[\w./~@+ -]+')| -o ?IdentitiesOnly=yes| -F \/dev\/null)*$/,
+  /^(?:store|cache(?: --timeout[= ]\d+)?|manager(?:-core)?|osxkeychain|wincred|libsecret)$/,
+  /^!(?:\/usr\/bin\/|\/usr\/local\/bin\/|\/opt\/homebrew\/bin\/)?gh auth git-credential$/,
+];
 
 export interface NamedProgram extends GitSetting {
   /** In which it stands. */
@@ -41,13 +51,24 @@ export interface NamedProgram extends GitSetting {
 const namesProgram = ({ key, value }: GitSetting): boolean =>
   IS_COMMAND.test(key) ||
   IS_COMMAND.test(value) ||
-  (value !== '' && STARTS_PROGRAM.test(key) && !OF_LFS.test(value));
+  (value !== '' && STARTS_PROGRAM.test(key) && !KNOWN.some((form) => form.test(value)));
 
 const INCLUDES = '^include(if\\..*)?\\.path$';
 
+/** Where a name stands for bytes that are no text, nobody here would find what git does. */
+function assertText(path: string): void {
+  if (!path.includes('\ufffd')) return;
+  throw new Error(`Git uses a name here that is no text: ${path}. Rename it, then try again.`);
+}
+
+/** As the system goes there: behind a link, ".." is not where the path alone says. */
+const below = (folder: string, path: string) => (isAbsolute(path) ? path : `${folder}/${path}`);
+
 /** From a mere file, and from all that it may include: which of it counts can change with the branch. */
-async function readSettings(file: string, seen: Set<string>): Promise<NamedProgram[]> {
-  if (seen.has(file) || !(await isThere(file))) return [];
+async function readSettings(path: string, seen: Set<string>): Promise<NamedProgram[]> {
+  assertText(path);
+  const file = await realpath(path).catch(() => null);
+  if (!file || seen.has(file)) return [];
   seen.add(file);
   const read = async (...args: string[]) => {
     const ask = ['config', '--file', file, '--null', ...args];
@@ -57,7 +78,7 @@ async function readSettings(file: string, seen: Set<string>): Promise<NamedProgr
   const hasIncludes = settings.some(({ key }) => /^include(?:if\..*)?\.path$/s.test(key));
   const included = hasIncludes ? await read('--type=path', '--get-regexp', INCLUDES) : [];
   for (const { value } of included) {
-    settings.push(...(await readSettings(resolve(dirname(file), value), seen)));
+    settings.push(...(await readSettings(below(dirname(file), value), seen)));
   }
   return settings;
 }
@@ -80,9 +101,29 @@ async function listCheckoutsOf(checkout: string): Promise<string[]> {
   return [...submodules, ...parseWorktrees(worktrees).map(({ path }) => path)];
 }
 
-/** In an early repository it may be a link to a branch that is not there yet. */
-const isRepository = (gitFolder: string): boolean =>
-  lstatSync(join(gitFolder, 'HEAD'), { throwIfNoEntry: false }) !== undefined;
+/** Without one of its own, git takes the repository around it. */
+function hasRepository(checkout: string): boolean {
+  assertText(checkout);
+  const entry = join(checkout, '.git');
+  if (statSync(entry, { throwIfNoEntry: false })?.isFile()) return true;
+  // In an early repository it may be a link to a branch that is not there yet.
+  return lstatSync(join(entry, 'HEAD'), { throwIfNoEntry: false }) !== undefined;
+}
+
+/** Those that git reads there now, and those that it may come to read. */
+async function listSettingFiles(checkout: string): Promise<string[]> {
+  const list = ['config', '--list', '--show-scope', '--show-origin', '--null'];
+  const read = runGit(list, checkout, { preserveOutput: true });
+  const words = (await read.catch(ifNothing(''))).split('\0');
+  const files = words.flatMap((scope, place) => {
+    const isOwn = place % 3 === 0 && (scope === 'local' || scope === 'worktree');
+    return isOwn ? [below(checkout, (words[place + 1] ?? '').replace(/^file:/, ''))] : [];
+  });
+  const gitFolder = gitFolderOf(checkout);
+  if (!gitFolder) return files;
+  const common = await commonFolderOf(gitFolder);
+  return [...new Set(files), join(common, 'config'), join(gitFolder, 'config.worktree')];
+}
 
 /**
  * The settings by which a folder that comes from elsewhere would have git start programs. Nothing of them is
@@ -91,18 +132,14 @@ const isRepository = (gitFolder: string): boolean =>
 export async function findNamedPrograms(folder: string): Promise<NamedProgram[]> {
   const seen = new Set<string>();
   const found: NamedProgram[] = [];
-  const checkouts = [folder];
+  const checkouts = new Set([folder]);
   // It grows meanwhile.
   for (const checkout of checkouts) {
-    const gitFolder = hasGitEntry(checkout) ? gitFolderOf(checkout) : null;
-    if (!gitFolder || seen.has(gitFolder) || !isRepository(gitFolder)) continue;
-    seen.add(gitFolder);
-    const files = [
-      join(await commonFolderOf(gitFolder), 'config'),
-      join(gitFolder, 'config.worktree'),
-    ];
-    for (const file of files) found.push(...(await readSettings(file, seen)).filter(namesProgram));
-    checkouts.push(...(await listCheckoutsOf(checkout)));
+    if (!hasRepository(checkout)) continue;
+    for (const file of await listSettingFiles(checkout)) {
+      found.push(...(await readSettings(file, seen)).filter(namesProgram));
+    }
+    for (const other of await listCheckoutsOf(checkout)) checkouts.add(other);
   }
   return found;
 }
