@@ -10,8 +10,8 @@ import { fileURLToPath } from 'node:url';
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import WebSocket from 'ws';
 import { removeFolder } from '../base/node/remove-folder-fixture';
-import { ownerProof } from '../local/cloud/data-folder';
 import { WAIT } from './eventually';
+import { killIfAlive, processesWith } from './is-alive';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const program = join(root, 'dist', 'release', 'local', 'cloud.js');
@@ -157,7 +157,11 @@ describe('the cloud service', () => {
 
   it('leaves its port to nobody while it comes back from a crash', async () => {
     const { child, address } = await start('--linger');
+    const lease = get(`${address}/lease`, { agent: false }).on('error', () => {});
+    const [answer] = await once(lease, 'response');
+    answer.on('error', () => {}).resume();
     await end(child, 'SIGKILL');
+    const next = await processesWith(folder);
     const port = Number(new URL(address).port);
     const listen = async () => {
       const thief = createServer().listen(port, '127.0.0.1');
@@ -167,8 +171,9 @@ describe('the cloud service', () => {
     await expect(listen()).rejects.toMatchObject({ code: 'EADDRINUSE' });
     // Whoever asks meanwhile is answered once it is there.
     expect((await fetch(`${address}/health`)).status).toBe(200);
-    const headers = { 'X-Vostrel-Owner': String(await ownerProof(folder)) };
-    expect((await fetch(`${address}/make-way`, { method: 'POST', headers })).status).toBe(200);
+    // No application uses this one: if it crashed again and again, nobody would gain by another start.
+    expect(await processesWith(folder)).toEqual(next);
+    for (const id of next) killIfAlive(id);
     await vi.waitFor(listen, WAIT);
   });
 

@@ -14,7 +14,7 @@ const SIGN_OF_LIFE_MS = 30_000;
  * A service started with `--linger` ends a minute after its start or its last lease. If it ended just
  * before a lease was asked for, the request fails: start the service again.
  */
-export function createApplicationLeases(onDeserted?: () => void) {
+export function createApplicationLeases(onDeserted?: () => void, onUsed?: () => void) {
   let held = 0;
   const applications = new Set<(line: object) => void>();
   let timer: NodeJS.Timeout | undefined;
@@ -56,6 +56,7 @@ export function createApplicationLeases(onDeserted?: () => void) {
         c.header('Content-Type', 'application/x-ndjson');
         return stream(c, async (answer) => {
           const giveBack = take();
+          onUsed?.();
           const { socket } = c.env.incoming;
           const ended = new Promise<void>((resolve) => {
             socket.once('close', () => resolve());
@@ -76,6 +77,7 @@ export function createApplicationLeases(onDeserted?: () => void) {
     },
     close() {
       onDeserted = undefined;
+      onUsed = undefined;
       clearTimeout(timer);
     },
   };

@@ -44,6 +44,8 @@ export interface CloudServiceOptions {
   build?: string;
   /** Lets tests ask for faults; refused outside the test run mode. */
   faults?: boolean;
+  /** Called whenever an application begins to use it. */
+  onUsed?: () => void;
   /** Called a minute after the last application has gone. */
   onDeserted?: () => void;
   /** Called when another start of this user's wants to take the place of this one. */
@@ -63,7 +65,7 @@ export async function startCloudService(options: CloudServiceOptions) {
   }
   const data = await openDataFolder(options.dataFolder);
   const faults = createFaults(Date.now);
-  const leases = createApplicationLeases(options.onDeserted);
+  const leases = createApplicationLeases(options.onDeserted, options.onUsed);
   const { developmentOrigin } = options;
   const browserOrigins =
     options.runMode !== 'production' && developmentOrigin ? [developmentOrigin] : [];

@@ -128,14 +128,22 @@ async function run() {
   // What the database and its journals hold is for this user alone, wherever the folder lies.
   process.umask(0o077);
   let service: CloudService | undefined;
-  let letPortGo = async () => {};
+  let letPortGo: (() => Promise<void>) | undefined;
   const end = async () => {
     // A second signal, or a close that hangs, must not keep the process.
     setTimeout(() => process.exit(1), 5000).unref();
-    await letPortGo();
+    await letPortGo?.();
     await service?.close();
     process.exit(0);
   };
+  // Not before an application uses it: one that crashes soon after each start would never end.
+  const keep = () => {
+    if (!service) return;
+    const again = process.argv.filter((argument) => !argument.startsWith('--sockets='));
+    letPortGo ??= keepPort(service.listening, (count) => [...again, `--sockets=${count}`]);
+  };
+  // Others are started again by whoever has started them.
+  const isKept = options.linger && process.platform !== 'win32';
   const githubApp = readGitHubApp(process.env);
   const build = await buildOf(process.argv[1]);
   const begun = Date.now();
@@ -152,6 +160,7 @@ async function run() {
         diagnosticsFolder: process.env[SETTING.diagnosticsFolder] || undefined,
         githubApp,
         build,
+        onUsed: isKept ? keep : undefined,
         onDeserted: options.linger ? end : undefined,
         onReplaced: end,
       });
@@ -177,11 +186,6 @@ async function run() {
       }
       await new Promise((resolveWait) => setTimeout(resolveWait, 100));
     }
-  }
-  // Others are started again by whoever has started them.
-  if (options.linger && process.platform !== 'win32') {
-    const again = process.argv.filter((argument) => !argument.startsWith('--sockets='));
-    letPortGo = keepPort(service.listening, (count) => [...again, `--sockets=${count}`]);
   }
   process.once('SIGTERM', end);
   process.once('SIGINT', end);
