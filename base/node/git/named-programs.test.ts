@@ -146,8 +146,8 @@ async function moveRepository(to: string, written: string, text: string): Promis
 }
 
 async function include(key: string, text: string): Promise<void> {
-  await writeFile(join(project, 'more'), text);
-  await runGit(['config', key, '../more'], project);
+  await writeFile(join(home, 'more'), text);
+  await runGit(['config', key, '../../more'], project);
 }
 
 it.each(PLACES)('finds them in %s', async (_place, write) => {
@@ -163,6 +163,9 @@ it.each([
   ['core.sshCommand', 'ssh -I ./run.so'],
   ['credential.helper', 'store --file=./passwords'],
   ['credential.helper', '!./gh auth git-credential'],
+  // With a pull it can name any program.
+  ['include.path', '../.gitconfig'],
+  ['includeIf.onbranch:main.path', '../new/settings'],
   // Python takes a module of this name from the folder.
   ['filter.nbstripout.clean', '"/usr/bin/python3" -m nbstripout'],
   ['filter.lfs.clean', 'git-lfs clean -- %f\n./run'],
@@ -190,7 +193,7 @@ it('finds nothing where people have what many have', async () => {
     ['credential.https://example.com.helper', 'cache --timeout=3600'],
     ['credential.https://github.com.helper', '!/usr/bin/gh auth git-credential'],
     ['protocol.file.allow', 'always'],
-    ['include.path', '../not-there'],
+    ['include.path', '../../not-there'],
   ] as const) {
     await runGit(['config', key, value], project);
   }

@@ -1,6 +1,6 @@
 import { lstatSync, statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
-import { dirname, isAbsolute, join, parse } from 'node:path';
+import { dirname, isAbsolute, join, parse, relative, sep } from 'node:path';
 import { ifNothing } from './git-answers';
 import { commonFolderOf, gitFolderOf } from './git-folder';
 import { parseGitSettings, parseWorktrees } from './git-lists';
@@ -64,8 +64,25 @@ function assertText(path: string): void {
 /** As the system goes there: behind a link, ".." is not where the path alone says. */
 const below = (folder: string, path: string) => (isAbsolute(path) ? path : `${folder}/${path}`);
 
+/** Whether a pull may write it into the folder, and so name programs later. */
+async function mayComeInto(folder: string, path: string): Promise<boolean> {
+  const found = await realpath(path).catch(() => null);
+  if (!found) return dirname(path) !== path && mayComeInto(folder, dirname(path));
+  const way = relative(folder, found);
+  const names = way.split(sep);
+  return !isAbsolute(way) && names[0] !== '..' && !names.includes('.git');
+}
+
+interface Look {
+  /** The real path of what is opened. */
+  folder: string;
+  /** Each file is read once. */
+  seen: Set<string>;
+}
+
 /** From a mere file, and from all that it may include: which of it counts can change with the branch. */
-async function readSettings(path: string, seen: Set<string>): Promise<NamedProgram[]> {
+async function readSettings(path: string, look: Look): Promise<NamedProgram[]> {
+  const { folder, seen } = look;
   assertText(path);
   const file = await realpath(path).catch(() => null);
   if (!file || seen.has(file)) return [];
@@ -77,10 +94,13 @@ async function readSettings(path: string, seen: Set<string>): Promise<NamedProgr
   const settings = (await read('--list')).map((setting) => ({ ...setting, file }));
   const hasIncludes = settings.some(({ key }) => /^include(?:if\..*)?\.path$/s.test(key));
   const included = hasIncludes ? await read('--type=path', '--get-regexp', INCLUDES) : [];
-  for (const { value } of included) {
-    settings.push(...(await readSettings(below(dirname(file), value), seen)));
+  const found = settings.filter(namesProgram);
+  for (const setting of included) {
+    const place = below(dirname(file), setting.value);
+    if (await mayComeInto(folder, place)) found.push({ ...setting, file });
+    found.push(...(await readSettings(place, look)));
   }
-  return settings;
+  return found;
 }
 
 const LONGEST_INDEX = 512 * 1024 * 1024;
@@ -126,18 +146,18 @@ async function listSettingFiles(checkout: string): Promise<string[]> {
 }
 
 /**
- * The settings by which a folder that comes from elsewhere would have git start programs. Nothing of them is
- * started to find out. The user's own settings, which hold for all folders, are not among them.
+ * The settings by which a folder that comes from elsewhere would have git start programs, now or after a pull. Nothing
+ * of them is started to find out. The user's own settings, which hold for all folders, are not among them.
  */
 export async function findNamedPrograms(folder: string): Promise<NamedProgram[]> {
-  const seen = new Set<string>();
+  const look: Look = { folder: await realpath(folder), seen: new Set() };
   const found: NamedProgram[] = [];
   const checkouts = new Set([folder]);
   // It grows meanwhile.
   for (const checkout of checkouts) {
     if (!hasRepository(checkout)) continue;
     for (const file of await listSettingFiles(checkout)) {
-      found.push(...(await readSettings(file, seen)).filter(namesProgram));
+      found.push(...(await readSettings(file, look)));
     }
     for (const other of await listCheckoutsOf(checkout)) checkouts.add(other);
   }

@@ -115,6 +115,17 @@ it.each(ROADS)('of a folder that is %s start with its user’s consent alone', a
   expect(asked).toHaveLength(2);
 });
 
+it('are asked about again where they have changed while the question stood', async () => {
+  desktop.answer = async (question) => {
+    asked.push(question);
+    await runGit(['config', 'filter.other.clean', 'cat'], folder);
+    return asked.length === 1 ? 0 : 1;
+  };
+  expect(await ROADS[0]?.[1]()).toMatchObject({ canceled: true });
+  expect(asked[1]?.detail).toContain('filter.other.clean = cat');
+  expect(await isThere(ran())).toBe(false);
+});
+
 it('are shown as they are, however they are written', async () => {
   const hidden = `true\n\nFolder: /safe\u202e\u00a0# ${' '.repeat(2000)}; rm -rf ~`;
   await runGit(['config', 'filter.own.clean', hidden], folder);

@@ -32,9 +32,10 @@ function listOf(programs: readonly NamedProgram[]): string[] {
  */
 export async function mayLookInto(
   folder: string,
-  { credentialHelper, dialogs, getMainWindow, roots }: CheckoutServices,
+  services: CheckoutServices,
   origins: ProjectOrigins,
 ): Promise<boolean> {
+  const { credentialHelper, dialogs, getMainWindow, roots } = services;
   const all = await findNamedPrograms(folder);
   const programs = all.filter(({ value }) => value !== credentialHelper);
   if (programs.length === 0 || origins.areAllowed(folder, programs)) return true;
@@ -63,5 +64,6 @@ export async function mayLookInto(
   );
   if (button !== 0) return false;
   origins.allow(folder, programs);
-  return true;
+  // It may name others by now.
+  return mayLookInto(folder, services, origins);
 }
