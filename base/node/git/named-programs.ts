@@ -104,20 +104,34 @@ async function readSettings(path: string, look: Look): Promise<NamedProgram[]> {
 }
 
 const LONGEST_INDEX = 512 * 1024 * 1024;
+const SUBMODULE = '160000';
 const SUBMODULES = /(?<![^\0])160000 [^\t]+\t([^\0]+)/g;
 
-/** Into which git looks, too: submodules, also those that no `.gitmodules` names, and other worktrees. */
-async function listCheckoutsOf(checkout: string): Promise<string[]> {
-  const run = { env: offlineGitEnvironment(), preserveOutput: true };
-  // Of all files there are, which may be half a million.
-  const whole = { ...run, maxOutputBytes: LONGEST_INDEX, encoding: 'latin1' } as const;
-  const [index, worktrees] = await Promise.all([
-    runGit(['ls-files', '--stage', '-z'], checkout, whole).catch(ifNothing('')),
-    runGit(['worktree', 'list', '--porcelain', '-z'], checkout, run).catch(ifNothing('')),
-  ]);
-  const submodules = Array.from(index.matchAll(SUBMODULES), ([, path = '']) =>
+/** By their places, also those that no `.gitmodules` names. */
+async function listSubmodules(checkout: string): Promise<string[]> {
+  const list = (...args: string[]) =>
+    runGit(['ls-files', ...args], checkout, {
+      env: offlineGitEnvironment(),
+      preserveOutput: true,
+      maxOutputBytes: LONGEST_INDEX,
+      encoding: 'latin1',
+    });
+  // There may be half a million files, whose names take long to read. Older versions of git tell no kinds alone.
+  const kinds = await list('--format=%(objectmode)').catch(ifNothing(SUBMODULE));
+  if (!kinds.includes(SUBMODULE)) return [];
+  const index = await list('--stage', '-z').catch(ifNothing(''));
+  return Array.from(index.matchAll(SUBMODULES), ([, path = '']) =>
     join(checkout, Buffer.from(path, 'latin1').toString()),
   );
+}
+
+/** Into which git looks, too: submodules, and other worktrees. */
+async function listCheckoutsOf(checkout: string): Promise<string[]> {
+  const run = { env: offlineGitEnvironment(), preserveOutput: true };
+  const [submodules, worktrees] = await Promise.all([
+    listSubmodules(checkout),
+    runGit(['worktree', 'list', '--porcelain', '-z'], checkout, run).catch(ifNothing('')),
+  ]);
   return [...submodules, ...parseWorktrees(worktrees).map(({ path }) => path)];
 }
 

@@ -49,8 +49,8 @@ export async function mayLookInto(
       detail: [
         `Folder: ${onOneLine(folder)}`,
         '',
-        'Its Git settings start them as soon as Vostrel looks at the files or fetches.',
-        'They can do whatever you can. Allow them only if you know where the folder comes from.',
+        'Its Git settings start what is listed below as soon as the folder is opened.',
+        'Such programs can read, change and delete all your files. If you don’t know who made this folder, choose Cancel.',
         '',
         ...listOf(programs).flatMap((text) => [text, '']),
       ]
