@@ -352,6 +352,21 @@ describe('a guest page in the window', () => {
     };
     expect(await leave(`load('${site.origin}/after')`, 'Escape')).toEqual([undefined, true]);
     expect(await leave('leave()', 'Escape')).toEqual([false, true]);
+    // The window takes a page away for a moment while the next one is on its way.
+    const setInert = (isInert: boolean) =>
+      `await contents.evaluate('document.querySelector("guest-page").inert = ${isInert}');`;
+    await program.obey({
+      script: `${setInert(true)}
+        globalThis.leaving = guests[0].load('${site.origin}/after').catch(() => {});
+        while (!guests[0].openQuestion()) await new Promise((resolve) => setTimeout(resolve, 20));
+        await new Promise((resolve) => setTimeout(resolve, 300));
+        ${setInert(false)}`,
+    });
+    await takesKeys(page, 'alertdialog');
+    await page.keyboard.press('Escape');
+    expect(await program.obey({ script: 'return [await leaving, guests[0].hasStayed()]' })).toEqual(
+      [undefined, true],
+    );
     expect(await ask(program, 'location.pathname')).toBe('/');
     expect(await leave(`load('${site.origin}/after')`, 'Enter')).toEqual([undefined, false]);
     expect(await ask(program, 'location.pathname')).toBe('/after');

@@ -56,6 +56,7 @@ async function copyToClipboard({ text, html }: CopiedContent): Promise<void> {
 
 /** A guest's page, shown as a picture that takes the user's input to it. */
 export abstract class GuestPageElement extends HTMLElement implements GuestElementProperties {
+  static readonly observedAttributes = ['inert'];
   private readonly root = this.attachShadow({ mode: 'closed', delegatesFocus: true });
   private readonly internals = this.attachInternals();
   private readonly canvas = new GuestCanvas();
@@ -68,6 +69,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   private waiting: ElementFrame[] = [];
   private attachedId: number | null = null;
   private isRefused = false;
+  /** A question has come that wants the keyboard, and can't have it yet. */
+  private isQuestionInert = false;
   private stopWatching = () => {};
   /** Ends the wait of what was marked last in the page. */
   private waitingMark = new AbortController();
@@ -135,6 +138,13 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
       this.canvas.fit();
       this.send({ kind: 'layout', layout });
     });
+  }
+
+  /** While another page is on its way, the window takes this one out of sight for a moment. */
+  attributeChangedCallback(): void {
+    if (this.inert || !this.isQuestionInert) return;
+    this.isQuestionInert = false;
+    this.dialog.focus();
   }
 
   disconnectedCallback(): void {
@@ -241,6 +251,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   /** Who is typing elsewhere must not answer by it. */
   private ask(dialog: PageDialog | null): void {
     const hasKeyboard = this.root.activeElement !== null;
+    this.isQuestionInert = this.inert && dialog?.takesKeyboard === true;
     if (!dialog) {
       this.dialog.close();
       if (hasKeyboard) this.field.focus({ preventScroll: true });
