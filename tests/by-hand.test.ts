@@ -112,11 +112,17 @@ describe.skipIf(process.platform !== 'linux')('with a screen, a keyboard and a p
     await person.press('F6', 'ctrl+shift+l');
     await person.type(`write moon.ts: const moon = 'full';`);
     await person.press('Return');
+    await person.see(ADDED_LINES);
+    // Meanwhile the agent comes to its end, and the chat to a folder of its own.
+    await page.tells(/^field: éb+c+$/, async () => {
+      await person.click(FIELD);
+      await person.press('End', 'c');
+    });
     await person.click(ADDED_LINES);
     await person.see(CODE_KEYWORD);
     await person.click(ICON);
     await person.click(FIELD);
-    await person.press('End', 'c');
-    await page.tells(/^field: éb+c$/);
+    await person.press('End', 'd');
+    await page.tells(/^field: éb+c+d$/);
   });
 });

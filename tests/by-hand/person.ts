@@ -60,9 +60,16 @@ export class Person {
     });
   }
 
+  /** Once it rests: an answer that grows moves what stands below. */
   async click(colour: Colour): Promise<void> {
-    const { x, y } = await this.see(colour);
-    await this.move('mousemove', String(x), String(y), 'click', '1');
+    let place = await this.see(colour);
+    for (let isMoving = true; isMoving; ) {
+      await pause(A_MOMENT_MS);
+      const now = await this.see(colour);
+      isMoving = now.x !== place.x || now.y !== place.y;
+      place = now;
+    }
+    await this.move('mousemove', String(place.x), String(place.y), 'click', '1');
   }
 
   /** Waits until the window that has the keyboard is called so. */
