@@ -1,14 +1,38 @@
 // Serves the window's page from its sources and reloads it as they change.
+import { createHmac, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer as createHttpServer } from 'node:http';
 import { join } from 'node:path';
+import { stateFolder } from './log-file.mjs';
 
-/** Two applications in development share one server. */
-async function isServing(address) {
-  const answer = await fetch(new URL('/@vite/client', address), {
+const PROOF_PATH = '/own-page-server/';
+
+/** Signs with a key that only this user can read. */
+function sign(text) {
+  const folder = stateFolder('vostrel');
+  const file = join(folder, 'page-server-key');
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  try {
+    writeFileSync(file, randomUUID(), { flag: 'wx', mode: 0o600 });
+  } catch (error) {
+    if (error.code !== 'EEXIST') throw error;
+  }
+  return createHmac('sha256', readFileSync(file)).update(text).digest('hex');
+}
+
+/**
+ * Two applications in development share one server. The page may do all that the application can, so it
+ * comes from no other user of this computer, who can take the port as well.
+ */
+async function isOwnServer(address) {
+  const question = randomUUID();
+  const answer = await fetch(new URL(PROOF_PATH + question, address), {
     signal: AbortSignal.timeout(2000),
-  }).catch(() => null);
-  return answer?.ok ?? false;
+  })
+    .then((response) => response.text())
+    .catch(() => null);
+  return answer === sign(question);
 }
 
 export async function servePage(root) {
@@ -21,7 +45,10 @@ export async function servePage(root) {
     clearScreen: false,
     server: { middlewareMode: true, ws: { server: http } },
   });
-  http.on('request', vite.middlewares);
+  http.on('request', (request, response) => {
+    if (!request.url.startsWith(PROOF_PATH)) vite.middlewares(request, response);
+    else response.end(sign(request.url.slice(PROOF_PATH.length)));
+  });
   const { host, port } = vite.config.server;
   const address = `http://${host}:${port}`;
   const close = async () => {
@@ -36,7 +63,7 @@ export async function servePage(root) {
   } catch (error) {
     await close();
     if (error.code !== 'EADDRINUSE') throw error;
-    if (!(await isServing(address))) {
+    if (!(await isOwnServer(address))) {
       throw new Error(`Port ${port}, which the page needs in development, is taken.`);
     }
     console.log(`The page comes from the server that runs at ${address} already.`);

@@ -1,0 +1,1 @@
+export function servePage(root: string): Promise<{ address: string; close(): Promise<void> }>;
