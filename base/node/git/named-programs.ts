@@ -1,6 +1,7 @@
 import { lstatSync, statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join, parse, relative, sep } from 'node:path';
+import { someAtOnce } from '../../common/some-at-once';
 import { ifNothing } from './git-answers';
 import { commonFolderOf, gitFolderOf } from './git-folder';
 import { parseGitSettings, parseWorktrees } from './git-lists';
@@ -125,15 +126,16 @@ async function listSubmodules(checkout: string): Promise<string[]> {
   );
 }
 
-/** Into which git looks, too: submodules, and other worktrees. */
-async function listCheckoutsOf(checkout: string): Promise<string[]> {
+/** With its own. */
+async function listWorktreesOf(checkout: string): Promise<string[]> {
   const run = { env: offlineGitEnvironment(), preserveOutput: true };
-  const [submodules, worktrees] = await Promise.all([
-    listSubmodules(checkout),
-    runGit(['worktree', 'list', '--porcelain', '-z'], checkout, run).catch(ifNothing('')),
-  ]);
-  return [...submodules, ...parseWorktrees(worktrees).map(({ path }) => path)];
+  const list = ['worktree', 'list', '--porcelain', '-z'];
+  const listing = await runGit(list, checkout, run).catch(ifNothing(''));
+  return parseWorktrees(listing).map(({ path }) => path);
 }
+
+/** A project has a worktree for each of its chats. */
+const CHECKOUTS_AT_ONCE = 4;
 
 /** Without one of its own, git takes the repository around it. */
 function hasRepository(checkout: string): boolean {
@@ -166,14 +168,20 @@ async function listSettingFiles(checkout: string): Promise<string[]> {
 export async function findNamedPrograms(folder: string): Promise<NamedProgram[]> {
   const look: Look = { folder: await realpath(folder), seen: new Set() };
   const found: NamedProgram[] = [];
-  const checkouts = new Set([folder]);
-  // It grows meanwhile.
-  for (const checkout of checkouts) {
-    if (!hasRepository(checkout)) continue;
-    for (const file of await listSettingFiles(checkout)) {
+  const known = new Set<string>();
+  const worktrees = hasRepository(folder) ? await listWorktreesOf(folder) : [];
+  let next = [...new Set([folder, ...worktrees])];
+  while (next.length > 0) {
+    for (const checkout of next) known.add(checkout);
+    const looks = await someAtOnce(CHECKOUTS_AT_ONCE, next.filter(hasRepository), (checkout) =>
+      Promise.all([listSettingFiles(checkout), listSubmodules(checkout)]),
+    );
+    // In their order, so that the same folder always gets the same answer.
+    for (const file of looks.flatMap(([files]) => files)) {
       found.push(...(await readSettings(file, look)));
     }
-    for (const other of await listCheckoutsOf(checkout)) checkouts.add(other);
+    const others = new Set(looks.flatMap(([, submodules]) => submodules));
+    next = [...others].filter((checkout) => !known.has(checkout));
   }
   return found;
 }

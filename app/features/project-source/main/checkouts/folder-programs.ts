@@ -50,7 +50,8 @@ export async function mayLookInto(
         `Folder: ${onOneLine(folder)}`,
         '',
         'Its Git settings start what is listed below as soon as the folder is opened.',
-        'Such programs can read, change and delete all your files. If you don’t know who made this folder, choose Cancel.',
+        'Such programs can read, change and delete all your files.',
+        'If you don’t know who made this folder, choose Cancel.',
         '',
         ...listOf(programs).flatMap((text) => [text, '']),
       ]
