@@ -235,6 +235,7 @@ const COVERED = page(
   <ul role="menu"><li role="menuitem">Start</li></ul>
   <table>${'<tr role="row" tabindex="0"><td role="gridcell">Ann</td><td role="gridcell"><button>Edit</button></td></tr>'.repeat(30)}</table>
   <ul class="over" hidden><li><button>Copy</button><li><button>Move</button></ul>
+  <div id="wide" class="over" style="left: 0; width: 100%" hidden><button>Bern</button><button>Rome</button></div>
   <div role="dialog" class="over" style="top: 130px" hidden><input placeholder="New name"><button>Rename</button></div>`,
 );
 
@@ -621,8 +622,10 @@ it('reads what is open before what it covers, and all else in the order of the p
     });
   await show('ul.over');
   expect(await first(3)).toEqual(['Copy', 'Move', 'Start']);
-  await show('div.over');
+  await show('[role=dialog]');
   expect(await first(5)).toEqual(['Rename', 'New name', 'Rename', 'Copy', 'Move']);
+  await show('#wide');
+  expect(await first(10)).toContain('Rome');
 });
 
 it('presses fields that a library draws itself', async () => {

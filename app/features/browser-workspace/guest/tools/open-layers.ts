@@ -4,6 +4,8 @@ import { elementAt, isWithin, renderedParent } from './page-tree';
 const STEP = 40;
 const LOWEST = 60;
 const LONGEST_MS = 60;
+/** Some bars keep a little away from their edge; the list of a field may be as wide as the window. */
+const MARGIN = 32;
 const CONTROLS = 'a[href],button,input,select,textarea,[role],[tabindex]';
 const DIALOGS = 'dialog,[role=dialog],[role=alertdialog],[aria-modal=true]';
 const MENUS = '[role=menu],[role=listbox],[role=tree],[role=grid]';
@@ -11,9 +13,12 @@ const OPENER = '[aria-expanded=true]:is([aria-haspopup],[role=combobox])';
 
 /** Along an edge of the window, where it always stands while the page runs on below. */
 function isBar({ left, top, right, bottom, width, height }: DOMRect): boolean {
-  const isLong = width > 0.8 * innerWidth || height > 0.8 * innerHeight;
-  const [x, y] = [innerWidth / 2, innerHeight / 2];
-  return isLong && (left > x || right < x || top > y || bottom < y);
+  const isAtEdge = (start: number, end: number, size: number) =>
+    start < size / 2 ? start < MARGIN && end < size / 2 : end > size - MARGIN;
+  return (
+    (width > 0.8 * innerWidth && isAtEdge(top, bottom, innerHeight)) ||
+    (height > 0.8 * innerHeight && isAtEdge(left, right, innerWidth))
+  );
 }
 
 /** What libraries open hangs out of its place in the page, or stands behind all of it in the source. */
