@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { connect } from 'node:net';
+import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { succeeds } from '../../base/common/succeeds';
 import { type OtherEnd, otherEnd } from '../../base/node/system/other-end';
@@ -8,8 +8,22 @@ import { createOwnSystem } from '../../base/node/system/own-system';
 /** For a program that listens, but is busy. */
 const ACCEPTED_WITHIN_MS = 1000;
 const LOOK_EVERY_MS = 5;
+const LONGEST_PAUSE_MS = 100;
 
 const system = createOwnSystem();
+
+/** Null when nobody takes the connection in time, or somebody cuts it. */
+async function whoTook(socket: Socket, patienceMs: number): Promise<OtherEnd | null> {
+  const deadline = performance.now() + patienceMs;
+  for (let pause = LOOK_EVERY_MS; ; pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
+    const end = await otherEnd(socket);
+    if (end !== 'nobody' && end !== 'away') return end;
+    // Who cuts the connection is in no table any more either.
+    await wait(pause);
+    if (socket.destroyed || performance.now() > deadline) return null;
+    if (end === 'away') return end;
+  }
+}
 
 /** Null while nobody takes connections there. */
 async function whoAnswers(port: number, signal?: AbortSignal): Promise<OtherEnd | null> {
@@ -17,15 +31,7 @@ async function whoAnswers(port: number, signal?: AbortSignal): Promise<OtherEnd 
   const socket = connect({ port, host: '127.0.0.1' }).on('error', () => {});
   try {
     if (!(await succeeds(once(socket, 'connect', { signal })))) return null;
-    const deadline = performance.now() + ACCEPTED_WITHIN_MS;
-    for (;;) {
-      const end = await otherEnd(socket);
-      if (end !== 'nobody' && end !== 'away') return end;
-      // Who cuts the connection is in no table any more either.
-      await wait(LOOK_EVERY_MS);
-      if (socket.destroyed || performance.now() > deadline) return null;
-      if (end === 'away') return end;
-    }
+    return await whoTook(socket, ACCEPTED_WITHIN_MS);
   } finally {
     socket.destroy();
   }
@@ -40,7 +46,10 @@ export async function isOwnProgram(
   { pid, signal }: { pid?: number; signal?: AbortSignal } = {},
 ): Promise<boolean | null> {
   const end = await whoAnswers(port, signal);
-  if (end === null) return null;
+  return end && isOwn(end, port, pid);
+}
+
+async function isOwn(end: OtherEnd, port: number, pid?: number): Promise<boolean> {
   // Only root can have led the port to where the table does not reach, as for a container.
   if (end === 'self' || end === 'away') return true;
   const listeners = await system.previewListeners(port).catch(() => null);
@@ -51,4 +60,19 @@ export async function isOwnProgram(
   if (end === 'unknown') return there?.some(({ pid }) => pid > 0) ?? true;
   // What root has started may go on as somebody else.
   return pid !== undefined && !!there?.length && system.ownsListeners(pid, there);
+}
+
+/**
+ * A connection to a program that was the user's own when it started. It may have ended just now, and somebody
+ * else have its port: he gets nothing. Where the system has no table, to ask anew each time would take too long.
+ */
+export async function connectToOwn(port: number, pid?: number): Promise<Socket> {
+  const socket = connect({ port, host: '127.0.0.1', noDelay: true });
+  await once(socket, 'connect');
+  const cut = () => {};
+  socket.on('error', cut);
+  const end = await whoTook(socket, Number.POSITIVE_INFINITY);
+  if (end === 'unknown' || (end && (await isOwn(end, port, pid)))) return socket.off('error', cut);
+  socket.destroy();
+  throw new Error('The app has ended.');
 }

@@ -5,13 +5,29 @@ import {
   type OutgoingHttpHeaders,
   type ServerResponse,
 } from 'node:http';
-import { connect } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
+import { connectToOwn } from '../is-own-program';
 
 export const HERE = '127.0.0.1';
+/** Where an app listens, and the process that was started for it. */
+export interface AppPlace {
+  port: number;
+  pid?: number;
+}
+
+class OwnAgent extends Agent {
+  override createConnection(
+    { port, pid }: AppPlace,
+    callback?: (error: Error | null, socket: Duplex) => void,
+  ): undefined {
+    const tell = callback as (error: Error | null, socket?: Duplex) => void;
+    connectToOwn(port, pid).then((socket) => tell(null, socket), tell);
+  }
+}
+
 /** Apps end idle connections on their own, some after few seconds: these are given up before. */
-const agent = new Agent({ keepAlive: true, timeout: 2000 });
+const agent = new OwnAgent({ keepAlive: true, timeout: 2000 });
 
 /** Between two programs each connection is an affair of its own. */
 function withoutConnection(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
@@ -40,7 +56,7 @@ async function answerUnless(
  * nothing was answered.
  */
 export function forwardRequest(
-  port: number,
+  app: AppPlace,
   request: IncomingMessage,
   response: ServerResponse,
   withheld: Buffer | null = null,
@@ -50,8 +66,8 @@ export function forwardRequest(
     if (response.destroyed) return resolve();
     const forwarded = ask(
       {
+        ...app,
         host: HERE,
-        port,
         agent,
         method: request.method,
         path: request.url,
@@ -80,7 +96,7 @@ export function forwardRequest(
       if (response.headersSent) response.destroy();
       // The app has just given up this connection; a read can be asked for again.
       else if (forwarded.reusedSocket && isRead) {
-        forwardRequest(port, request, response, withheld).then(resolve, reject);
+        forwardRequest(app, request, response, withheld).then(resolve, reject);
       } else reject(error);
     });
     response.once('close', () => {
@@ -95,28 +111,32 @@ export function forwardRequest(
 }
 
 /** Brings a websocket to the app: from here on both sides talk to each other. */
-export function forwardUpgrade(
-  port: number,
+export async function forwardUpgrade(
+  { port, pid }: AppPlace,
   request: IncomingMessage,
   socket: Duplex,
   head: Buffer,
 ): Promise<void> {
+  socket.once('error', () => socket.destroy());
+  const app = await connectToOwn(port, pid).catch(() => null);
+  if (!app) {
+    socket.destroy();
+    return;
+  }
   return new Promise((resolve) => {
-    if (socket.destroyed) return resolve();
-    const app = connect(port, HERE, () => {
-      const lines = [`${request.method} ${request.url} HTTP/1.1`];
-      for (let place = 0; place < request.rawHeaders.length; place += 2) {
-        lines.push(`${request.rawHeaders[place]}: ${request.rawHeaders[place + 1]}`);
-      }
-      app.write(`${lines.join('\r\n')}\r\n\r\n`);
-      app.write(head);
-      app.pipe(socket).pipe(app);
-    });
+    const lines = [`${request.method} ${request.url} HTTP/1.1`];
+    for (let place = 0; place < request.rawHeaders.length; place += 2) {
+      lines.push(`${request.rawHeaders[place]}: ${request.rawHeaders[place + 1]}`);
+    }
     const end = () => {
       app.destroy();
       socket.destroy();
       resolve();
     };
     for (const side of [app, socket]) side.once('error', end).once('close', end);
+    if (socket.destroyed) return end();
+    app.write(`${lines.join('\r\n')}\r\n\r\n`);
+    app.write(head);
+    app.pipe(socket).pipe(app);
   });
 }

@@ -98,9 +98,10 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
     async answer(request, response) {
       const path = pathOf(request);
       const withheld = path?.includes('.') ? await withheldAt(path) : null;
-      await forwardRequest(port, request, response, withheld);
+      await forwardRequest({ port, pid: app.pid }, request, response, withheld);
     },
-    upgrade: (request, socket, head) => forwardUpgrade(port, request, socket, head),
+    upgrade: (request, socket, head) =>
+      forwardUpgrade({ port, pid: app.pid }, request, socket, head),
   };
 }
 
