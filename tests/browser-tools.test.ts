@@ -112,6 +112,7 @@ beforeAll(async () => {
     '/leaving': LEAVING,
     '/trap': TRAP,
     '/demanding': DEMANDING,
+    '/looping': '<script>for (;;);</script>',
     '/file': 'A file',
   });
   browser = await startBrowserProgram();
@@ -267,6 +268,9 @@ describe('an agent on a demanding page', () => {
     });
     expect(await call('browser_refresh')).toMatchObject({ success: true });
     expect((await read()).title).toBe('Demanding');
+    const looping = await call('browser_navigate', { url: `${site.origin}/looping` });
+    expect(looping.error.code).toBe('page_stuck');
+    await open('/demanding');
   });
 });
 

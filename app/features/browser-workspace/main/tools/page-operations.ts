@@ -19,6 +19,7 @@ import {
   isBlankBrowserUrl,
   normalizeAndValidateBrowserUrl,
 } from '../../contract/browser-url';
+import { PAGE_IS_STUCK } from '../../contract/page-notices';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { resolveCloudPreviewReference } from '../cloud-preview-references';
 import type { BrowserLoadResult } from '../guest-contract';
@@ -210,8 +211,16 @@ export class PageOperations {
       signal,
     );
     const loading = guests.load(workspace, tab, guest, url, 'agent');
+    let stopWatching = () => {};
+    const stuck = new Promise<BrowserLoadResult>((resolve) => {
+      stopWatching = guest.on('stuck-changed', () => {
+        const error = browserToolError('page_stuck', PAGE_IS_STUCK);
+        if (guest.isStuck()) resolve({ ok: false, error });
+      });
+    });
     // Some pages are there long before their last picture, which may never come.
-    return pageInspectionWithTimeout(loading, MOST_LOADING_MS, signal).catch((error) => {
+    const settled = Promise.race([loading, stuck]).finally(stopWatching);
+    return pageInspectionWithTimeout(settled, MOST_LOADING_MS, signal).catch((error) => {
       if (!(error instanceof BrowserInspectionTimeoutError)) throw error;
       const message = 'The page is still loading. Look at it with browser_snapshot.';
       return { ok: false, error: browserToolError('load_timeout', message) };
