@@ -28,6 +28,7 @@ async function end(child: ChildProcess, signal: NodeJS.Signals): Promise<void> {
 /** The local cloud service on a data folder of its own; it keeps its address over a restart. */
 export class TestCloud {
   address = '';
+  keyFile = '';
   private child: ChildProcess | null = null;
 
   private constructor(
@@ -52,6 +53,7 @@ export class TestCloud {
     const [line] = await once(createInterface(this.child.stdout), 'line');
     const { address, key_file } = JSON.parse(line);
     this.address = address;
+    this.keyFile = key_file;
     keyFiles.set(address, key_file);
   }
 

@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { SETTING } from '../base/common/setting-names';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 import { RequestRecorder } from './request-recorder';
@@ -18,7 +19,8 @@ let application: TestApplication;
 beforeEach(async () => {
   cloud = await TestCloud.start();
   recorder = await RequestRecorder.start(cloud.address);
-  application = await TestApplication.start(recorder.address);
+  const env = { [SETTING.cloudKeyFile]: cloud.keyFile };
+  application = await TestApplication.start(recorder.address, env);
 });
 
 afterEach(async () => {
