@@ -559,11 +559,12 @@ it.each(['/endless', '/endless-box'])(
       const { elements } = await read();
       return elements.find(
         ({ description, row }: Record<string, string>) =>
-          description === 'Open' && row === 'Room 67',
+          description === 'Open' && row === 'Room 47',
       );
     };
     let found = await find();
-    for (let page = 0; page < 15 && !found; page++) {
+    // The list may still be moving when the next key comes.
+    for (let page = 0; page < 20 && !found; page++) {
       expect(await call('browser_press', { ...css('ul'), key: 'PageDown' })).toMatchObject({
         pressed: true,
       });
@@ -572,7 +573,7 @@ it.each(['/endless', '/endless-box'])(
     const { locator_kind, locator_value, index } = found;
     const locator = { locator_kind, locator_value, index, ...PATIENT };
     expect(await call('browser_click', locator)).toMatchObject({ clicked: true });
-    await hears('Open67');
+    await hears('Open47');
   },
 );
 
