@@ -12,7 +12,8 @@ import { processesWith } from './is-alive';
 import { sendPrompt } from './send-prompt';
 import { WorkingApplication } from './working-application';
 
-const CALM_MS = 30_000;
+/** By then all have tidied up after their start. */
+const CALM_MS = 120_000;
 const MEASURED_MS = 60_000;
 const TICKS_PER_SECOND = 100;
 const DRIVEN_BROWSER = 'playwright_chromiumdev_profile';
