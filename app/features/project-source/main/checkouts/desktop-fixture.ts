@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { vi } from 'vitest';
 import type { TestCaller, TestService } from '../../../../../local/cloud/test-service';
+import type { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
 import type { MessageBoxOptions, ShellWindow } from '../../../../shell';
 import { createDesktopProjectAuthorization } from '../roots/project-root-authorization';
 import { createProjectRootRegistry } from '../roots/project-root-registry';
@@ -78,6 +79,25 @@ export class TestDesktop {
         rememberWorktrees: async () => [],
       },
     };
+  }
+
+  /** A project of the account that has no folder on this computer. */
+  async addProject(
+    { repositories }: Pick<ScriptedGitHub, 'repositories'>,
+    fullName?: string,
+  ): Promise<string> {
+    const { id } = await this.caller.json<{ id: string }>('POST', '/projects', {
+      name: `${fullName ?? 'Local'} ${this.home}`,
+      repository: fullName && {
+        provider: 'github',
+        provider_host: '127.0.0.1',
+        provider_repository_id: String(repositories.get(fullName)?.id),
+        repository_full_name: fullName,
+        visibility: 'private',
+        canonical_clone_url_hash: 'x',
+      },
+    });
+    return id;
   }
 
   async folder(...names: string[]): Promise<string> {

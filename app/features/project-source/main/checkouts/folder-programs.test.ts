@@ -45,18 +45,7 @@ beforeEach(async () => {
   onTestFinished(() => void vi.unstubAllEnvs());
   desktop = new TestDesktop(cloud, await cloud.signIn('host'), await makeFolder(onTestFinished));
   asked = [];
-  const { id } = await desktop.caller.json<{ id: string }>('POST', '/projects', {
-    name: `Shop ${desktop.home}`,
-    repository: {
-      provider: 'github',
-      provider_host: '127.0.0.1',
-      provider_repository_id: String(github.repositories.get('ada/shop')?.id),
-      repository_full_name: 'ada/shop',
-      visibility: 'private',
-      canonical_clone_url_hash: 'x',
-    },
-  });
-  project = id;
+  project = await desktop.addProject(github, 'ada/shop');
 
   // As an archive may hold it: git has to read the changed file to see what has become of it.
   folder = await desktop.folder('shop');

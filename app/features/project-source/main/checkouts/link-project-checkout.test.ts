@@ -43,22 +43,7 @@ beforeEach(async () => {
   });
 });
 
-/** A project of the account that has no folder on this computer. */
-async function addProject(fullName?: string): Promise<string> {
-  const name = `${fullName ?? 'Local'} ${desktop.home}`;
-  const { id } = await desktop.caller.json<{ id: string }>('POST', '/projects', {
-    name,
-    repository: fullName && {
-      provider: 'github',
-      provider_host: '127.0.0.1',
-      provider_repository_id: String(github.repositories.get(fullName)?.id),
-      repository_full_name: fullName,
-      visibility: 'private',
-      canonical_clone_url_hash: 'x',
-    },
-  });
-  return id;
-}
+const addProject = (fullName?: string) => desktop.addProject(github, fullName);
 
 async function checkOut(name: string, origin?: string): Promise<string> {
   const folder = await desktop.folder(name);
