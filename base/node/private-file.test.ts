@@ -1,8 +1,10 @@
 import {
+  chownSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  rmdirSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -10,7 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { writePrivateFileAtomically } from './private-file';
+import { claimPrivateFolderIn, writePrivateFileAtomically } from './private-file';
 
 let folder: string;
 beforeEach(() => {
@@ -33,3 +35,22 @@ it('leaves what was there, and nothing else, when it cannot finish', async () =>
   await expect(writePrivateFileAtomically(path, 'new')).rejects.toThrow();
   expect(readdirSync(folder)).toEqual(['token']);
 });
+
+it.runIf(process.getuid?.() === 0)(
+  'finds one folder for all of a user’s processes, whatever others make and take away beside it',
+  () => {
+    const claim = () => claimPrivateFolderIn(folder, 'own');
+    const others = ['own', 'own-2'].map((name) => join(folder, name));
+    for (const other of others) {
+      mkdirSync(other);
+      chownSync(other, 12345, 12345);
+    }
+    const ours = claim();
+    expect(others).not.toContain(ours);
+    expect(statSync(ours).mode & 0o777).toBe(0o700);
+    for (const other of others) {
+      rmdirSync(other);
+      expect(claim()).toBe(ours);
+    }
+  },
+);

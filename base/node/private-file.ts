@@ -1,5 +1,6 @@
-import { chmodSync, lstatSync, mkdirSync } from 'node:fs';
+import { chmodSync, lstatSync, mkdirSync, readdirSync } from 'node:fs';
 import { chmod, mkdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { writeFileAtomically } from './atomic-file';
 
 const OWNER_ONLY_FOLDER = 0o700;
@@ -24,6 +25,30 @@ export function claimPrivateFolder(folder: string, uid = process.getuid?.()): vo
     throw new Error(`"${folder}" belongs to somebody else. Remove it, then try again.`);
   }
   if ((status.mode & 0o777) !== OWNER_ONLY_FOLDER) chmodSync(folder, OWNER_ONLY_FOLDER);
+}
+
+/**
+ * A folder of this user alone, in one where everybody may make some: where others have its name already, it gets
+ * the next. They can't take ours away, so each process finds the same one, whatever becomes of theirs.
+ */
+export function claimPrivateFolderIn(
+  shared: string,
+  name: string,
+  uid = process.getuid?.(),
+): string {
+  const isOurs = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.uid === uid;
+  const first = join(shared, name);
+  let folder = first;
+  if (!isOurs(first)) {
+    mkdirSync(shared, { recursive: true, mode: OWNER_ONLY_FOLDER });
+    const names = readdirSync(shared).filter((other) => `${other}-`.startsWith(`${name}-`));
+    const taken = new Set(names.map((other) => join(shared, other)));
+    const ours = [...taken].find(isOurs);
+    for (let next = 2; taken.has(folder); next += 1) folder = `${first}-${next}`;
+    folder = ours ?? folder;
+  }
+  claimPrivateFolder(folder, uid);
+  return folder;
 }
 
 /** Whole or not at all, whatever happens meanwhile, and readable by its owner only. */

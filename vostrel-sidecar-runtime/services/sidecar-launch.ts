@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import type { Environment } from '../../base/common/setting-names';
-import { claimPrivateFolder } from '../../base/node/private-file';
+import { claimPrivateFolderIn } from '../../base/node/private-file';
 import { executableName, firstExecutable, type RuntimeApplication } from './executables';
 
 export interface SocketPathOptions {
@@ -22,7 +22,7 @@ export function resolveSidecarSocketPath({
   uid = process.getuid?.(),
 }: SocketPathOptions): string {
   const base = platform === 'darwin' ? '/tmp' : temporaryFolder;
-  const folder = join(base, `vostrel-sidecar-${uid ?? 'nouid'}`);
+  const folder = claimPrivateFolderIn(base, `vostrel-sidecar-${uid ?? 'nouid'}`, uid);
   const identity = createHash('sha256')
     .update(`uid=${uid ?? 'unknown'}\0userDataPath=${resolve(userDataPath)}`)
     .digest('hex')
@@ -31,7 +31,6 @@ export function resolveSidecarSocketPath({
   if (platform === 'darwin' && Buffer.byteLength(path) > LONGEST_MAC_SOCKET_PATH) {
     throw new Error(`Sidecar socket path exceeds macOS Unix-domain socket limit: ${path}`);
   }
-  claimPrivateFolder(folder, uid);
   return path;
 }
 

@@ -3,7 +3,7 @@ import { linkSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { claimPrivateFolder } from '../../../base/node/private-file';
+import { claimPrivateFolderIn } from '../../../base/node/private-file';
 
 /**
  * Who is alone on something, across processes: whoever listens on its socket. The system closes the
@@ -25,7 +25,7 @@ export interface ClaimedSocket {
 const isWindows = process.platform === 'win32';
 
 /** The same for every session of this user, whatever its environment says. */
-const privateFolder = () => `/tmp/vostrel-${process.getuid?.()}`;
+const privateFolder = () => claimPrivateFolderIn('/tmp', `vostrel-${process.getuid?.()}`);
 
 export function isAnswering(address: string): Promise<boolean> {
   return new Promise((resolve) => {
@@ -63,7 +63,6 @@ export async function claimSocket(
   if (isWindows) return claimPipe(`\\\\.\\pipe\\vostrel-${name}`, onConnection);
 
   const folder = privateFolder();
-  claimPrivateFolder(folder);
   const address = join(folder, name);
   if (await isAnswering(address)) return { address, server: null };
   const gate = await enterGate(join(folder, `gate-${name}`));
