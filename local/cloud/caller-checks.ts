@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Context, MiddlewareHandler } from 'hono';
 import { cors } from 'hono/cors';
+import { hasOwnEnd } from '../../base/node/system/mac-system';
 import { otherEnd } from '../../base/node/system/other-end';
 import {
   type CloudContext,
@@ -67,17 +68,24 @@ export function requireCaller(context: CloudContext): MiddlewareHandler<CloudEnv
   };
 }
 
+const notOwner = () =>
+  new CloudError(403, 'forbidden', 'Only the user who runs this service can do this.');
+
 /**
  * Others who work on this computer reach the service too, and a sign-in asks for no password: it is for
  * its own user alone. Where the system does not tell who asks, a secret in the request has to.
  */
 export const refuseOtherUsers: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
   const end = await otherEnd(c.env.incoming.socket);
-  if (end !== 'self' && end !== 'unknown') {
-    throw new CloudError(403, 'forbidden', 'Only the user who runs this service can do this.');
-  }
+  if (end !== 'self' && end !== 'unknown') throw notOwner();
   await next();
 };
+
+/** The same for a request without such a secret: each system shows its user's own connections, at least. */
+export async function refuseUnknownUsers({ env }: Context<CloudEnvironment>): Promise<void> {
+  const { socket } = env.incoming;
+  if ((await otherEnd(socket)) === 'unknown' && !(await hasOwnEnd(socket))) throw notOwner();
+}
 
 /** A body says its length beforehand, so that none is read that is too long. */
 export function limitBody(limitFor: (path: string) => number): MiddlewareHandler<CloudEnvironment> {

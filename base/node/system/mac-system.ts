@@ -1,7 +1,8 @@
 import { realpath } from 'node:fs/promises';
+import type { Socket } from 'node:net';
 import { withoutBrackets } from '../../common/without-brackets';
 import { plainEnvironment } from '../processes';
-import type { runProgram } from '../run-program';
+import { runProgram } from '../run-program';
 import type { OperatingSystem, PreviewListener } from './operating-system';
 import { unixProcesses } from './unix-processes';
 
@@ -26,6 +27,24 @@ function parseListeners(text: string): Omit<PreviewListener, 'group'>[] {
     }
   }
   return listeners;
+}
+
+/** Whether a program of the user's own has the other end of a connection on this computer. */
+export async function hasOwnEnd(
+  {
+    remoteAddress = '',
+    remotePort,
+    localAddress = '',
+    localPort,
+  }: Pick<Socket, 'remoteAddress' | 'remotePort' | 'localAddress' | 'localPort'>,
+  run = runProgram,
+): Promise<boolean> {
+  const at = (address: string) => (address.includes(':') ? `[${address}]` : address);
+  const own = ['-a', '-u', String(process.getuid?.()), `-iTCP:${remotePort}`];
+  const options = { env: plainEnvironment(), timeoutMs: TIMEOUT_MS };
+  const { stdout } = await run(LSOF, ['-nP', ...own, '-Fn'], options);
+  const wanted = `n${at(remoteAddress)}:${remotePort}->${at(localAddress)}:${localPort}`;
+  return stdout.toString().split('\n').includes(wanted);
 }
 
 /** Also for other systems with these programs. */

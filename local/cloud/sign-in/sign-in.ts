@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { isSameSecret } from '../../../base/node/same-secret';
 import { signAsOwner } from '../../../base/node/sign-as-owner';
 import { type CloudArea, CloudError } from '../area';
-import { refuseOtherUsers } from '../caller-checks';
+import { refuseOtherUsers, refuseUnknownUsers } from '../caller-checks';
 import { readBody } from '../request-body';
 import type { Accounts } from './accounts';
 import { ownProfile, ownProfileRoutes } from './own-profile';
@@ -104,9 +104,8 @@ export function createSignIn(options: SignInOptions): CloudArea {
   }
 
   /** Any program could say that it is the desktop, and would get the owner's session. */
-  async function refuseOtherDesktops(body: z.output<typeof startSchema>, signature = '') {
-    if (body.client_kind !== 'electron') return;
-    const expected = await signAsOwner(options.keyFile, body.ticket_code_challenge);
+  async function refuseOtherDesktops(challenge: string, signature = '') {
+    const expected = await signAsOwner(options.keyFile, challenge);
     if (isSameSecret(signature, expected)) return;
     throw new CloudError(
       403,
@@ -129,7 +128,9 @@ export function createSignIn(options: SignInOptions): CloudArea {
       // Whoever begins it gets the session of the user who then presses on the page.
       app.post('/auth/oauth/start', refuseOtherUsers, async (c) => {
         const body = readBody(c, startSchema);
-        await refuseOtherDesktops(body, c.req.header('X-Vostrel-Owner'));
+        // A web page has no key to sign with.
+        if (body.client_kind === 'web') await refuseUnknownUsers(c);
+        else await refuseOtherDesktops(body.ticket_code_challenge, c.req.header('X-Vostrel-Owner'));
         return c.json(begin(body, null, c.req.header('Origin')));
       });
 
@@ -147,6 +148,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
 
       if (options.developmentLogin) {
         app.post('/auth/dev-login', refuseOtherUsers, async (c) => {
+          await refuseUnknownUsers(c);
           const { profile } = readBody(c, devLoginSchema);
           const { id } = accounts.byProfile(profile);
           return c.json(sessionAnswer(id, await sessions.start(id)));

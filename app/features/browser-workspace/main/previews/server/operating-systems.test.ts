@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { describe, expect, it } from 'vitest';
 import type { RunResult, runProgram } from '../../../../../../base/node/run-program';
 import { parseSocketTable } from '../../../../../../base/node/system/linux-system';
-import { createMacSystem } from '../../../../../../base/node/system/mac-system';
+import { createMacSystem, hasOwnEnd } from '../../../../../../base/node/system/mac-system';
 import type { PreviewListener } from '../../../../../../base/node/system/operating-system';
 import { createWindowsSystem } from '../../../../../../base/node/system/windows-system';
 import { listenersAtAddress, normalAddress } from './preview-listener-ownership';
@@ -95,6 +95,23 @@ describe('macOS', () => {
       command: 'node server.js',
     });
     expect(await system.previewProcess(900)).toBeNull();
+  });
+
+  it('knows a connection of the user’s own by both its ends', async () => {
+    const run = recorded([
+      [
+        /lsof -nP -a -u \d+ -iTCP:50000 -Fn/,
+        'p812\nf23\nn127.0.0.1:50000->127.0.0.1:21000\nf24\nn[::1]:50000->[::1]:443\n',
+      ],
+    ]);
+    const isOwn = (address: string, localPort: number) => {
+      const [remoteAddress, localAddress] = [address, address];
+      return hasOwnEnd({ remoteAddress, remotePort: 50000, localAddress, localPort }, run);
+    };
+    expect(await isOwn('127.0.0.1', 21000)).toBe(true);
+    expect(await isOwn('::1', 443)).toBe(true);
+    expect(await isOwn('::1', 21000)).toBe(false);
+    expect(await isOwn('127.0.0.1', 2100)).toBe(false);
   });
 });
 
