@@ -24,7 +24,7 @@ function followPointer({ currentTarget: element, clientX, clientY }: PointerEven
   });
 }
 
-export function EmptyStateIllustration({
+function EmptyStateIllustration({
   kind,
   tone = kind === 'generic-error' ? 'error' : 'normal',
 }: {

@@ -44,7 +44,7 @@ export {
   DropdownMenuTrigger,
 } from './dropdown-menu';
 export { formatElapsed, useElapsed, useElapsedTime } from './elapsed-time';
-export { EmptyState, EmptyStateIllustration } from './empty-state';
+export { EmptyState } from './empty-state';
 export { ErrorBanner } from './error-banner';
 export { Field } from './field';
 export { GlideMenu } from './glide-menu';
