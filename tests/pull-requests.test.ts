@@ -41,12 +41,22 @@ const hostFile = async (folder: string, file: string) => {
   return runGit(['--git-dir', repository, 'show', `main:${file}`], folder);
 };
 
+/** One that nobody has read yet stands in the corner of the window: it may lie over no button. */
+async function leaveMessage(): Promise<void> {
+  const message = `{ id: 0, message: 'Unread', duration: 1e9, onUndo() {} }`;
+  await page.evaluate(
+    `dispatchEvent(new CustomEvent('vostrel:action-snackbar', { detail: ${message} }))`,
+  );
+  await page.getByText('Unread').hover(WAIT);
+}
+
 /** The new chat on screen writes a file, and its work becomes a pull request. */
 async function propose(prompt: string): Promise<void> {
   await sendPrompt(page, prompt);
   await seen(/^Worked for/);
   await press('Open side panel');
   await press(/^Changes /);
+  await leaveMessage();
   await press('Create pull request');
   await page.getByRole('button', { name: 'Squash and merge' }).waitFor(WAIT);
 }

@@ -1,5 +1,5 @@
 import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState } from 'react';
-import { observeSize, reserveCorner } from '../kit';
+import { heightInCorner, observeSize, reserveCorner } from '../kit';
 import { useLatest } from '../kit/use-latest';
 
 /** Between the floating controls and what stands above them, and below. */
@@ -16,27 +16,6 @@ export function overlayOffsets(controlsHeight: number, overlayHeights: readonly 
   };
 }
 
-/** Messages of the window come up in this corner, which the controls may reach. */
-const MESSAGE_CORNER = { width: 380, height: 80 };
-
-/** Where it ends up, also while the page still slides. */
-function rightEdgeOf(element: HTMLElement): number {
-  let edge = element.offsetWidth;
-  for (let at: Element | null = element; at instanceof HTMLElement; at = at.offsetParent) {
-    edge += at.offsetLeft;
-  }
-  return edge;
-}
-
-function heightInCorner(controls: HTMLElement): number {
-  const { top, bottom, height } = controls.getBoundingClientRect();
-  const isThere =
-    height > 0 &&
-    rightEdgeOf(controls) > window.innerWidth - MESSAGE_CORNER.width &&
-    bottom > window.innerHeight - MESSAGE_CORNER.height;
-  return isThere ? Math.ceil(window.innerHeight - top) : 0;
-}
-
 const heightOf = (element: Element) => element.getBoundingClientRect().height;
 
 const styleOf = ({ clearance, offset }: ReturnType<typeof overlayOffsets>) => ({
@@ -48,10 +27,10 @@ const styleOf = ({ clearance, offset }: ReturnType<typeof overlayOffsets>) => ({
 const USUAL_HEIGHT = 110;
 
 /**
- * What was told last, and by which controls. Those of the next chat mostly have the same height: it
+ * What was told last. The controls of the next chat mostly have the same height: it
  * begins with this, as any change has all that is on its page drawn anew.
  */
-let latest = { controls: null as Element | null, style: styleOf(overlayOffsets(USUAL_HEIGHT, [])) };
+let latest = styleOf(overlayOffsets(USUAL_HEIGHT, []));
 
 const QUESTION = '.permission-request-card';
 
@@ -80,7 +59,7 @@ export function useChatOverlayOffsets(
   conversation: RefObject<HTMLElement | null>,
   isWorking: boolean,
 ): CSSProperties {
-  const [style] = useState(latest.style as CSSProperties);
+  const [style] = useState(latest as CSSProperties);
   const works = useLatest(isWorking);
   const endRoom = useRef(() => {});
   useLayoutEffect(() => {
@@ -103,10 +82,10 @@ export function useChatOverlayOffsets(
       const told = styleOf(offsets);
       for (const [name, value] of Object.entries(told)) block.style.setProperty(name, value);
       panel?.style.setProperty('--browser-dock-inset', `${offsets.offset + DOCK_MARGIN}px`);
-      reserveCorner(cornerHeight);
+      reserveCorner(element, cornerHeight);
       // In a new chat they stand in the middle of the page, and are higher.
       const isNew = block.classList.contains('chat-area--landing');
-      latest = { controls: element, style: isNew ? latest.style : told };
+      if (!isNew) latest = told;
     };
     const collect = () => {
       const found = [...element.querySelectorAll(OVERLAY)];
@@ -134,9 +113,8 @@ export function useChatOverlayOffsets(
     return () => {
       mutations.disconnect();
       stopObserving();
-      requestAnimationFrame(() => {
-        if (latest.controls === element) reserveCorner(0);
-      });
+      // By then those of the next chat are there: no message moves to and fro.
+      requestAnimationFrame(() => reserveCorner(element, 0));
     };
   }, [controls, conversation, works]);
   useLayoutEffect(() => {

@@ -3,6 +3,7 @@ import type { CSSProperties } from 'react';
 import { Toaster as Host, type ToasterProps } from 'sonner';
 import { classNames } from './class-names';
 import { Icon } from './icon';
+import { CORNER } from './message-corner';
 import { useTheme } from './theme';
 import './toaster.css';
 
@@ -22,14 +23,6 @@ const colours = {
   '--normal-border': 'var(--border)',
   '--border-radius': 'var(--radius)',
 } as CSSProperties;
-
-const CORNER = 'toaster-corner';
-
-/** Keeps the messages clear of what stands in their corner, up to this height. */
-export const reserveCorner = (height: number): void =>
-  document
-    .querySelector<HTMLElement>(`.${CORNER}`)
-    ?.style.setProperty('--corner-height', `${height}px`);
 
 /** Where `toast` shows its messages. The window has one of these. */
 export function Toaster({ className, style, ...props }: ToasterProps) {

@@ -9,6 +9,7 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
   Icon,
+  keepInSight,
   ShortcutTooltip,
 } from '../../kit';
 import {
@@ -187,7 +188,7 @@ export function TaskDetailsDrawer({
           </>
         )}
       </div>
-      <footer>
+      <footer ref={keepInSight}>
         <DropdownMenu>
           <DropdownMenuTrigger asChild disabled={isBusy}>
             <Button variant="outline" size="sm" disabled={isBusy}>

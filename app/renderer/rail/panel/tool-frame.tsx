@@ -1,5 +1,5 @@
 import { type ReactNode, Suspense, useState } from 'react';
-import { PanelSkeleton } from '../../kit';
+import { keepInSight, PanelSkeleton } from '../../kit';
 import type { RightRailBodyProps } from '../../regions';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
 
@@ -16,7 +16,11 @@ export function ToolFrame({
   const [actions, setActions] = useState<ReactNode>(null);
   return (
     <>
-      {actions && <div className="right-rail-panel__content-header">{actions}</div>}
+      {actions && (
+        <div ref={keepInSight} className="right-rail-panel__content-header">
+          {actions}
+        </div>
+      )}
       <Suspense fallback={<PanelSkeleton label={`Loading ${label}`} />}>
         <Body {...inputs} onHeaderActionsChange={setActions} />
       </Suspense>
