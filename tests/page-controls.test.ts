@@ -263,6 +263,26 @@ const DRAWN = page(
   <input type="text" name="own" aria-hidden="true" style="opacity: 0">`,
 );
 
+/** Days that say nothing of their months, and seats; all are drawn anew with each press. */
+const NUMBERS = page(
+  'Numbers',
+  `<div id="days"></div><div id="seats"></div><script>
+    let month = 6;
+    let taken = 0;
+    const button = (text, record, onclick) =>
+      '<button ' + record + ' onclick="' + onclick + '">' + text + '</button>';
+    const draw = () => {
+      days.innerHTML = [[month - 1, 31], [month, 5], [month, 6]].map(([of, day]) =>
+        button(day, 'data-month="' + of + '"', 'month = ' + of + '; press(' + day + ')')).join('');
+      seats.innerHTML = [7, 8].map((seat) =>
+        button(seat, 'title="Seat ' + seat + (taken === seat ? ', taken"' : ', free"'),
+          'taken = ' + seat + '; press(' + seat + ')')).join('');
+    };
+    const press = (number) => { tell(month + '/' + number); draw() };
+    draw();
+  </script>`,
+);
+
 /** A choice that closes as it is made; then two with something in their middle that has a press of its own. */
 const NESTED = page(
   'Nested',
@@ -372,6 +392,7 @@ beforeAll(async () => {
     '/loose': LOOSE,
     '/alike': ALIKE,
     '/calendar': CALENDAR,
+    '/numbers': NUMBERS,
     '/endless': endless('the page'),
     '/endless-box': endless('the list'),
     '/renamed': RENAMED,
@@ -549,6 +570,21 @@ it('lists all days of a calendar, and a field that lies under its label', async 
   const guest = { locator_kind, locator_value: elements[0].locator_value, ...PATIENT };
   expect(await call('browser_fill', { ...guest, value: 'Ann' })).toMatchObject({ filled: true });
   await hears('24');
+});
+
+it('presses no day of another month, and finds other numbers after a press', async () => {
+  await open('/numbers');
+  const { elements } = await read();
+  const press = (number: string) => {
+    const found = elements.find((each: Record<string, string>) => each.description === number);
+    const { locator_kind, locator_value, index } = found;
+    return call('browser_click', { locator_kind, locator_value, index, ...PATIENT });
+  };
+  for (const number of ['7', '7', '6', '31']) {
+    expect(await press(number)).toMatchObject({ clicked: true });
+  }
+  expect((await press('6')).error.message).toContain('“6” is no longer there');
+  await hears('6/7 6/7 6/6 5/31');
 });
 
 it.each(['/endless', '/endless-box'])(

@@ -1,6 +1,7 @@
 import type { ElementQuery } from '../../contract/page-tools';
 import { findAll } from './engine';
 import { labelsOf } from './fields';
+import { hasOtherRecord, type NumberRecord, recordOf } from './number-record';
 import { allNamed } from './page-tree';
 import {
   type Row,
@@ -21,6 +22,7 @@ interface Named {
   rows: RowWords[];
   /** Which one it is of those that no words set apart. */
   place: { index: number; count: number };
+  record: NumberRecord;
   /** What the agent has been told that it says now. */
   told?: string;
   /** The agent has read of it on the page before, and not looked at this one yet. */
@@ -162,6 +164,7 @@ export class ElementNames {
       words,
       rows: rows.length > 1 ? rowWords : wordsOfLoneRow(element),
       place: { index: Math.max(0, same.indexOf(element)), count: same.length || 1 },
+      record: recordOf(element),
     };
   }
 
@@ -249,11 +252,13 @@ function isUnchanged(known: Named, former: Element): boolean {
 
 /** Wherever it stands by now, or else why that can't be told. */
 function findAgain(known: Named): Element | string {
-  const { kind, words, rows, place } = known;
+  const { kind, words, rows, place, record } = known;
   const former = known.element?.deref();
   const wasAlone = place.count === 1 && rows.length === 0;
-  if (wasAlone && former?.isConnected && isSaying(former, words)) return former;
-  if (former?.isConnected && isUnchanged(known, former)) return former;
+  if (former?.isConnected && !hasOtherRecord(former, record)) {
+    if (wasAlone && isSaying(former, words)) return former;
+    if (isUnchanged(known, former)) return former;
+  }
   const saying = allOf(kind).filter((each) => isSaying(each, words));
   const shown = saying.filter(isShown);
   const twins = [...named.values()].filter(
@@ -269,7 +274,8 @@ function findAgain(known: Named): Element | string {
     const renamed = findRenamed(known);
     return renamed && isMeant(renamed, known) ? renamed : explain(known, found.length, renamed);
   }
-  return found.find((each) => each === former) ?? (found[place.index] as Element);
+  const again = found.find((each) => each === former) ?? (found[place.index] as Element);
+  return hasOtherRecord(again, record) ? explain(known, 0, null) : again;
 }
 
 export interface Found {
