@@ -227,6 +227,30 @@ export const bundlePageTools = async (folder) =>
     { head: await automationEngine(), folder },
   );
 
+/**
+ * Refuses other users of this computer in the servers of projects. No failure gets out of it, as in a
+ * Node.js that lacks what it needs.
+ */
+export async function bundleVisitorGuard(folder) {
+  const esbuild = await import('esbuild');
+  const result = await esbuild.build({
+    absWorkingDir: root,
+    write: false,
+    entryPoints: { 'visitor-guard': 'base/node/visitor-guard-script.ts' },
+    outdir: folder,
+    outExtension: { '.js': '.cjs' },
+    bundle: true,
+    platform: 'node',
+    format: 'cjs',
+    target: 'node12',
+    banner: { js: 'try {' },
+    footer: { js: '} catch {}' },
+    ...SMALL,
+    logLevel: 'warning',
+  });
+  await writeBundle(result);
+}
+
 function present(entries) {
   return Object.fromEntries(
     Object.entries(entries).filter(([, file]) => existsSync(join(root, file))),
@@ -327,6 +351,7 @@ const targets = {
       }),
     );
     await bundlePageTools(join(outputFolder, 'main'));
+    await bundleVisitorGuard(join(outputFolder, 'main'));
   },
   /** The git that comes with the application: the system's, and what older ones lack. */
   async git() {
@@ -377,6 +402,7 @@ const targets = {
     await writeBundle({ outputFiles: [{ path: manifest, contents: Buffer.from(text), text }] });
   },
   async local() {
+    await bundleVisitorGuard(join(outputFolder, 'local'));
     await bundleNode(
       present({
         'local/cloud': 'local/cloud/main.ts',

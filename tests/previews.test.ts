@@ -11,6 +11,7 @@ import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { chooseInAccountMenu, showChat } from './sidebar-steps';
 import { signIn } from './signed-in-window';
+import { canBeOther, visitAsOther } from './visit-as-other';
 import { WorkingApplication } from './working-application';
 
 const VITE = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');
@@ -69,6 +70,7 @@ it('runs the project’s app beside the chat, with a key that only the user sees
   await panel.getByRole('tab', { name: 'Shop', exact: true, selected: true }).waitFor(WAIT);
   await page.getByRole('group', { name: 'Preview available' }).waitFor(WAIT);
   expect(await servers()).toHaveLength(1);
+  if (canBeOther) expect(await visitAsOther(recipe.expected_url)).toBe('ECONNRESET');
 
   await sendPrompt(page, 'edit index.html: <title>Shop => <title>Store');
   await panel.getByRole('tab', { name: 'Store', exact: true }).waitFor(WAIT);

@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { portsOf } from '../local/cloud/deployments/app-ports';
 import {
   openPublishedProject,
   serverSaying,
@@ -11,6 +12,7 @@ import { TestCloud } from './application-fixture';
 import { eventually } from './eventually';
 import { isAlive } from './is-alive';
 import { createCloudClient } from './signed-in-window';
+import { canBeOther, visitAsOther } from './visit-as-other';
 
 it('no program of an app outlives a killed service, which then goes on with what was cut off', async () => {
   const cloud = await TestCloud.start();
@@ -24,6 +26,9 @@ it('no program of an app outlives a killed service, which then goes on with what
     );
     const url = String(cloud_run_uri);
     const app = Number((await visit(url)).text.split(' ')[1]);
+    // Past the service, which withholds private files, it answers its own user alone.
+    const [port] = await portsOf(app);
+    if (canBeOther) expect(await visitAsOther(`http://127.0.0.1:${port}/`)).toBe('ECONNRESET');
 
     // The first attempt has all the time of the world, the second as much as the test needs.
     const second = join(shop.folder, '.git/second');

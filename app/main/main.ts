@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { messageOf } from '../../base/common/message-of';
 import { launchProgramsBeside } from '../../base/node/program-launcher';
 import { surviveClosedOutput } from '../../base/node/survive-closed-output';
+import { guardVisitorsBy } from '../../base/node/visitor-guard';
 import { startDesktopShell } from '../shell/start-desktop-shell';
 import { startApplication } from './start-application';
 
@@ -11,6 +12,7 @@ surviveClosedOutput();
 
 const scriptFolder = import.meta.dirname;
 launchProgramsBeside(join(scriptFolder, 'program-launcher.js'));
+guardVisitorsBy(join(scriptFolder, 'visitor-guard.cjs'));
 const applicationFolder = dirname(dirname(dirname(scriptFolder)));
 const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.json'), 'utf8')) as {
   version: string;

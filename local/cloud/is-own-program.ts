@@ -2,7 +2,8 @@ import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { succeeds } from '../../base/common/succeeds';
-import { type OtherEnd, otherEnd } from '../../base/node/system/other-end';
+import type { OtherEnd } from '../../base/node/system/connection-table';
+import { otherEnd } from '../../base/node/system/other-end';
 import { createOwnSystem } from '../../base/node/system/own-system';
 
 /** For a program that listens, but is busy. */

@@ -2,8 +2,8 @@ import { readdirSync, readlinkSync } from 'node:fs';
 import { readFile, realpath } from 'node:fs/promises';
 import { inPieces, type Pieces } from '../../common/in-pieces';
 import { readLinuxStat } from '../processes';
+import { procAddress } from './connection-table';
 import type { OperatingSystem, PreviewListener } from './operating-system';
-import { procAddress } from './other-end';
 import { unixProcesses } from './unix-processes';
 
 const LISTENING = '0A';

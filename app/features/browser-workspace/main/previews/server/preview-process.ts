@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { setImmediate as turnOfTheLoop } from 'node:timers/promises';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isFolder } from '../../../../../../base/node/is-folder';
+import { guardedNodeOptions } from '../../../../../../base/node/visitor-guard';
 import type { PreviewConfig } from '../../../contract/previews';
 import { LogStream } from './preview-logs';
 
@@ -26,7 +27,13 @@ function spawnPreviewProcess(
   // The system would name the program as what is missing.
   if (!isFolder(cwd)) throw new Error(`The folder of the preview is not there: ${cwd}`);
   const isWindows = process.platform === 'win32';
-  const options = { cwd, env: { ...base, ...env }, detached: !isWindows, windowsHide: true };
+  const variables = { ...base, ...env };
+  const options = {
+    cwd,
+    env: { ...variables, NODE_OPTIONS: guardedNodeOptions(variables.NODE_OPTIONS) },
+    detached: !isWindows,
+    windowsHide: true,
+  };
   if (!shellCommand) return spawn(command, args, options);
   if (!isWindows) return spawn('/bin/sh', ['-lc', shellCommand], options);
   // This shell takes the line as it stands; the usual escapes of quotes mean nothing to it.

@@ -1,0 +1,61 @@
+import { spawn } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
+import { bundleVisitorGuard } from '../../scripts/build.mjs';
+import { eventually } from '../../tests/eventually';
+import { canBeOther, visitAsOther } from '../../tests/visit-as-other';
+import { guardedNodeOptions, guardVisitorsBy } from './visitor-guard';
+
+const SERVER = `const cluster = require('node:cluster');
+const { isMainThread, Worker } = require('node:worker_threads');
+const [, , way] = process.argv;
+if (way === 'worker' && isMainThread) new Worker(__filename, { argv: [way] });
+else if (way === 'cluster' && cluster.isPrimary) cluster.fork();
+else {
+  const server = require('node:http').createServer((request, answer) => {
+    console.log('asked');
+    answer.end('a secret');
+  });
+  server.listen(0, () => console.log('port ' + server.address().port));
+}`;
+
+let folder: string;
+
+beforeAll(async () => {
+  // Whatever the application's own folder is called.
+  folder = mkdtempSync(join(tmpdir(), 'a "guard" \\'));
+  writeFileSync(join(folder, 'server.cjs'), SERVER);
+  await bundleVisitorGuard(folder);
+  guardVisitorsBy(join(folder, 'visitor-guard.cjs'));
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+it.runIf(canBeOther).each(['plain', 'worker', 'cluster'])(
+  'a server answers its own user alone, and says why (%s)',
+  async (way) => {
+    const server = spawn(process.execPath, [join(folder, 'server.cjs'), way], {
+      env: { ...process.env, NODE_OPTIONS: guardedNodeOptions('--no-deprecation') },
+    });
+    onTestFinished(() => void server.kill());
+    let output = '';
+    for (const stream of [server.stdout, server.stderr]) {
+      stream.on('data', (text) => {
+        output += text;
+      });
+    }
+    const port = await eventually(async () => {
+      expect(output).toMatch(/port \d+\n/);
+      return /port (\d+)/.exec(output)?.[1];
+    });
+    for (const host of ['127.0.0.1', '127.0.0.2']) {
+      expect(await visitAsOther(`http://${host}:${port}/`)).toBe('ECONNRESET');
+    }
+    expect(await (await fetch(`http://127.0.0.1:${port}/`)).text()).toBe('a secret');
+    await eventually(async () => {
+      expect(output.match(/asked/g)).toHaveLength(1);
+      expect(output.match(/another account of this computer/g)).toHaveLength(1);
+    });
+  },
+);
