@@ -158,16 +158,13 @@ it.each(PLACES)('finds them in %s', async (_place, write) => {
 });
 
 it.each([
-  ['core.sshCommand', 'ssh -i ~/.ssh/id_work -o ProxyCommand=./run'],
-  ['core.sshCommand', 'ssh -i "$(./run)"'],
-  ['core.sshCommand', 'ssh -I ./run.so'],
-  ['credential.helper', 'store --file=./passwords'],
-  ['credential.helper', '!./gh auth git-credential'],
+  // Many have set these up for themselves.
+  ['core.sshCommand', 'ssh -i ~/.ssh/id_work -o IdentitiesOnly=yes'],
+  ['credential.https://github.com.helper', '!/usr/bin/gh auth git-credential'],
+  ['filter.git-crypt.clean', '"git-crypt" clean'],
   // With a pull it can name any program.
   ['include.path', '../.gitconfig'],
   ['includeIf.onbranch:main.path', '../new/settings'],
-  // Python takes a module of this name from the folder.
-  ['filter.nbstripout.clean', '"/usr/bin/python3" -m nbstripout'],
   ['filter.lfs.clean', 'git-lfs clean -- %f\n./run'],
 ])('asks about %s = %s', async (key, value) => {
   await runGit(['config', key, value], project);
@@ -180,18 +177,14 @@ it.runIf(process.platform === 'linux')('fails where only git finds the file', as
   await expect(findNamedPrograms(project)).rejects.toThrow('a name here that is no text');
 });
 
-it('finds nothing where people have what many have', async () => {
+it('finds nothing where only `git lfs` is started, or nothing at all', async () => {
   for (const [key, value] of [
     ['filter.lfs.clean', 'git-lfs clean -- %f'],
     ['filter.lfs.smudge', 'git-lfs smudge --skip -- %f'],
     ['filter.lfs.process', 'git-lfs filter-process'],
     ['filter.lfs.required', 'true'],
     ['core.hooksPath', '.husky/_'],
-    ['filter.git-crypt.clean', '"git-crypt" clean --key-name=team'],
-    ['core.sshCommand', 'ssh -i ~/.ssh/id_work -o IdentitiesOnly=yes'],
     ['credential.helper', ''],
-    ['credential.https://example.com.helper', 'cache --timeout=3600'],
-    ['credential.https://github.com.helper', '!/usr/bin/gh auth git-credential'],
     ['protocol.file.allow', 'always'],
     ['include.path', '../../not-there'],
   ] as const) {

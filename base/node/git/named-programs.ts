@@ -31,18 +31,11 @@ const STARTS_PROGRAM = new RegExp(
 const IS_COMMAND = /^(?:url\.)?ext::/;
 
 /**
- * What people set up for themselves, and many have in a repository: it names programs of the system or of git, which
- * nobody else's folder brings along, and lets them do no more than they are for.
+ * What `git lfs install` writes, in all its versions. All else is asked about once, also where many have it: by its
+ * wording alone nobody can tell what a command does.
  */
-const KNOWN = [
-  // As `git lfs install` writes it, in all its versions.
-  /^git[- ]lfs (?:clean|smudge(?: --skip)?|filter-process(?: --skip)?)(?: --)?(?: %f)?$/,
-  /^"?git-crypt"? (?:clean|smudge|diff)(?: --key-name=[\w-]+)?$/,
-  // A key of their own for this repository.
-  /^ssh(?: -i ?(?:[\w./~@+-]+|"[\w./~@+ -]+"|'[\w./~@+ -]+')| -o ?IdentitiesOnly=yes| -F \/dev\/null)*$/,
-  /^(?:store|cache(?: --timeout[= ]\d+)?|manager(?:-core)?|osxkeychain|wincred|libsecret)$/,
-  /^!(?:\/usr\/bin\/|\/usr\/local\/bin\/|\/opt\/homebrew\/bin\/)?gh auth git-credential$/,
-];
+const OF_LFS =
+  /^git[- ]lfs (?:clean|smudge(?: --skip)?|filter-process(?: --skip)?)(?: --)?(?: %f)?$/;
 
 export interface NamedProgram extends GitSetting {
   /** In which it stands. */
@@ -52,7 +45,7 @@ export interface NamedProgram extends GitSetting {
 const namesProgram = ({ key, value }: GitSetting): boolean =>
   IS_COMMAND.test(key) ||
   IS_COMMAND.test(value) ||
-  (value !== '' && STARTS_PROGRAM.test(key) && !KNOWN.some((form) => form.test(value)));
+  (value !== '' && STARTS_PROGRAM.test(key) && !OF_LFS.test(value));
 
 const INCLUDES = '^include(if\\..*)?\\.path$';
 
