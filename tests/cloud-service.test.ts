@@ -1,13 +1,14 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, stat } from 'node:fs/promises';
+import { mkdir, mkdtemp, rename, stat } from 'node:fs/promises';
 import { get } from 'node:http';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import WebSocket from 'ws';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { WAIT } from './eventually';
@@ -49,6 +50,13 @@ async function signIn(address: string) {
     body: JSON.stringify({ profile: 'host' }),
   });
   return (await answer.json()) as { access_token: string; refresh_token: string };
+}
+
+/** As another user of this computer would, who wants to hear what is meant for the service. */
+async function listenAt(address: string) {
+  const thief = createServer().listen(Number(new URL(address).port), '127.0.0.1');
+  await once(thief, 'listening');
+  await once(thief.close(), 'close');
 }
 
 describe('the cloud service', () => {
@@ -161,20 +169,37 @@ describe('the cloud service', () => {
     const [answer] = await once(lease, 'response');
     answer.on('error', () => {}).resume();
     await end(child, 'SIGKILL');
-    const next = await processesWith(folder);
-    const port = Number(new URL(address).port);
-    const listen = async () => {
-      const thief = createServer().listen(port, '127.0.0.1');
-      await once(thief, 'listening');
-      await once(thief.close(), 'close');
-    };
-    await expect(listen()).rejects.toMatchObject({ code: 'EADDRINUSE' });
+    await expect(listenAt(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
     // Whoever asks meanwhile is answered once it is there.
     expect((await fetch(`${address}/health`)).status).toBe(200);
     // No application uses this one: if it crashed again and again, nobody would gain by another start.
-    expect(await processesWith(folder)).toEqual(next);
-    for (const id of next) killIfAlive(id);
-    await vi.waitFor(listen, WAIT);
+    const [, service = 0, ...others] = await processesWith(folder);
+    expect(others).toEqual([]);
+    killIfAlive(service);
+    await vi.waitFor(() => listenAt(address), WAIT);
+  });
+
+  it('leaves its port to nobody while it cannot start, for as long as an application asks', async () => {
+    const { child, address } = await start('--linger');
+    const askForLease = () =>
+      get(`${address}/lease`, { agent: false }, (answer) =>
+        answer.on('error', () => {}).resume(),
+      ).on('error', () => {});
+    await once(askForLease(), 'response');
+    const database = join(folder, 'cloud.db');
+    await rename(database, `${database}.aside`);
+    await mkdir(database);
+    const asking = setInterval(askForLease, 500);
+    onTestFinished(() => clearInterval(asking));
+    await end(child, 'SIGKILL');
+    // Two starts fail in this time.
+    for (const until = Date.now() + 6000; Date.now() < until; await wait(10)) {
+      await expect(listenAt(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
+    }
+    await expect(fetch(`${address}/health`)).rejects.toThrow();
+    clearInterval(asking);
+    await vi.waitFor(() => listenAt(address), WAIT);
+    expect(await processesWith(folder)).toEqual([]);
   });
 
   it('refuses other names, foreign websockets and faults outside tests', async () => {

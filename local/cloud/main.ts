@@ -12,7 +12,7 @@ import { readGitHubApp } from './github/github-app';
 import { isOwnProgram } from './is-own-program';
 import { isLocked } from './locked-database';
 import { storedPort } from './own-port';
-import { inheritedSockets, keepPort } from './port-keeper';
+import { AWAITED_EXIT_CODE, inheritedSockets, keepPort, turnAway } from './port-keeper';
 
 const USAGE = `Usage: cloud [options]
   --data FOLDER   where everything is kept (default: the user's data folder)
@@ -169,7 +169,12 @@ async function run() {
       const isServed = error instanceof DataFolderInUse;
       const isTaken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE';
       const patience = isServed ? OTHER_START_MS : isTaken ? COMES_BACK_MS : 0;
-      if (Date.now() - begun >= patience) throw error;
+      if (Date.now() - begun >= patience) {
+        const isAwaited = options.inherited && (await turnAway(options.inherited));
+        // The start script tries, too, and tells why it fails.
+        if (isAwaited) process.exit(AWAITED_EXIT_CODE);
+        throw error;
+      }
       // The other one serves, is about to, or is ending.
       const running = isServed ? await findRunningService(options.dataFolder) : null;
       if (running) {

@@ -1,12 +1,19 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import type { Server } from 'node:net';
+import { createServer, type Server } from 'node:net';
+import { setTimeout as wait } from 'node:timers/promises';
 
 /** Its first words are those of standard input, output and errors. */
 const FIRST_SOCKET = 3;
 
+/** By this code a service ends that doesn't start, though applications wait for it. */
+export const AWAITED_EXIT_CODE = 75;
+
 /** Hears its service end by the pipe that the system closes then. */
-const KEEPER = 'read -r farewell; sleep 1; exec "$@"';
+const KEEPER = `read -r farewell; sleep 1; while "$@"; [ $? = ${AWAITED_EXIT_CODE} ]; do :; done`;
+
+/** Applications ask every two seconds. */
+const NEXT_TRY_MS = 3000;
 
 /** Those that a keeper has handed on; without one there are none. */
 export const inheritedSockets = (count: number): number[] | undefined =>
@@ -33,4 +40,26 @@ export function keepPort(servers: Server[], command: (sockets: number) => string
     keeper.kill('SIGKILL');
     await ended;
   };
+}
+
+/**
+ * For the time until a service that didn't start is tried again: whoever asks hears at once that it is away.
+ * Answers whether an application was among them.
+ */
+export async function turnAway(sockets: number[]): Promise<boolean> {
+  let isAwaited = false;
+  for (const fd of sockets) {
+    createServer((socket) => {
+      socket.on('error', () => {});
+      socket.once('data', (request) => {
+        isAwaited ||= request.toString('latin1').startsWith('GET /lease');
+        socket.destroy();
+      });
+    })
+      // The failed start may have closed it.
+      .on('error', () => {})
+      .listen({ fd });
+  }
+  await wait(NEXT_TRY_MS);
+  return isAwaited;
 }
