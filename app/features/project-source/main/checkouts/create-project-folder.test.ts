@@ -5,6 +5,7 @@ import {
   readFile,
   rm,
   rmdir,
+  stat,
   symlink,
   utimes,
   writeFile,
@@ -48,6 +49,8 @@ describe('an empty project', () => {
     // The second one joins in, or hears that it is there.
     expect(await Promise.all([create(), create()])).toContainEqual(answer);
     expect(await historyOf(folder)).toBe('Initialize project starter');
+    // Other users of the computer see nothing of it.
+    expect((await stat(projects)).mode & 0o777).toBe(0o700);
     // Keys can be asked for at once.
     expect(await runGit(['check-ignore', '.env', '.env.example'], folder)).toBe('.env');
     expect(desktop.registry.isRegistered(folder)).toBe(true);

@@ -13,9 +13,9 @@ export const refuse = (
 export const newProjectFolder = (homeFolder: string, name: string): string =>
   join(homeFolder, 'vostrel-projects', normalizeProjectFolderName(name));
 
-/** The folder in which all new projects lie. */
+/** The folder in which all new projects lie. Many home folders are open to the other users of the computer. */
 export async function makeProjectsFolder(folder: string): Promise<void> {
-  await makeFolder(folder).catch((error) => {
+  await makeFolder(folder, 0o700).catch((error) => {
     // A file in its place must not read as a project that is there already.
     throw error.code === 'EEXIST' ? new Error(error.message) : error;
   });

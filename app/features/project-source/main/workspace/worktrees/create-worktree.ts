@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { basename, dirname, relative } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { SharedQuestions } from '../../../../../../base/common/single-flight';
@@ -255,7 +256,9 @@ async function findNewStart(folder: string, baseBranch: string | null | undefine
 /** A project inside another repository, such as a submodule, has its worktrees there as well: git overlooks them. */
 async function makeContainer(folder: string): Promise<void> {
   const container = worktreeContainer(folder);
-  await makeFolder(container).catch((error) => {
+  // Whoever may not read the project gets nothing of it there either.
+  const { mode } = await stat(folder);
+  await makeFolder(container, mode & 0o777).catch((error) => {
     if (isAboutFullDisk(messageOf(error))) throw error;
     throw new Error(
       `Chats change files in the folder ${container}, which Vostrel can't create. Create it yourself, then try again.`,

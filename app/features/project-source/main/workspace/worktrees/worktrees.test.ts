@@ -1,4 +1,14 @@
-import { mkdir, readdir, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises';
+import {
+  chmod,
+  mkdir,
+  readdir,
+  readFile,
+  readlink,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { removeDeadLocks } from '../../../../../../base/node/git/dead-locks';
@@ -137,6 +147,12 @@ describe('a worktree', () => {
     const headSha = await git('rev-parse', 'new');
     expect(creation).toMatchObject({ success: true, context: { headSha } });
     expect(await git('status', '--porcelain')).toBe('A  .env.development');
+  });
+
+  it('is closed to users of the computer who may not read the project', async () => {
+    await chmod(project, 0o700);
+    expect(await create()).toMatchObject({ success: true });
+    expect((await stat(`${project}-vostrel-worktrees`)).mode & 0o777).toBe(0o700);
   });
 
   it('never takes the branch of somebody else', async () => {
