@@ -1,5 +1,14 @@
 import { execFile } from 'node:child_process';
-import { mkdir, readdir, readFile, realpath, stat, utimes, writeFile } from 'node:fs/promises';
+import {
+  chown,
+  mkdir,
+  readdir,
+  readFile,
+  realpath,
+  stat,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -127,16 +136,21 @@ describe('the window reads, saves and opens files', () => {
   it('and leaves no copies of a run that ended badly', async () => {
     await dispose();
     const [old, young, other] = ['vostrel-open-file-old', 'vostrel-open-file-new', 'other'];
-    for (const name of [old, young, other]) await mkdir(join(tempRoot, name));
+    // Of another user of the computer, as only root can make it.
+    const theirs = process.getuid?.() === 0 ? ['vostrel-open-file-ada'] : [];
+    for (const name of [old, young, other, ...theirs]) await mkdir(join(tempRoot, name));
     const dayAgo = Date.now() / 1000 - 25 * 60 * 60;
-    for (const name of [old, other]) await utimes(join(tempRoot, name), dayAgo, dayAgo);
+    for (const name of [old, other, ...theirs]) {
+      await utimes(join(tempRoot, name), dayAgo, dayAgo);
+    }
+    for (const name of theirs) await chown(join(tempRoot, name), 12345, 12345);
     await setupFilePreviewIpc({
       shell,
       getAllowedProjectRoots: () => [],
       getMainWindow: () => null,
       tempRoot,
     })();
-    expect((await readdir(tempRoot)).sort()).toEqual([other, young]);
+    expect((await readdir(tempRoot)).sort()).toEqual([other, ...theirs, young]);
   });
 });
 

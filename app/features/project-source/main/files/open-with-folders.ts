@@ -27,7 +27,10 @@ export class OpenWithFolders {
     await Promise.all([this.sweep, this.remove(this.own.splice(0))]);
   }
 
-  /** Of runs that ended without cleaning up; younger ones may belong to another application. */
+  /**
+   * Of runs that ended without cleaning up; younger ones may belong to another application. In one of another
+   * user's, he could put a link to a folder of ours in the place of what is just being removed.
+   */
   private async sweepStale(): Promise<void> {
     const names = await readdir(this.tempRoot).catch((error) => {
       if (error.code !== 'ENOENT') {
@@ -42,10 +45,11 @@ export class OpenWithFolders {
       .filter((name) => name.startsWith(OPEN_FILE_TEMP_PREFIX))
       .map((name) => join(this.tempRoot, name));
     const oldest = Date.now() - OPEN_FILE_TEMP_MAX_AGE_MS;
+    const uid = process.getuid?.() ?? 0;
     const stale = await Promise.all(
       folders.map(async (folder) => {
         const status = await lstat(folder).catch(() => null);
-        return status?.isDirectory() && status.mtimeMs <= oldest;
+        return status?.isDirectory() && status.uid === uid && status.mtimeMs <= oldest;
       }),
     );
     await this.remove(folders.filter((_folder, place) => stale[place]));
