@@ -46,7 +46,7 @@ it('a board is kept by its user, his agent and a collaborator together', async (
   const chat = await working.newChat('ask_first');
   const board = await openBoard(page, chat);
 
-  await board.panel.getByRole('button', { name: 'New task' }).press('Enter');
+  await board.panel.getByRole('button', { name: 'Add a task' }).dblclick(WAIT);
   // A title on its way can't be changed, though its task may show by then.
   const isWritable = () =>
     page.locator('[aria-label="Title of the new task"]:focus:read-write').waitFor(WAIT);
