@@ -96,7 +96,8 @@ it('brings what the user marks on a page to the agent, with comment, place and p
     await page.getByRole('button', { name: `Remove annotation ${number}` }).waitFor(WAIT);
   };
 
-  await mouse.click(...(await at(100, 140)));
+  // The second click reaches the card of the comment, or lies beside it.
+  await mouse.dblclick(...(await at(100, 125)));
   await comment('write wish.txt: make it green', 1);
   await isMarking(2);
   await mouse.move(...(await at(20, 200)));
@@ -152,7 +153,7 @@ it('brings what the user marks on a page to the agent, with comment, place and p
   await open('/order', 'Order');
   await annotate.press('Enter', WAIT);
   await isMarking(9);
-  await mouse.click(...(await at(100, 140)));
+  await mouse.dblclick(...(await at(45, 140)));
   await keyboard.type('Half a wish');
   await eventually(async () => {
     const kept = join(working.application.userDataFolder, 'kept-texts');

@@ -145,6 +145,11 @@ export class CommentCard {
     this.element.classList.add('shaking');
   }
 
+  /** Whoever writes keeps the keyboard, wherever else he has clicked. */
+  goOn(): void {
+    this.text?.focus({ preventScroll: true });
+  }
+
   /** Enter alone sends the comment; with Shift it breaks the line. Answers whether it has. */
   takeKey({ key, shiftKey, isComposing, keyCode }: KeyboardEvent): boolean {
     const { shown, text } = this;

@@ -237,7 +237,9 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
       const overlay = session?.overlay;
       const isBeside = overlay?.card.shown && event.isTrusted && !overlay.holds(event);
       if (isSwallowed || isBeside) stop(event);
-      if (isBeside && !isSwallowed) overlay.card.leave();
+      // The second of two quick clicks was meant for what has been marked.
+      if (isBeside && !isSwallowed && event.detail < 2) overlay.card.leave();
+      else if (event.isTrusted) overlay?.card.goOn();
     },
     { capture: true },
   );
