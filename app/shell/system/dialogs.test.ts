@@ -39,6 +39,8 @@ const question: MessageBoxOptions = {
 it('answers what was chosen, whatever the path looks like', async () => {
   await install('zenity', String.raw`printf '/a folder/with\nline\n\n'`);
   expect(await dialogs.chooseFolder({ title: 'T' })).toBe('/a folder/with\nline\n');
+  await install('zenity', 'echo /shop/.git');
+  expect(await dialogs.chooseFolder({ title: 'T' })).toBe('/shop');
   await install('zenity', 'exit 1');
   expect(await dialogs.chooseFolder({ title: 'T' })).toBeNull();
   await install('zenity', 'printf "/a///b\n/c\n"');

@@ -50,9 +50,15 @@ const withoutSlash = (path: string) => path.replace(/(?!^)\/$/, '');
 const chosenPath = ({ code, text }: Answer) =>
   code === 0 && text !== '' ? withoutSlash(text) : null;
 
+/** Choosers complete a typed path: that of a small repository by git's own folder in it, which nobody means. */
+const withoutGitFolder = (path: string) => path.replace(/(?!^)\/\.git$/, '');
+
 export function createDialogs(): ShellDialogs {
   return {
-    chooseFolder: async (options) => chosenPath(await show((program) => program.folder(options))),
+    async chooseFolder(options) {
+      const path = chosenPath(await show((program) => program.folder(options)));
+      return path && withoutGitFolder(path);
+    },
 
     async chooseFiles(options) {
       const { program, ...answer } = await show((candidate) => candidate.files(options));
