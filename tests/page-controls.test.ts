@@ -263,15 +263,18 @@ const DRAWN = page(
   <input type="text" name="own" aria-hidden="true" style="opacity: 0">`,
 );
 
-/** Days that say nothing of their months, and seats; all are drawn anew with each press. */
+/** Two months, days that say nothing of theirs, and seats; all are drawn anew with each press. */
 const NUMBERS = page(
   'Numbers',
-  `<div id="days"></div><div id="seats"></div><script>
+  `<div id="months"></div><div id="days"></div><div id="seats"></div><script>
     let month = 6;
     let taken = 0;
     const button = (text, record, onclick) =>
       '<button ' + record + ' onclick="' + onclick + '">' + text + '</button>';
     const draw = () => {
+      months.innerHTML = [month, month + 1].map((of) =>
+        '<p>' + button(['May', 'Jun', 'Jul'][of - 5], 'aria-label="Choose a month"', 'press(' + of + ')') +
+        '<i>' + (of % 2 ? 31 : 28) + '</i></p>').join('');
       days.innerHTML = [[month - 1, 31], [month, 5], [month, 6]].map(([of, day]) =>
         button(day, 'data-month="' + of + '"', 'month = ' + of + '; press(' + day + ')')).join('');
       seats.innerHTML = [7, 8].map((seat) =>
@@ -575,16 +578,17 @@ it('lists all days of a calendar, and a field that lies under its label', async 
 it('presses no day of another month, and finds other numbers after a press', async () => {
   await open('/numbers');
   const { elements } = await read();
-  const press = (number: string) => {
-    const found = elements.find((each: Record<string, string>) => each.description === number);
+  const press = (name: string, at = 0) => {
+    const found = elements.filter((each: Record<string, string>) => each.description === name)[at];
     const { locator_kind, locator_value, index } = found;
     return call('browser_click', { locator_kind, locator_value, index, ...PATIENT });
   };
-  for (const number of ['7', '7', '6', '31']) {
-    expect(await press(number)).toMatchObject({ clicked: true });
+  for (const name of ['7', '7', '6', '31', 'Choose a month']) {
+    expect(await press(name)).toMatchObject({ clicked: true });
   }
   expect((await press('6')).error.message).toContain('“6” is no longer there');
-  await hears('6/7 6/7 6/6 5/31');
+  expect((await press('Choose a month', 1)).error.message).toContain('“Jul” is no longer there');
+  await hears('6/7 6/7 6/6 5/31 5/6');
 });
 
 it.each(['/endless', '/endless-box'])(

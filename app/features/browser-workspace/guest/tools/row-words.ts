@@ -23,6 +23,8 @@ const FORMS = {
   'as written': withoutFields,
   /** The days of a calendar say nothing else. */
   'with the element': (row: Row) => [...withoutFields(row), wordsOf(row.element)],
+  /** "Choose a month" also says which it is now. */
+  'by itself': ({ element }: Row) => writtenTexts([element], NOTHING),
 };
 
 /** What sets a row apart from the others. */
@@ -43,6 +45,8 @@ const MOST_GROUPS = 4;
 const MOST_MISSING = 1 / 5;
 /** An avatar has two letters. */
 const A_WORD = /\p{L}{3}/u;
+/** No short number, of which lists have many. */
+const A_NAME = /\p{L}|\d{3}/u;
 const NOTHING: ReadonlySet<Node> = new Set();
 
 function middleOf(node: Node): number {
@@ -198,7 +202,10 @@ function setApart(row: Row, rows: readonly Row[]) {
     const next = compare(row, rows, form);
     if (next.same.length < best.same.length) best = next;
   }
-  return best;
+  // The days of a month are soon those of another one.
+  if (best.words.own.some((text) => A_NAME.test(text))) return best;
+  const alone = compare(row, rows, 'by itself');
+  return alone.same.length === 1 && A_NAME.test(alone.words.own.join()) ? alone : best;
 }
 
 /** The words of an element's row, then of the group in which the row lies, until no other has them. */
