@@ -1,8 +1,8 @@
 import { realpath } from 'node:fs/promises';
-import type { Socket } from 'node:net';
 import { withoutBrackets } from '../../common/without-brackets';
 import { plainEnvironment } from '../processes';
 import { runProgram } from '../run-program';
+import type { Ends } from './connection-table';
 import type { OperatingSystem, PreviewListener } from './operating-system';
 import { unixProcesses } from './unix-processes';
 
@@ -31,12 +31,7 @@ function parseListeners(text: string): Omit<PreviewListener, 'group'>[] {
 
 /** Whether a program of the user's own has the other end of a connection on this computer. */
 export async function hasOwnEnd(
-  {
-    remoteAddress = '',
-    remotePort,
-    localAddress = '',
-    localPort,
-  }: Pick<Socket, 'remoteAddress' | 'remotePort' | 'localAddress' | 'localPort'>,
+  { remoteAddress = '', remotePort, localAddress = '', localPort }: Ends,
   run = runProgram,
 ): Promise<boolean> {
   const at = (address: string) => (address.includes(':') ? `[${address}]` : address);
