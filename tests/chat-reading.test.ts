@@ -139,7 +139,7 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
   await page.getByRole('button', { name: /^Jump to your message: Write notes/ }).click(WAIT);
   await eventually(async () => expect(await topOf(heading)).toBeGreaterThan(0));
 
-  await page.getByRole('button', { name: 'Edit prompt' }).first().click(WAIT);
+  await page.getByRole('button', { name: 'Edit prompt' }).first().dblclick(WAIT);
   const edited = page.getByRole('textbox', { name: 'Edit prompt' }).and(page.locator(':focus'));
   await edited.fill('How do drafts travel?');
   await edited.press('Control+Enter');

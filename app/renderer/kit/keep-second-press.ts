@@ -28,3 +28,11 @@ export function keepSecondPress(
     window.addEventListener(type, keep, { capture: true, signal: nextPress.signal });
   }
 }
+
+/**
+ * The `ref` of a field that takes the focus as it opens: a double click on what has opened it would take that away
+ * again, or press the button that stands there by then.
+ */
+export function keepOpeningClick(field: Element | null): void {
+  if (field) keepSecondPress(field, { timeStamp: performance.now(), detail: 1 });
+}

@@ -1,6 +1,7 @@
 import { useComposedRefs } from 'radix-ui/internal';
 import { type CSSProperties, type Ref, type TextareaHTMLAttributes, useRef } from 'react';
 import { classNames } from './class-names';
+import { keepOpeningClick } from './keep-second-press';
 import { isHeld, refusingAttributes } from './refusing-attributes';
 import { useCaretAtEnd } from './use-caret-at-end';
 
@@ -16,7 +17,7 @@ export function Textarea({
   useCaretAtEnd(field);
   return (
     <textarea
-      ref={useComposedRefs(field, ref)}
+      ref={useComposedRefs(field, ref, attributes.autoFocus ? keepOpeningClick : null)}
       data-slot="textarea"
       rows={rows}
       className={classNames('input textarea', className)}

@@ -11,7 +11,6 @@ import {
 } from 'react';
 import { Button, ErrorBanner, Icon, PanelSkeleton, ShortcutTooltip } from '../../kit';
 import { type FocusPlace, placeOf, returnFocusTo } from '../../kit/focus-place';
-import { keepSecondPress } from '../../kit/keep-second-press';
 import { useFocusAfter } from '../../kit/use-focus-after';
 import { LostEdit } from './lost-edit';
 import { NewTaskField } from './new-task-field';
@@ -188,14 +187,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
                     What is to be done in this project stands here, for you, your agents and
                     everyone you share it with.
                   </p>
-                  <Button
-                    size="sm"
-                    onClick={(event) => {
-                      // Beside the field that takes its place, a double click would close that.
-                      if (event.detail) keepSecondPress(event.currentTarget, event);
-                      setIsAdding(true);
-                    }}
-                  >
+                  <Button size="sm" onClick={() => setIsAdding(true)}>
                     Add a task
                   </Button>
                 </div>

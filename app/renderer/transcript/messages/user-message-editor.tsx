@@ -1,6 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useEffect, useRef } from 'react';
 import { Button, Icon, Textarea } from '../../kit';
+import { keepOpeningClick } from '../../kit/keep-second-press';
 
 interface UserMessageEditorProps {
   text: string;
@@ -24,7 +25,9 @@ export function UserMessageEditor({
   const isBlank = !text.trim();
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
-    if (takesFocus) field.current?.focus();
+    if (!takesFocus) return;
+    field.current?.focus();
+    keepOpeningClick(field.current);
   }, [takesFocus]);
 
   function submit(event?: FormEvent) {
