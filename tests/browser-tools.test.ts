@@ -224,10 +224,16 @@ describe('an agent on a demanding page', () => {
     ['browser_click', { ...button('Leave'), locator_value: 'link' }],
     ['browser_refresh', {}],
     ['browser_navigate', { url: 'http://localhost:1/' }],
-  ])('loses what it has entered there only by a second %s', async (tool, input) => {
+  ])('loses what it has entered there only by the same %s again', async (tool, input) => {
     await call('browser_fill', { ...field('text'), value: 'Ann' });
-    const { error } = await call(tool, input);
-    expect(error.code).toBe('page_asks_to_stay');
+    const other = { url: `${site.origin}/next` };
+    for (const [name, params] of [
+      [tool, input],
+      ['browser_navigate', other],
+      [tool, input],
+    ] as const) {
+      expect((await call(name, params)).error.code).toBe('page_asks_to_stay');
+    }
     expect((await call('browser_status')).state).toMatchObject({
       title: 'Demanding',
       loadErrorMessage: '',

@@ -13,9 +13,11 @@ interface Use {
   isActing: boolean;
   /** Who has pressed or entered something in this document. */
   hands: Set<PageActor>;
-  /** The agent has heard that the page asks before it is left. */
-  isTold: boolean;
-  /** It had, when it began what it does now. */
+  /** What the agent does, and to what. */
+  call: string;
+  /** With this one it has just heard that the page asks before it is left. */
+  refused: string | null;
+  /** It had, when it began the same again. */
   mayLeave: boolean;
   /** What the agent has to hear of what it did last. */
   news: BrowserError | null;
@@ -40,7 +42,8 @@ export class PageUse {
       actor: 'nobody',
       isActing: false,
       hands: new Set(),
-      isTold: false,
+      call: '',
+      refused: null,
       mayLeave: false,
       news: null,
     };
@@ -55,14 +58,15 @@ export class PageUse {
   }
 
   /** From here on, what becomes of the page is this one's doing. Null goes on with what was begun last. */
-  begin(guest: GuestContents, actor: PageActor | null, { isInput = false } = {}): void {
+  begin(guest: GuestContents, actor: PageActor | null, { isInput = false, call = '' } = {}): void {
     const use = this.uses.get(guest);
     if (!use) return;
     if (!actor) {
       use.isActing = true;
       return;
     }
-    Object.assign(use, { actor, isActing: true, mayLeave: use.isTold, isTold: false, news: null });
+    const mayLeave = use.refused === call;
+    Object.assign(use, { actor, isActing: true, call, mayLeave, refused: null, news: null });
     if (isInput) use.hands.add(actor);
   }
 
@@ -105,7 +109,7 @@ function judge(use: Use): LeaveAnswer {
   // Nobody has asked for another page: what the user has entered is worth more.
   if (actor === 'nobody' || !isActing) return hands.has('user') ? 'stay' : 'leave';
   if (use.mayLeave) return 'leave';
-  use.isTold = true;
+  use.refused = use.call;
   use.news = PAGE_ASKS;
   return 'stay';
 }

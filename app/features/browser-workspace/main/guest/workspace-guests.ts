@@ -221,7 +221,7 @@ class Guests implements WorkspaceGuests {
       this.owner.emitStateChanged(workspace.workspaceId);
       return { ok: false, error: PAGE_ASKS };
     }
-    this.use.begin(guest, actor);
+    this.use.begin(guest, actor, { call: url });
     const result = await this.loader.load(workspace, tab, guest, url);
     if (actor) this.use.end(guest);
     return result;
@@ -230,7 +230,7 @@ class Guests implements WorkspaceGuests {
   async leave(workspaceId: string, tabId: string, actor: PageActor): Promise<boolean> {
     const guest = this.get(workspaceId, tabId);
     if (!guest || !this.use.mayAsk(guest)) return true;
-    this.use.begin(guest, actor);
+    this.use.begin(guest, actor, { call: 'close' });
     return guest.leave();
   }
 

@@ -222,7 +222,8 @@ export class ElementActions {
     const time = new ActionTime(clampActionTimeout(params.timeoutMs));
     const action = new PageAction(this.runtime, prepared.guest, time, signal, params.site);
     const { use } = this.targets.guests;
-    use.begin(prepared.guest, 'agent', { isInput: true });
+    const { conversationId, tabId, timeoutMs, site, ...call } = params;
+    use.begin(prepared.guest, 'agent', { isInput: true, call: JSON.stringify(call) });
     try {
       await work(action, prepared);
       return answer(use.end(prepared.guest), action.matchCount, true);
