@@ -136,6 +136,9 @@ it('keeps over a restart what was changed', async () => {
   await press('Appearance');
   await button(/^Dark/).click(WAIT);
   await press('Keyboard shortcuts');
+  // Each opens and closes the field once, however it is clicked.
+  await button('Change Focus message composer shortcut').dblclick(WAIT);
+  await button('Cancel').dblclick({ ...WAIT, position: { x: 50, y: 14 } });
   await press('Change Focus message composer shortcut');
   await page.keyboard.press('Alt+k');
   await chooseAgent('Claude');

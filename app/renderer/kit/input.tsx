@@ -1,7 +1,7 @@
 import { useComposedRefs } from 'radix-ui/internal';
 import { type InputHTMLAttributes, type Ref, useRef } from 'react';
 import { classNames } from './class-names';
-import { keepOpeningClick } from './keep-second-press';
+import { keepDoubleClick } from './keep-second-press';
 import { isHeld, refusingAttributes } from './refusing-attributes';
 
 export function Input({
@@ -12,7 +12,7 @@ export function Input({
   const field = useRef<HTMLInputElement>(null);
   return (
     <input
-      ref={useComposedRefs(field, ref, attributes.autoFocus ? keepOpeningClick : null)}
+      ref={useComposedRefs(field, ref, attributes.autoFocus ? keepDoubleClick : null)}
       data-slot="input"
       className={classNames('input', className)}
       {...(attributes.disabled && isHeld(field)

@@ -31,8 +31,11 @@ export function keepSecondPress(
 
 /**
  * The `ref` of a field that takes the focus as it opens: a double click on what has opened it would take that away
- * again, or press the button that stands there by then.
+ * again, or press the button that stands there by then. One on what closes it would open it once more.
  */
-export function keepOpeningClick(field: Element | null): void {
-  if (field) keepSecondPress(field, { timeStamp: performance.now(), detail: 1 });
+export function keepDoubleClick(field: Element | null) {
+  if (!field) return;
+  const keep = () => keepSecondPress(field, { timeStamp: performance.now(), detail: 1 });
+  keep();
+  return keep;
 }

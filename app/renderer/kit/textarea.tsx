@@ -1,7 +1,7 @@
 import { useComposedRefs } from 'radix-ui/internal';
 import { type CSSProperties, type Ref, type TextareaHTMLAttributes, useRef } from 'react';
 import { classNames } from './class-names';
-import { keepOpeningClick } from './keep-second-press';
+import { keepDoubleClick } from './keep-second-press';
 import { isHeld, refusingAttributes } from './refusing-attributes';
 import { useCaretAtEnd } from './use-caret-at-end';
 
@@ -17,7 +17,7 @@ export function Textarea({
   useCaretAtEnd(field);
   return (
     <textarea
-      ref={useComposedRefs(field, ref, attributes.autoFocus ? keepOpeningClick : null)}
+      ref={useComposedRefs(field, ref, attributes.autoFocus ? keepDoubleClick : null)}
       data-slot="textarea"
       rows={rows}
       className={classNames('input textarea', className)}
