@@ -11,6 +11,7 @@ import {
   PopoverTrigger,
   Textarea,
 } from '../kit';
+import { keepDoubleClick } from '../kit/keep-second-press';
 import { useLatest } from '../kit/use-latest';
 import { useHoverPopover } from './use-hover-popover';
 import '../attachments/chips.css';
@@ -51,7 +52,10 @@ function CommentEditor({
   const errorId = useId();
   const field = useRef<HTMLTextAreaElement>(null);
   const error = canSave ? edit.error : UNAVAILABLE;
-  useEffect(() => field.current?.focus(), []);
+  useEffect(() => {
+    field.current?.focus();
+    return keepDoubleClick(field.current);
+  }, []);
   return (
     <div className="text-annotation__editor">
       <Textarea

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button, Input, Textarea } from '../../kit';
+import { keepDoubleClick } from '../../kit/keep-second-press';
 import type { Task, TaskPatch } from './task';
 import { taskDrafts } from './task-drafts';
 import { overtakenBy, patchOf, type TaskField, textIn, typeInto } from './task-edit';
@@ -38,6 +39,7 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
     const chosen = field === 'description' ? descriptionField.current : titleField.current;
     chosen?.focus();
     chosen?.setSelectionRange(chosen.value.length, chosen.value.length);
+    return keepDoubleClick(chosen);
   }, [field]);
 
   const type = (into: TaskField, text: string) => {
