@@ -1,3 +1,4 @@
+import type { MouseEvent } from 'react';
 import { Button } from './button';
 import { classNames } from './class-names';
 import { Icon, type IconGlyph } from './icon';
@@ -6,7 +7,7 @@ export type IconButtonProps = {
   icon: IconGlyph;
   /** The tooltip and the accessible name. */
   title?: string;
-  onClick?: () => void;
+  onClick?: (event: MouseEvent<HTMLButtonElement>) => void;
   disabled?: boolean;
   disabledReason?: string;
   /** Size of the icon in pixels. */

@@ -67,6 +67,23 @@ it('shows the queue and the plan, each behind its tab', () => {
   expect(screen.getAllByTestId('plan-step-row')[1]?.textContent).toBe('Pending: Two');
 });
 
+it('removes one message by a double click, though the next takes its place', () => {
+  const onDeleteQueuedMessage = vi.fn();
+  const left = (...ids: string[]) =>
+    tray({ queuedMessages: ids.map((id) => queued(id)), onDeleteQueuedMessage });
+  const { rerender } = render(left('a', 'b'));
+  const press = (detail: number) => {
+    const [first] = screen.getAllByRole('button', { name: 'Remove from queue' });
+    fireEvent.click(first as HTMLElement, { detail });
+  };
+  press(1);
+  rerender(left('b'));
+  press(2);
+  expect(onDeleteQueuedMessage).toHaveBeenCalledOnce();
+  press(1);
+  expect(onDeleteQueuedMessage).toHaveBeenCalledTimes(2);
+});
+
 it('takes a finished plan away after a moment, and never shows an old one', () => {
   const view = render(tray({ plan: plan(2), planProvenance: 'live' }));
   act(() => vi.advanceTimersByTime(5000));

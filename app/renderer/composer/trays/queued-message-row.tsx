@@ -3,6 +3,7 @@ import type { AttachmentSource } from '../../attachments/composer-attachment';
 import type { QueuedMessageView, ResolvedAuthor } from '../../conversation/thread/chat-thread';
 import { PersonAvatar } from '../../identity/person-avatar';
 import { Button, Icon, IconButton, OverflowTooltip, ShortcutTooltip } from '../../kit';
+import { keepSecondPress } from '../../kit/keep-second-press';
 import { queuedAttachmentSummary } from './queued-attachment-summary';
 import { QueuedAttachmentThumbnail } from './queued-attachment-thumbnail';
 import { QueuedQuoteButton } from './queued-quote-button';
@@ -112,7 +113,11 @@ export function QueuedMessageRow({
           title={removeTitles[status]}
           disabled={status !== 'queued'}
           disabledReason={removeTitles[status]}
-          onClick={() => onDelete(item)}
+          onClick={(event) => {
+            // The next message may stand there by then.
+            if (event.detail) keepSecondPress(event.currentTarget, event);
+            onDelete(item);
+          }}
         />
       )}
     </li>
