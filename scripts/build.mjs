@@ -242,9 +242,9 @@ export async function bundleVisitorGuard(folder) {
     bundle: true,
     platform: 'node',
     format: 'cjs',
-    target: 'node12',
+    target: 'node8',
     banner: { js: 'try {' },
-    footer: { js: '} catch {}' },
+    footer: { js: '} catch (error) {}' },
     ...SMALL,
     logLevel: 'warning',
   });

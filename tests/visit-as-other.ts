@@ -5,15 +5,29 @@ const VISIT = `require('node:http').get(process.argv[1], { agent: false }, (answ
   answer.pipe(process.stdout);
 }).on('error', ({ code }) => console.log(code));`;
 
+const ORDERS = `const [, port, goodbye] = process.argv;
+const order = 'DELETE / HTTP/1.1\\r\\nHost: localhost\\r\\n\\r\\n';
+for (let i = 0; i < 20; i += 1) {
+  const socket = require('node:net').connect(port, '127.0.0.1', () => {
+    socket.write(order, () => socket[goodbye]());
+  });
+}`;
+
 /** Only root can be somebody else, and only Linux tells servers who that is. */
 export const canBeOther = process.platform === 'linux' && process.getuid?.() === 0;
 
-/** What another user of this computer gets there: the answer's text, or why there is none. */
-export async function visitAsOther(url: string): Promise<string> {
-  const { stdout } = await promisify(execFile)(process.execPath, ['-e', VISIT, url], {
+async function runAsOther(script: string, ...args: string[]): Promise<string> {
+  const { stdout } = await promisify(execFile)(process.execPath, ['-e', script, ...args], {
     uid: 65534,
     gid: 65534,
     cwd: '/',
   });
   return stdout.trim();
 }
+
+/** What another user of this computer gets there: the answer's text, or why there is none. */
+export const visitAsOther = (url: string) => runAsOther(VISIT, url);
+
+/** He sends requests, and hangs up at once. */
+export const orderAsOther = (port: number, goodbye: 'destroy' | 'resetAndDestroy') =>
+  runAsOther(ORDERS, String(port), goodbye);

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { bundleVisitorGuard } from '../../scripts/build.mjs';
 import { eventually } from '../../tests/eventually';
-import { canBeOther, visitAsOther } from '../../tests/visit-as-other';
+import { canBeOther, orderAsOther, visitAsOther } from '../../tests/visit-as-other';
 import { guardedNodeOptions, guardVisitorsBy } from './visitor-guard';
 
 const SERVER = `const cluster = require('node:cluster');
@@ -51,6 +51,10 @@ it.runIf(canBeOther).each(['plain', 'worker', 'cluster'])(
     });
     for (const host of ['127.0.0.1', '127.0.0.2']) {
       expect(await visitAsOther(`http://${host}:${port}/`)).toBe('ECONNRESET');
+    }
+    // Who waits for no answer is in no table any more once he is heard.
+    for (const goodbye of ['destroy', 'resetAndDestroy'] as const) {
+      await orderAsOther(Number(port), goodbye);
     }
     expect(await (await fetch(`http://127.0.0.1:${port}/`)).text()).toBe('a secret');
     await eventually(async () => {

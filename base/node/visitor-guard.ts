@@ -14,4 +14,4 @@ const quoted = (path: string) =>
 
 /** NODE_OPTIONS for a server, with those that it has anyway. */
 export const guardedNodeOptions = (...own: (string | undefined)[]): string =>
-  [script && `--require=${quoted(script)}`, ...own].filter(Boolean).join(' ');
+  [script && `--require ${quoted(script)}`, ...own].filter(Boolean).join(' ');
