@@ -171,6 +171,19 @@ it('leaves the keyboard in the text while files are removed by mouse', () => {
   expect(remove && fireEvent.mouseDown(remove)).toBe(false);
 });
 
+it('removes one file by a double click, though the next takes its place', () => {
+  const onRemoveAttachment = vi.fn();
+  const { change } = composer({ attachments: attached(2), onRemoveAttachment });
+  const press = (detail: number) => {
+    const [remove] = screen.getAllByRole('button', { name: /^Remove/ });
+    fireEvent.click(remove as HTMLElement, { detail });
+  };
+  press(1);
+  change({ attachments: attached(2)?.slice(1) });
+  press(2);
+  expect(onRemoveAttachment).toHaveBeenCalledOnce();
+});
+
 it('leads whoever removes files by keyboard to the next one, and then to the text', () => {
   const { change } = composer({ attachments: attached(2), onRemoveAttachment: () => {} });
   const [remove] = screen.getAllByRole('button', { name: /^Remove/ });

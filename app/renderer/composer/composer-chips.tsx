@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
+import { keepSecondPress } from '../kit/keep-second-press';
 import { useFocusAfterRemoval } from '../kit/use-focus-after-removal';
 import type { ChatInputProps } from './chat-input-props';
 import { ComposerAttachmentItem } from './composer-attachment-item';
@@ -34,6 +35,11 @@ export function ComposerChips({
       // Whoever clicks on a button here goes on writing: the space key would press it again, or the next one.
       onMouseDown={(event) => {
         if ((event.target as Element).closest('button')) event.preventDefault();
+      }}
+      // What is removed leaves its place to the next one.
+      onClickCapture={(event) => {
+        const button = (event.target as Element).closest('.u-prompt__chip-action');
+        if (button && event.detail) keepSecondPress(button, event);
       }}
     >
       {pills.length > 0 && (
