@@ -1,6 +1,7 @@
 import { ArchiveRestore, LoaderCircle, MessageSquare } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { Button, Icon } from '../../kit';
+import { keepSecondPress } from '../../kit/keep-second-press';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { isOwnChat } from './archived-groups';
 
@@ -34,7 +35,11 @@ export function ArchivedChatRow({
           aria-label={`Unarchive ${title}`}
           aria-busy={isRestoring}
           disabled={isDisabled}
-          onClick={onRestore}
+          onClick={(event) => {
+            // The next chat may stand there by then.
+            if (event.detail) keepSecondPress(event.currentTarget, event);
+            onRestore();
+          }}
         >
           <Icon
             icon={isRestoring ? LoaderCircle : ArchiveRestore}
