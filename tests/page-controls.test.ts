@@ -263,10 +263,16 @@ const DRAWN = page(
   <input type="text" name="own" aria-hidden="true" style="opacity: 0">`,
 );
 
-/** Two months, days that say nothing of theirs, and seats; all are drawn anew with each press. */
+/** Days of two plans; below them two months, days that say nothing of theirs, and seats, drawn anew with each press. */
 const NUMBERS = page(
   'Numbers',
-  `<div id="months"></div><div id="days"></div><div id="seats"></div><script>
+  `${['Trip', 'Party']
+    .map(
+      (plan) =>
+        `<section><h3>${plan}</h3><button aria-label="Day 1">1</button><button aria-label="Day 2">2</button></section>`,
+    )
+    .join('')}
+  <div id="months"></div><div id="days"></div><div id="seats"></div><script>
     let month = 6;
     let taken = 0;
     const button = (text, record, onclick) =>
@@ -578,6 +584,7 @@ it('lists all days of a calendar, and a field that lies under its label', async 
 it('presses no day of another month, and finds other numbers after a press', async () => {
   await open('/numbers');
   const { elements } = await read();
+  expect(elements[5]).toMatchObject({ description: 'Day 2', row: 'Party' });
   const press = (name: string, at = 0) => {
     const found = elements.filter((each: Record<string, string>) => each.description === name)[at];
     const { locator_kind, locator_value, index } = found;

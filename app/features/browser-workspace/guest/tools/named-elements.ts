@@ -145,7 +145,8 @@ export class ElementNames {
     named.set(key, { ...known, element: new WeakRef(element) });
     const [oldest = ''] = named.keys();
     if (named.size > MOST_NAMED) named.delete(oldest);
-    const names = known.rows.map(({ name }) => name).filter(Boolean);
+    const said = wordsOf(element);
+    const names = known.rows.map(({ name }) => name).filter((name) => !said.includes(name));
     // The other days of a week say nothing about one that tells its date.
     const isNamed = names.some((name) => /\p{L}/u.test(name)) || !this.isUnique(element);
     return { row: isNamed ? names.join(', ') : '', selector };
