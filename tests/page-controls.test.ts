@@ -292,6 +292,28 @@ const NUMBERS = page(
   </script>`,
 );
 
+/** Two people of one name, months of which two are the same, and a day that makes way for another. */
+const NAMESAKES = page(
+  'Namesakes',
+  `<ul></ul><div id="months"></div><div id="day"></div><script>
+    let people = ['Ann', 'Ann, Admin', 'Bob, Admin', 'Cid'];
+    const draw = () => {
+      document.querySelector('ul').innerHTML = people.map((person, at) => '<li>' +
+        person.split(', ').map((word) => '<b>' + word + '</b>').join('') +
+        '<button onclick="remove(' + at + ')">Delete</button></li>').join('');
+    };
+    const remove = (at) => { tell(people.splice(at, 1) + '.'); draw() };
+    draw();
+    months.innerHTML = [['June', 2], ['June', 3], ['July', 4]].map(([month, days]) =>
+      '<p><b>' + month + '</b><button onclick="tell(previousSibling.textContent)">Choose a year</button>' +
+      '<i>1</i><i>2</i><i>3</i><i>4</i>'.slice(0, days * 8) + '</p>').join('');
+    const showDay = (number) => {
+      day.innerHTML = '<button aria-label="Wednesday, July ' + number + ', 2026">' + number + '</button>';
+    };
+    showDay(1);
+  </script>`,
+);
+
 /** A choice that closes as it is made; then two with something in their middle that has a press of its own. */
 const NESTED = page(
   'Nested',
@@ -408,6 +430,7 @@ beforeAll(async () => {
     '/checked': CHECKED,
     '/covered': COVERED,
     '/drawn': DRAWN,
+    '/namesakes': NAMESAKES,
     '/nested': NESTED,
     '/names': NAMES,
     '/writing': WRITING,
@@ -598,6 +621,28 @@ it('presses no day of another month, and finds other numbers after a press', asy
   await hears('6/7 6/7 6/6 5/31 5/6');
 });
 
+it('takes nothing for another of the same name when that is gone, or says something else', async () => {
+  await open('/namesakes');
+  const { elements } = await read();
+  const press = (name: string, at = 0) => {
+    const found = elements.filter((each: Record<string, string>) => each.description === name)[at];
+    const { locator_kind, locator_value, index } = found;
+    return call('browser_click', { locator_kind, locator_value, index, ...PATIENT });
+  };
+  expect(await press('Delete')).toMatchObject({ clicked: true });
+  expect((await press('Delete')).error.message).toContain('“Ann” is no longer there');
+  await browser.program.obey({
+    script: `
+      const { activeTabId } = await call('browser_tab_list');
+      await (await guestOf(activeTabId)).evaluate(
+        'document.querySelector("#months b").textContent = "July"; showDay(29)');`,
+  });
+  expect((await press('Wednesday, July 1, 2026')).error.code).toBe('element_changed');
+  expect((await press('Choose a year')).error.code).toBe('element_changed');
+  expect(await press('Choose a year', 1)).toMatchObject({ clicked: true });
+  await hears('Ann. June');
+});
+
 it.each(['/endless', '/endless-box'])(
   'comes to a row of a list that grows as it is scrolled: %s',
   async (path) => {
@@ -645,13 +690,16 @@ it('presses what says something else by now only when the agent knows of it', as
   await hears('More Less Next AddChair Order DropChair');
 });
 
-it('leaves a field before it presses a button that is still disabled, or says that it stays so', async () => {
+it('leaves a field before it presses a button that is still disabled, or says why it can’t', async () => {
   await open('/checked');
   await call('browser_fill', { ...css('input'), value: 'ann@example.com' });
   expect(await call('browser_click', css('#send'))).toMatchObject({ clicked: true });
   await hears('sent');
-  const { error } = await call('browser_click', { ...css('#pay'), timeout_ms: 1000 });
-  expect(error.message).toMatch(/It is disabled/);
+  const refusal = async (locator: object) =>
+    (await call('browser_click', { ...locator, timeout_ms: 1000 })).error.message;
+  expect(await refusal(css('#pay'))).toMatch(/It is disabled/);
+  expect(await refusal(css('#gone'))).toMatch(/It matches no element/);
+  expect(await refusal({ ...css('button'), index: 2 })).toMatch(/It has no match at this index/);
 });
 
 it('reads what is open before what it covers, and all else in the order of the page', async () => {

@@ -7,6 +7,7 @@ import {
   type Row,
   type RowWords,
   rowsOf,
+  saysTheSame,
   withWords,
   wordsOfLoneRow,
   wordsThatSetApart,
@@ -15,6 +16,8 @@ import { wordsOf } from './written-words';
 
 interface Named {
   element?: WeakRef<Element>;
+  /** What was read at once are different elements. */
+  look?: symbol;
   kind: string;
   /** What it says, without numbers. */
   words: string;
@@ -130,6 +133,7 @@ export function forgetOtherPages(): void {
 
 /** Notes what agents read of, for one look at the page. */
 export class ElementNames {
+  private readonly look = Symbol();
   private readonly noted = new Map<string, Named>();
   /** By their kinds, then by what they say. */
   private readonly elements = new Map<string, Map<string, Element[]>>();
@@ -142,7 +146,7 @@ export class ElementNames {
     const key = keyOf({ ...query, selector });
     this.noted.set(key, known);
     named.delete(key);
-    named.set(key, { ...known, element: new WeakRef(element) });
+    named.set(key, { ...known, element: new WeakRef(element), look: this.look });
     const [oldest = ''] = named.keys();
     if (named.size > MOST_NAMED) named.delete(oldest);
     const said = wordsOf(element);
@@ -251,6 +255,16 @@ function isUnchanged(known: Named, former: Element): boolean {
   return whatCounts(new ElementNames().describe(former)) === whatCounts(known);
 }
 
+/** It was read beside the wanted one, and is still what it was: of two calendars one has turned its month. */
+const isStillAnother = (element: Element, { look }: Named): boolean =>
+  [...named.values()].some(
+    (each) =>
+      each.look === look &&
+      each.element?.deref() === element &&
+      isSaying(element, each.words) &&
+      each.rows.slice(0, 1).every((row) => saysTheSame(element, row)),
+  );
+
 /** Wherever it stands by now, or else why that can't be told. */
 function findAgain(known: Named): Element | string {
   const { kind, words, rows, place, record } = known;
@@ -276,7 +290,9 @@ function findAgain(known: Named): Element | string {
     return renamed && isMeant(renamed, known) ? renamed : explain(known, found.length, renamed);
   }
   const again = found.find((each) => each === former) ?? (found[place.index] as Element);
-  return hasOtherRecord(again, record) ? explain(known, 0, null) : again;
+  const isOther =
+    hasOtherRecord(again, record) || (former && again !== former && isStillAnother(again, known));
+  return isOther ? explain(known, 0, null) : again;
 }
 
 export interface Found {

@@ -32,8 +32,10 @@ export interface RowWords {
   height: number;
   isShared?: true;
   form: keyof typeof FORMS;
-  /** No other row has one of these, or else none has them all. */
+  /** No other row has one of these, or else none has them all and lacks what this one does. */
   own: string[];
+  /** Two people are called so, and only the other one is an "Admin". */
+  lacked?: string[];
   all: string[];
   /** As one would call it. */
   name: string;
@@ -177,21 +179,30 @@ function compare(row: Row, rows: readonly Row[], form: keyof typeof FORMS) {
   const textsIn = FORMS[form];
   const all = textsIn(row);
   const same: Row[] = [];
+  const others: string[][] = [];
   const counts = new Map<string, number>();
   for (const other of rows) {
     const texts = textsIn(other);
     const isSame = texts.length === all.length && texts.every((text) => all.includes(text));
-    if (isSame) same.push(other);
-    else for (const text of new Set(texts)) counts.set(text, (counts.get(text) ?? 0) + 1);
+    if (isSame) {
+      same.push(other);
+      continue;
+    }
+    others.push(texts);
+    for (const text of new Set(texts)) counts.set(text, (counts.get(text) ?? 0) + 1);
   }
   const unique = all.filter((text) => !counts.has(text));
-  const others = rows.length - same.length;
   const fields = unique.filter(isField);
-  const some = unique.length > 0 ? unique : all.filter((text) => counts.get(text) !== others);
+  const some =
+    unique.length > 0 ? unique : all.filter((text) => counts.get(text) !== others.length);
   const own = fields.length > 0 ? fields : some;
+  const lacked = (unique.length > 0 || own.length === 0 ? [] : others)
+    .filter((texts) => own.every((text) => texts.includes(text)))
+    .flatMap((texts) => texts.filter((text) => !all.includes(text)));
   const name = (unique.find((text) => A_WORD.test(text)) ?? some.join(' ')).replaceAll(FIELD, '');
   const { height, isShared } = row;
-  return { words: { height, ...(isShared && { isShared }), form, own, all, name }, same };
+  const more = { ...(isShared && { isShared }), ...(lacked.length > 0 && { lacked }) };
+  return { words: { height, ...more, form, own, all, name }, same };
 }
 
 /** In the form in which the fewest others have the same words. */
@@ -248,8 +259,9 @@ export function wordsOfLoneRow(element: Element): RowWords[] {
   return all.length > 0 ? [{ height, form, own: all, all, name: '' }] : [];
 }
 
-function fits(texts: readonly string[], { own, all }: RowWords): boolean {
+function fits(texts: readonly string[], { own, all, lacked = [] }: RowWords): boolean {
   if (own.length === 0) return texts.length === all.length;
+  if (lacked.some((text) => texts.includes(text))) return false;
   return own.filter((text) => !texts.includes(text)).length <= own.length * MOST_MISSING;
 }
 
@@ -260,6 +272,15 @@ function likeness(texts: readonly string[], { all }: RowWords): number {
   return (shared + 1) / (one.size + other.size - shared + 1);
 }
 
+const rowsAt = (elements: readonly Element[], { isShared, height }: RowWords): Row[] =>
+  isShared ? sharedRowsAt(elements, height) : rowsOf(elements, NOTHING, height);
+
+/** Its row says all that was read there, and nothing else. */
+export function saysTheSame(element: Element, words: RowWords): boolean {
+  const [row] = rowsAt([element], words);
+  return row !== undefined && FORMS[words.form](row).join('\n') === words.all.join('\n');
+}
+
 /** Those whose rows have the words, and aren't more like one of the other rows. */
 export function withWords(
   elements: readonly Element[],
@@ -267,10 +288,7 @@ export function withWords(
   others: readonly RowWords[] = [],
 ): Element[] {
   const textsIn = FORMS[words.form];
-  const rows = words.isShared
-    ? sharedRowsAt(elements, words.height)
-    : rowsOf(elements, NOTHING, words.height);
-  return rows
+  return rowsAt(elements, words)
     .filter((row) => {
       const texts = textsIn(row);
       const isLikeOther = (other: RowWords) =>

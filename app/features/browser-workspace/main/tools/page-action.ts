@@ -86,15 +86,21 @@ export class PageAction {
     throwError(validateLocator(locator));
     let isDisabled = false;
     let takesNoText = false;
-    const timeout = () => {
-      const reason = isDisabled ? ' It is disabled.' : takesNoText ? ' It takes no text.' : '';
-      return this.timeout(`Locator was not actionable within ${this.time.totalMs}ms.${reason}`);
+    let isMissing = false;
+    const reason = () => {
+      if (isDisabled) return ' It is disabled.';
+      if (takesNoText) return ' It takes no text.';
+      if (!isMissing) return '';
+      return this.matchCount > 0 ? ' It has no match at this index.' : ' It matches no element.';
     };
+    const timeout = () =>
+      this.timeout(`Locator was not actionable within ${this.time.totalMs}ms.${reason()}`);
     while (this.time.leftMs > 0) {
       this.check();
       try {
         const { selected } = await this.probe(locator, { leavesField: isDisabled });
         isDisabled = selected?.offered === true && !selected.enabled;
+        isMissing = selected === null;
         if (selected && isReady(selected)) {
           this.stayHere();
           return selected;
