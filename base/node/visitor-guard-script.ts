@@ -3,9 +3,9 @@
  * take time or keep a process. The build sees to failures while it is loaded.
  */
 import { subscribe } from 'node:diagnostics_channel';
-import { readFileSync, writeSync } from 'node:fs';
+import { closeSync, openSync, readSync, writeSync } from 'node:fs';
 import type { Socket } from 'node:net';
-import { CONNECTION_TABLES, type OtherEnd, otherEndIn } from './system/connection-table';
+import { CONNECTION_TABLES, type OtherEnd, otherEndOf } from './system/connection-table';
 
 const NOTICE = `
 Vostrel has cut a connection from another account of this computer: servers that it starts answer your own account alone.
@@ -17,10 +17,29 @@ let hasTold = false;
 /** A connection that was reset is in no table any more; what came before can still be read from it. */
 const isReset = (socket: Socket) => Reflect.get(socket, '_handle').getpeername({}) !== 0;
 
-function otherEndOf(socket: Socket): OtherEnd {
-  // A long table comes in pieces, between which a row can slip through.
+/** No smaller than a page of the system's memory: then it writes whole rows each time. */
+const piece = Buffer.alloc(65_536);
+
+/** A table can have thousands of rows, and the connection waits: it is read as far as to its own. */
+function findIn(path: string, lookInto: (table: string) => OtherEnd): OtherEnd {
+  const file = openSync(path, 'r');
+  try {
+    for (;;) {
+      const length = readSync(file, piece, 0, piece.length, null);
+      if (length === 0) return 'away';
+      const end = lookInto(piece.latin1Slice(0, length));
+      if (end !== 'away') return end;
+    }
+  } finally {
+    closeSync(file);
+  }
+}
+
+function whoVisits(socket: Socket): OtherEnd {
+  const lookInto = otherEndOf(socket, process.getuid?.());
+  // Between two pieces a row can slip through.
   for (const path of [...CONNECTION_TABLES, ...CONNECTION_TABLES]) {
-    const end = otherEndIn(readFileSync(path, 'latin1'), socket, process.getuid?.());
+    const end = findIn(path, lookInto);
     if (end !== 'away') return end;
   }
   return isReset(socket) ? 'nobody' : 'away';
@@ -32,7 +51,7 @@ subscribe('net.server.socket', (message) => {
     const { socket } = message as { socket: Socket };
     // Not a connection of the network.
     if (!socket.localAddress) return;
-    const end = otherEndOf(socket);
+    const end = whoVisits(socket);
     // Who has hung up already wants no answer, but may have sent an order, and nobody can tell who it was.
     if (end === 'other-user' || end === 'nobody') socket.destroy();
     if (end !== 'other-user' || hasTold) return;

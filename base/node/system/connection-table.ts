@@ -44,20 +44,24 @@ function entryOf(address: string, port: number): string {
   return `${inWords(bytes.join(''))}:${hexOf(port, 4)}`;
 }
 
-/** What one of the tables says. Every connection to a server may ask: only its own row is taken apart. */
-export function otherEndIn(
-  table: string,
+/**
+ * Tells what a table, or a piece of one, says of them. Every connection to a server may ask: only its own row
+ * is taken apart.
+ */
+export function otherEndOf(
   { remoteAddress, remotePort, localAddress, localPort }: Ends,
   uid: number | undefined,
-): OtherEnd {
-  if (!remoteAddress || !remotePort || !localAddress || !localPort) return 'nobody';
+): (table: string) => OtherEnd {
+  if (!remoteAddress || !remotePort || !localAddress || !localPort) return () => 'nobody';
   const [there, here] = [entryOf(remoteAddress, remotePort), entryOf(localAddress, localPort)];
-  const places = ['', CLOTHES].map((worn) => table.indexOf(` ${worn}${there} ${worn}${here} `));
-  const place = Math.max(...places);
-  if (place < 0) return 'away';
-  const [row = ''] = table.slice(place + 1).split('\n', 1);
-  const [, , , , , , owner, , inode] = row.split(/\s+/);
-  // It writes root's number where no program holds the socket.
-  if (inode === '0') return 'nobody';
-  return owner === '0' || Number(owner) === uid ? 'self' : 'other-user';
+  const ends = ['', CLOTHES].map((worn) => ` ${worn}${there} ${worn}${here} `);
+  return (table) => {
+    const place = Math.max(...ends.map((text) => table.indexOf(text)));
+    if (place < 0) return 'away';
+    const [row = ''] = table.slice(place + 1).split('\n', 1);
+    const [, , , , , , owner, , inode] = row.split(/\s+/);
+    // It writes root's number where no program holds the socket.
+    if (inode === '0') return 'nobody';
+    return owner === '0' || Number(owner) === uid ? 'self' : 'other-user';
+  };
 }
