@@ -27,7 +27,7 @@ function findIn(path: string, lookInto: (table: string) => OtherEnd): OtherEnd {
     for (;;) {
       const length = readSync(file, piece, 0, piece.length, null);
       if (length === 0) return 'away';
-      const end = lookInto(piece.latin1Slice(0, length));
+      const end = lookInto(piece.toString('latin1', 0, length));
       if (end !== 'away') return end;
     }
   } finally {
