@@ -292,10 +292,10 @@ const NUMBERS = page(
   </script>`,
 );
 
-/** Two people of one name, months of which two are the same, and a day that makes way for another. */
+/** Two people of one name, months of which two are the same, a day that makes way for another, and so does "Next". */
 const NAMESAKES = page(
   'Namesakes',
-  `<ul></ul><div id="months"></div><div id="day"></div><script>
+  `<ul></ul><div id="months"></div><div id="day"></div><div id="turns"></div><script>
     let people = ['Ann', 'Ann, Admin', 'Bob, Admin', 'Cid'];
     const draw = () => {
       document.querySelector('ul').innerHTML = people.map((person, at) => '<li>' +
@@ -311,6 +311,11 @@ const NAMESAKES = page(
       day.innerHTML = '<button aria-label="Wednesday, July ' + number + ', 2026">' + number + '</button>';
     };
     showDay(1);
+    const turn = () => {
+      for (const button of turns.children) button.style.visibility = 'hidden';
+      turns.insertAdjacentHTML('beforeend', '<button onclick="tell(textContent); turn()">Next</button>');
+    };
+    turn();
   </script>`,
 );
 
@@ -640,7 +645,8 @@ it('takes nothing for another of the same name when that is gone, or says someth
   expect((await press('Wednesday, July 1, 2026')).error.code).toBe('element_changed');
   expect((await press('Choose a year')).error.code).toBe('element_changed');
   expect(await press('Choose a year', 1)).toMatchObject({ clicked: true });
-  await hears('Ann. June');
+  for (const name of ['Next', 'Next']) expect(await press(name)).toMatchObject({ clicked: true });
+  await hears('Ann. June Next Next');
 });
 
 it.each(['/endless', '/endless-box'])(
@@ -654,12 +660,28 @@ it.each(['/endless', '/endless-box'])(
           description === 'Open' && row === 'Room 47',
       );
     };
+    // On a busy computer it would move by two pages between two looks.
+    const rest = () =>
+      browser.program.obey({
+        script: `
+          const { activeTabId } = await call('browser_tab_list');
+          await (await guestOf(activeTabId)).evaluate(\`new Promise((done) => {
+            let last;
+            const look = () => {
+              const { top } = document.querySelector('li').getBoundingClientRect();
+              if (top === last) return done();
+              last = top;
+              setTimeout(look, 200);
+            };
+            look();
+          })\`);`,
+      });
     let found = await find();
-    // The list may still be moving when the next key comes.
     for (let page = 0; page < 20 && !found; page++) {
       expect(await call('browser_press', { ...css('ul'), key: 'PageDown' })).toMatchObject({
         pressed: true,
       });
+      await rest();
       found = await find();
     }
     const { locator_kind, locator_value, index } = found;

@@ -161,7 +161,9 @@ export class ElementNames {
     const said = wordsOf(element);
     const plain = withoutNumbers(said);
     const { length } = this.saying(kind, plain);
-    const words = length > 0 && length <= MOST_ALIKE ? plain : said;
+    // Of a calendar there may be but one day that says nothing else.
+    const isPlain = length > (plain ? 0 : 1) && length <= MOST_ALIKE;
+    const words = isPlain ? plain : said;
     const rows = this.rowsOf(this.saying(kind, words));
     const { words: rowWords, same } = wordsThatSetApart(element, rows);
     return {
@@ -270,7 +272,8 @@ function findAgain(known: Named): Element | string {
   const { kind, words, rows, place, record } = known;
   const former = known.element?.deref();
   const wasAlone = place.count === 1 && rows.length === 0;
-  if (former?.isConnected && !hasOtherRecord(former, record)) {
+  // Libraries keep "Next" in each month, and show one of them.
+  if (former?.isConnected && isShown(former) && !hasOtherRecord(former, record)) {
     if (wasAlone && isSaying(former, words)) return former;
     if (isUnchanged(known, former)) return former;
   }

@@ -8,12 +8,8 @@ const RECORDING = /^(aria-label|datetime|title|data-(?!.*(idx|index)).+)$/;
 const CELLS = 'td,li,[role=cell],[role=gridcell]';
 const LONGEST = 120;
 
-/** "Friday, May 1, 2026" may be called a day that shows "1". Of "12 likes" there may soon be 13. */
-function recordOfDate(element: Element, said: string): NumberRecord {
-  const numbers: string[] = said.match(/\d+/g) ?? [];
-  const isDate = numbers.length > 1 && numbers.includes(element.textContent.trim());
-  return isDate ? { numbers: numbers.join(' ') } : {};
-}
+/** "Friday, May 1, 2026" is another day than any other. Of "12 likes" there may soon be 13. */
+const isDate = (said: string) => /(?<!\d)(19|20)\d\d(?!\d)/.test(said) && /\d+\D+\d/.test(said);
 
 /**
  * Of an element that says nothing but a number, and of its cell. "12" likes may soon be 13, and what is
@@ -21,8 +17,8 @@ function recordOfDate(element: Element, said: string): NumberRecord {
  */
 export function recordOf(element: Element): NumberRecord {
   const said = wordsOf(element);
-  if (/\p{L}/u.test(said)) return recordOfDate(element, said);
-  if (!/\d/.test(said)) return {};
+  if (isDate(said)) return { date: said.replace(/\D+/g, ' ').trim() };
+  if (!/\d/.test(said) || /\p{L}/u.test(said)) return {};
   const cell = element.parentElement?.closest(CELLS);
   const parts = [...(cell ? [cell] : []), element, ...element.querySelectorAll('*')];
   return Object.fromEntries(
