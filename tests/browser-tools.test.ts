@@ -267,6 +267,9 @@ describe('an agent on a demanding page', () => {
   });
 
   it('hears that it loops, and gets it back', async () => {
+    // Another page takes its place while it would be noticed.
+    await call('browser_click', { ...button('Loop'), timeout_ms: 8000 });
+    await open('/demanding');
     await call('browser_click', button('Loop'));
     await eventually(async () => {
       const { error } = await call('browser_click', { ...button('Loop'), timeout_ms: 1000 });

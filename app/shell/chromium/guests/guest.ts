@@ -113,7 +113,8 @@ export class ChromiumGuest
   private lease: BrowserLease | null = null;
   private world: GuestWorld | null = null;
   private readonly silence = new PageSilence(
-    () => this.awaitsDocument || this.asksUser,
+    // Another page is about to take its place.
+    () => this.awaitsDocument || this.asksUser || this.probe !== null,
     () => this.emit('stuck-changed'),
   );
   private readonly input = new InputRoad(() => this.attached(), this.silence);
