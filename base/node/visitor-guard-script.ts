@@ -4,7 +4,8 @@
  */
 import { subscribe } from 'node:diagnostics_channel';
 import { closeSync, openSync, readSync, writeSync } from 'node:fs';
-import type { Socket } from 'node:net';
+import { Server, type Socket } from 'node:net';
+import { setTimeout } from 'node:timers';
 import { CONNECTION_TABLES, type OtherEnd, otherEndOf } from './system/connection-table';
 
 const NOTICE = `
@@ -60,4 +61,44 @@ subscribe('net.server.socket', (message) => {
   } catch {
     // Without a table nobody can tell, and the output may be closed.
   }
+});
+
+/** Some only look whether a port is free, and need it for the next look at once. */
+const STAYS_AFTER_MS = 200;
+
+/**
+ * Browsers look for "localhost" at the computer's other address first: whoever takes the port there gets what is
+ * meant for the server. So it has that, too.
+ */
+function listenBeside(server: Server): void {
+  const place = server.address();
+  if (!place || typeof place === 'string' || !/^(127\.0\.0\.1|0\.0\.0\.0)$/.test(place.address))
+    return;
+  // As the sockets of web servers are.
+  const other = new Server({ allowHalfOpen: true, noDelay: true }, (socket) => {
+    if (server.listening) server.emit('connection', socket);
+    else socket.destroy();
+  });
+  const end = () => other.close();
+  server.once('close', end);
+  other
+    // There may be no such address, or another server of the app's own.
+    .on('error', () => server.off('close', end))
+    .once('listening', () => {
+      if (!server.listening) end();
+    })
+    .listen({ host: '::1', port: place.port, exclusive: true })
+    .unref();
+}
+
+subscribe('tracing:net.server.listen:asyncEnd', (message) => {
+  const { server } = message as { server: Server };
+  const listen = () => {
+    try {
+      listenBeside(server);
+    } catch {
+      // The app may have fewer rights than others.
+    }
+  };
+  setTimeout(listen, STAYS_AFTER_MS).unref();
 });

@@ -18,7 +18,8 @@ else {
     console.log('asked');
     answer.end('a secret');
   });
-  server.listen(0, () => console.log('port ' + server.address().port));
+  const host = way === 'named' ? '127.0.0.1' : undefined;
+  server.listen(0, host, () => console.log('port ' + server.address().port));
 }`;
 
 let folder: string;
@@ -32,23 +33,28 @@ beforeAll(async () => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
+async function serve(way: string) {
+  const server = spawn(process.execPath, [join(folder, 'server.cjs'), way], {
+    env: { ...process.env, NODE_OPTIONS: guardedNodeOptions('--no-deprecation') },
+  });
+  onTestFinished(() => void server.kill());
+  let output = '';
+  for (const stream of [server.stdout, server.stderr]) {
+    stream.on('data', (text) => {
+      output += text;
+    });
+  }
+  const port = await eventually(async () => {
+    expect(output).toMatch(/port \d+\n/);
+    return /port (\d+)/.exec(output)?.[1];
+  });
+  return { port, said: () => output };
+}
+
 it.runIf(canBeOther).each(['plain', 'worker', 'cluster'])(
   'a server answers its own user alone, and says why (%s)',
   async (way) => {
-    const server = spawn(process.execPath, [join(folder, 'server.cjs'), way], {
-      env: { ...process.env, NODE_OPTIONS: guardedNodeOptions('--no-deprecation') },
-    });
-    onTestFinished(() => void server.kill());
-    let output = '';
-    for (const stream of [server.stdout, server.stderr]) {
-      stream.on('data', (text) => {
-        output += text;
-      });
-    }
-    const port = await eventually(async () => {
-      expect(output).toMatch(/port \d+\n/);
-      return /port (\d+)/.exec(output)?.[1];
-    });
+    const { port, said } = await serve(way);
     for (const host of ['127.0.0.1', '127.0.0.2']) {
       expect(await visitAsOther(`http://${host}:${port}/`)).toBe('ECONNRESET');
     }
@@ -58,8 +64,15 @@ it.runIf(canBeOther).each(['plain', 'worker', 'cluster'])(
     }
     expect(await (await fetch(`http://127.0.0.1:${port}/`)).text()).toBe('a secret');
     await eventually(async () => {
-      expect(output.match(/asked/g)).toHaveLength(1);
-      expect(output.match(/another account of this computer/g)).toHaveLength(1);
+      expect(said().match(/asked/g)).toHaveLength(1);
+      expect(said().match(/another account of this computer/g)).toHaveLength(1);
     });
   },
 );
+
+it.runIf(canBeOther)('a server has its port wherever browsers look for "localhost"', async () => {
+  const { port } = await serve('named');
+  const text = await eventually(async () => (await fetch(`http://[::1]:${port}/`)).text());
+  expect(text).toBe('a secret');
+  expect(await visitAsOther(`http://[::1]:${port}/`)).toBe('ECONNRESET');
+});
