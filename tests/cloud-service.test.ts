@@ -168,12 +168,14 @@ describe('the cloud service', () => {
     const lease = get(`${address}/lease`, { agent: false }).on('error', () => {});
     const [answer] = await once(lease, 'response');
     answer.on('error', () => {}).resume();
+    // As somebody does who knows the service by its command line.
+    for (const pid of await processesWith(folder)) killIfAlive(pid);
     await end(child, 'SIGKILL');
     await expect(listenAt(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
     // Whoever asks meanwhile is answered once it is there.
     expect((await fetch(`${address}/health`)).status).toBe(200);
     // No application uses this one: if it crashed again and again, nobody would gain by another start.
-    const [, service = 0, ...others] = await processesWith(folder);
+    const [service = 0, ...others] = await processesWith(folder);
     expect(others).toEqual([]);
     killIfAlive(service);
     await vi.waitFor(() => listenAt(address), WAIT);

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer, type Server } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
+import { quoteForShell } from '../../base/common/quote-for-shell';
 
 /** Its first words are those of standard input, output and errors. */
 const FIRST_SOCKET = 3;
@@ -9,8 +10,13 @@ const FIRST_SOCKET = 3;
 /** By this code a service ends that doesn't start, though applications wait for it. */
 export const AWAITED_EXIT_CODE = 75;
 
-/** Hears its service end by the pipe that the system closes then. */
-const KEEPER = `read -r farewell; sleep 1; while "$@"; [ $? = ${AWAITED_EXIT_CODE} ]; do :; done`;
+/**
+ * Hears its service end by the pipe that the system closes then. How that is started stands in the environment:
+ * whoever ends all processes with the service's name in their command line leaves this one.
+ */
+const SERVICE = 'VOSTREL_KEPT_SERVICE';
+const KEEPER = `service=$${SERVICE}; unset ${SERVICE}; read -r farewell; sleep 1
+while eval "$service"; [ $? = ${AWAITED_EXIT_CODE} ]; do :; done`;
 
 /** Applications ask every two seconds. */
 const NEXT_TRY_MS = 3000;
@@ -28,7 +34,8 @@ const fileOf = (server: Server): number =>
  * their tokens as well. So these wait instead. Answers how to let go.
  */
 export function keepPort(servers: Server[], command: (sockets: number) => string[]) {
-  const keeper = spawn('/bin/sh', ['-c', KEEPER, 'keeper', ...command(servers.length)], {
+  const keeper = spawn('/bin/sh', ['-c', KEEPER, 'keeper'], {
+    env: { ...process.env, [SERVICE]: command(servers.length).map(quoteForShell).join(' ') },
     stdio: ['pipe', 'inherit', 'inherit', ...servers.map(fileOf)],
     detached: true,
   });
