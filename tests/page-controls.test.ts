@@ -645,6 +645,12 @@ it('takes nothing for another of the same name when that is gone, or says someth
   expect((await press('Wednesday, July 1, 2026')).error.code).toBe('element_changed');
   expect((await press('Choose a year')).error.code).toBe('element_changed');
   expect(await press('Choose a year', 1)).toMatchObject({ clicked: true });
+  await browser.program.obey({
+    script: `
+      const { activeTabId } = await call('browser_tab_list');
+      await (await guestOf(activeTabId)).evaluate('people = ["Bob, Guest", "Eve", "Fox"]; draw()');`,
+  });
+  expect((await press('Delete', 2)).error.code).toBe('element_changed');
   for (const name of ['Next', 'Next']) expect(await press(name)).toMatchObject({ clicked: true });
   await hears('Ann. June Next Next');
 });

@@ -267,6 +267,28 @@ const isStillAnother = (element: Element, { look }: Named): boolean =>
       each.rows.slice(0, 1).every((row) => saysTheSame(element, row)),
   );
 
+/** Enough to know a list by. */
+const MOST_NEIGHBOURS = 10;
+
+/** What a table has over its rows stays there. */
+const isOverRows = ({ element }: Named) => Boolean(element?.deref()?.closest('thead'));
+
+/** Nothing stands beside it that did so before: a table has turned its page, and people have namesakes. */
+function isAmongOthers(
+  element: Element,
+  saying: readonly Element[],
+  { look }: Named,
+  twins: readonly Named[],
+): boolean {
+  const beside = saying.filter((each) => each !== element && !each.closest('thead'));
+  const before = twins
+    .filter((each) => each.look === look && !isOverRows(each))
+    .flatMap(({ rows }) => rows.slice(0, 1));
+  const isGone = (row: RowWords) => withWords(beside, row).length === 0;
+  // One may have gone by itself.
+  return beside.length > 0 && before.length > 1 && before.slice(0, MOST_NEIGHBOURS).every(isGone);
+}
+
 /** Wherever it stands by now, or else why that can't be told. */
 function findAgain(known: Named): Element | string {
   const { kind, words, rows, place, record } = known;
@@ -294,7 +316,9 @@ function findAgain(known: Named): Element | string {
   }
   const again = found.find((each) => each === former) ?? (found[place.index] as Element);
   const isOther =
-    hasOtherRecord(again, record) || (former && again !== former && isStillAnother(again, known));
+    hasOtherRecord(again, record) ||
+    (former && again !== former && isStillAnother(again, known)) ||
+    (again !== former && isAmongOthers(again, shown, known, twins));
   return isOther ? explain(known, 0, null) : again;
 }
 
