@@ -209,6 +209,7 @@ const RENAMED = page(
   'Renamed',
   `<button aria-expanded="false" onclick="tell(textContent); textContent = 'Less'">More</button>
   <button onclick="tell(textContent); textContent = 'Order'">Next</button>
+  <button onclick="tell('gone'); textContent = 'Delete order 1002'">Delete order 1001</button>
   <ul>${['Chair', 'Table'].map((name) => `<li>${name} <button>Add</button></li>`).join('')}</ul>
   <script>
     for (const item of document.querySelectorAll('li')) {
@@ -716,6 +717,8 @@ it('presses what says something else by now only when the agent knows of it', as
   await hears('More Less Next AddChair');
   expect([await press('Next'), await press('Add', 'Chair')]).toEqual(['', '']);
   await hears('More Less Next AddChair Order DropChair');
+  expect(await press('Delete order 1001')).toBe('');
+  expect(await press('Delete order 1001')).toMatch(/says “Delete order 1002” now/);
 });
 
 it('leaves a field before it presses a button that is still disabled, or says why it can’t', async () => {

@@ -78,8 +78,9 @@ function selectorFor(query: ElementQuery, element: Named): string {
 /** An id needs no words where nothing else says the same. Lists number theirs, and show other things in them. */
 const isId = (selector: string) => /^(css=)?(#|\[data-testid=)[^\s>\d]+$/.test(selector);
 
-/** "Like (3)" is "Like (4)" when it was pressed. */
-const withoutNumbers = (words: string) => words.replace(/\s*\(?\d+\)?/g, '').trim();
+/** "Like (3)" is "Like (4)" when it was pressed, and "Delete order 1002" deletes another one than 1001. */
+const withoutNumbers = (words: string) =>
+  words.replace(/\s*(?:\(\d+\)|(?<!\d)\d{1,3}(?!\d))/g, '').trim();
 
 const CONTROLS = 'a,button,input,select,textarea';
 
