@@ -211,7 +211,17 @@ const RENAMED = page(
   <button onclick="tell(textContent); textContent = 'Order'">Next</button>
   <button onclick="tell('gone'); textContent = 'Delete order 1002'">Delete order 1001</button>
   <ul>${['Chair', 'Table'].map((name) => `<li>${name} <button>Add</button></li>`).join('')}</ul>
+  <p id="pages"><button>1</button><button>2</button></p>
   <script>
+    const show = (page) => {
+      for (const { textContent: number } of pages.children) {
+        const button = pages.children[number - 1];
+        button.ariaLabel = (number === page ? 'Page ' : 'Go to page ') + number;
+        button.ariaCurrent = number === page ? 'page' : null;
+        button.onclick = () => { tell(number); show(number) };
+      }
+    };
+    show('1');
     for (const item of document.querySelectorAll('li')) {
       const [name] = item.textContent.split(' ');
       item.lastChild.onclick = ({ target }) => { tell(target.textContent + name); target.textContent = 'Drop' };
@@ -719,6 +729,8 @@ it('presses what says something else by now only when the agent knows of it', as
   await hears('More Less Next AddChair Order DropChair');
   expect(await press('Delete order 1001')).toBe('');
   expect(await press('Delete order 1001')).toMatch(/says “Delete order 1002” now/);
+  expect(await press('Go to page 2')).toBe('');
+  expect(await press('Page 1')).toMatch(/“Page 1” is no longer there/);
 });
 
 it('leaves a field before it presses a button that is still disabled, or says why it can’t', async () => {

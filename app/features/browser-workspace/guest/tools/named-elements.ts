@@ -82,6 +82,10 @@ const isId = (selector: string) => /^(css=)?(#|\[data-testid=)[^\s>\d]+$/.test(s
 const withoutNumbers = (words: string) =>
   words.replace(/\s*(?:\(\d+\)|(?<!\d)\d{1,3}(?!\d))/g, '').trim();
 
+/** In a row of pages: what says "Page 1" while that is shown is another than "Page 5", which says so later. */
+const isCurrentNumber = (element: Element) =>
+  element.matches('[aria-current]') && /^\s*\d+\s*$/.test(element.textContent);
+
 const CONTROLS = 'a,button,input,select,textarea';
 
 /** Pages have thousands of boxes, and only a few of them are used as something else. */
@@ -160,7 +164,7 @@ export class ElementNames {
   describe(element: Element): Named {
     const kind = kindOf(element);
     const said = wordsOf(element);
-    const plain = withoutNumbers(said);
+    const plain = isCurrentNumber(element) ? said : withoutNumbers(said);
     const { length } = this.saying(kind, plain);
     // Of a calendar there may be but one day that says nothing else.
     const isPlain = length > (plain ? 0 : 1) && length <= MOST_ALIKE;
