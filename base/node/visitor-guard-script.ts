@@ -4,8 +4,9 @@
  */
 import { subscribe } from 'node:diagnostics_channel';
 import { closeSync, openSync, readSync, writeSync } from 'node:fs';
-import { Server, type Socket } from 'node:net';
+import type { Server, Socket } from 'node:net';
 import { setTimeout } from 'node:timers';
+import { createServerBeside } from './server-beside';
 import { CONNECTION_TABLES, type OtherEnd, otherEndOf } from './system/connection-table';
 
 const NOTICE = `
@@ -74,11 +75,7 @@ function listenBeside(server: Server): void {
   const place = server.address();
   if (!place || typeof place === 'string' || !/^(127\.0\.0\.1|0\.0\.0\.0)$/.test(place.address))
     return;
-  // As the sockets of web servers are.
-  const other = new Server({ allowHalfOpen: true, noDelay: true }, (socket) => {
-    if (server.listening) server.emit('connection', socket);
-    else socket.destroy();
-  });
+  const other = createServerBeside(server);
   const end = () => other.close();
   server.once('close', end);
   other

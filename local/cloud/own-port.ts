@@ -1,6 +1,7 @@
-import { type AddressInfo, createServer, type ListenOptions, type Server } from 'node:net';
+import type { AddressInfo, ListenOptions, Server } from 'node:net';
 import { join } from 'node:path';
 import { readFileIfPresent, writePrivateFileAtomically } from '../../base/node/private-file';
+import { createServerBeside } from '../../base/node/server-beside';
 
 // Below the ports that systems hand out for outgoing connections, so that it is free at the next start.
 const FIRST_PORT = 21_000;
@@ -34,11 +35,7 @@ const WITHOUT_IPV6 = ['EADDRNOTAVAIL', 'EAFNOSUPPORT', 'EINVAL'];
 
 /** Has a server heard at a second place as well, for as long as it listens. */
 async function listenBeside(server: Server, place: Place): Promise<Server> {
-  // As the sockets of web servers are.
-  const other = createServer({ allowHalfOpen: true, noDelay: true }, (socket) => {
-    if (server.listening) server.emit('connection', socket);
-    else socket.destroy();
-  });
+  const other = createServerBeside(server);
   await listenAt(other, place).catch((error: NodeJS.ErrnoException) => {
     if (!WITHOUT_IPV6.includes(error.code ?? '')) throw error;
   });
