@@ -76,13 +76,18 @@ function listenBeside(server: Server): void {
   if (!place || typeof place === 'string' || !/^(127\.0\.0\.1|0\.0\.0\.0)$/.test(place.address))
     return;
   const other = createServerBeside(server);
-  const end = () => other.close();
-  server.once('close', end);
+  // The event "close" waits for all who are still connected; another server may have the port before.
+  const handle = Reflect.get(server, '_handle');
+  const { close } = handle;
+  handle.close = (...words: unknown[]) => {
+    other.close();
+    return close.apply(handle, words);
+  };
   other
     // There may be no such address, or another server of the app's own.
-    .on('error', () => server.off('close', end))
+    .on('error', () => {})
     .once('listening', () => {
-      if (!server.listening) end();
+      if (Reflect.get(server, '_handle') !== handle) other.close();
     })
     .listen({ host: '::1', port: place.port, exclusive: true })
     .unref();

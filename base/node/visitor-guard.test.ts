@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { get } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
@@ -14,12 +15,18 @@ const [, , way] = process.argv;
 if (way === 'worker' && isMainThread) new Worker(__filename, { argv: [way] });
 else if (way === 'cluster' && cluster.isPrimary) cluster.fork();
 else {
-  const server = require('node:http').createServer((request, answer) => {
-    console.log('asked');
-    answer.end('a secret');
-  });
   const host = way === 'named' ? '127.0.0.1' : undefined;
-  server.listen(0, host, () => console.log('port ' + server.address().port));
+  const serve = (wanted, text) => {
+    const server = require('node:http').createServer((request, answer) => {
+      console.log('asked');
+      if (request.url !== '/anew') return answer.end(text);
+      const { port } = server.address();
+      server.close();
+      serve(port, 'a new secret');
+    });
+    server.listen(wanted, host, () => console.log('port ' + server.address().port));
+  };
+  serve(0, 'a secret');
 }`;
 
 let folder: string;
@@ -75,4 +82,11 @@ it.runIf(canBeOther)('a server has its port wherever browsers look for "localhos
   const text = await eventually(async () => (await fetch(`http://[::1]:${port}/`)).text());
   expect(text).toBe('a secret');
   expect(await visitAsOther(`http://[::1]:${port}/`)).toBe('ECONNRESET');
+
+  // Who asks for that stays connected to the old one.
+  const waiting = get(`http://127.0.0.1:${port}/anew`).on('error', () => {});
+  onTestFinished(() => void waiting.destroy());
+  await eventually(async () => {
+    expect(await (await fetch(`http://[::1]:${port}/`)).text()).toBe('a new secret');
+  });
 });
