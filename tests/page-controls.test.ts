@@ -330,6 +330,24 @@ const NAMESAKES = page(
   </script>`,
 );
 
+/** A basket, cards and people, drawn anew with each press: what they count sets nothing apart. */
+const COUNTED = page(
+  'Counted',
+  `<div id="shop"></div><script>
+    const people = 'Ann Bob Cid Dora Eve Fox Gil Hal Ida Jon Kim Lea Ann-Lou'.split(' ');
+    let count = 0;
+    const press = (what) => { tell(what); count++; draw() };
+    const draw = (sought = '') => {
+      shop.innerHTML = '<a href="#" title="Basket: ' + count + ' items" onclick="press(title)">€' + 9 * count + '.00</a>' +
+        ['Chair', 'Lamp'].map((name, at) => '<p tabindex="0" onclick="press(firstChild.textContent)"><b>' + name +
+          '</b> May ' + (at + 4) + ', 2026 <i>' + (count + 8) + ' likes</i></p>').join('') + '<ul>' +
+        people.filter((name) => name.includes(sought)).map((name) => '<li><b>' + name +
+          '</b> <button onclick="press(parentNode.firstChild.textContent)">Add</button></li>').join('') + '</ul>';
+    };
+    draw();
+  </script>`,
+);
+
 /** A choice that closes as it is made; then two with something in their middle that has a press of its own. */
 const NESTED = page(
   'Nested',
@@ -447,6 +465,7 @@ beforeAll(async () => {
     '/covered': COVERED,
     '/drawn': DRAWN,
     '/namesakes': NAMESAKES,
+    '/counted': COUNTED,
     '/nested': NESTED,
     '/names': NAMES,
     '/writing': WRITING,
@@ -664,6 +683,26 @@ it('takes nothing for another of the same name when that is gone, or says someth
   expect((await press('Delete', 2)).error.code).toBe('element_changed');
   for (const name of ['Next', 'Next']) expect(await press(name)).toMatchObject({ clicked: true });
   await hears('Ann. June Next Next');
+});
+
+it('finds what counts something else by now, and who is left of a list that was searched', async () => {
+  await open('/counted');
+  const { elements } = await read();
+  const press = async (name: string, row?: string) => {
+    const { locator_kind, locator_value, index } = elements.find(
+      (each: Record<string, string>) => each.description?.startsWith(name) && each.row === row,
+    );
+    const locator = { locator_kind, locator_value, index, ...PATIENT };
+    return (await call('browser_click', locator)).error.message;
+  };
+  expect([await press('Add', 'Bob'), await press('Chair'), await press('€')]).toEqual(['', '', '']);
+  await browser.program.obey({
+    script: `
+      const { activeTabId } = await call('browser_tab_list');
+      await (await guestOf(activeTabId)).evaluate('draw("Ann")');`,
+  });
+  expect(await press('Add', 'Ann')).toBe('');
+  await hears('Bob Chair Basket: 2 items Ann');
 });
 
 it.each(['/endless', '/endless-box'])(

@@ -272,8 +272,8 @@ const isStillAnother = (element: Element, { look }: Named): boolean =>
       each.rows.slice(0, 1).every((row) => saysTheSame(element, row)),
   );
 
-/** Enough to know a list by. */
-const MOST_NEIGHBOURS = 10;
+/** On each side: enough to know a list by. */
+const MOST_NEIGHBOURS = 20;
 
 /** What a table has over its rows stays there. */
 const isOverRows = ({ element }: Named) => Boolean(element?.deref()?.closest('thead'));
@@ -285,13 +285,16 @@ function isAmongOthers(
   { look }: Named,
   twins: readonly Named[],
 ): boolean {
-  const beside = saying.filter((each) => each !== element && !each.closest('thead'));
+  const at = saying.indexOf(element);
+  const beside = saying
+    .slice(Math.max(0, at - MOST_NEIGHBOURS), at + MOST_NEIGHBOURS + 1)
+    .filter((each) => each !== element && !each.closest('thead'));
   const before = twins
     .filter((each) => each.look === look && !isOverRows(each))
     .flatMap(({ rows }) => rows.slice(0, 1));
   const isGone = (row: RowWords) => withWords(beside, row).length === 0;
   // One may have gone by itself.
-  return beside.length > 0 && before.length > 1 && before.slice(0, MOST_NEIGHBOURS).every(isGone);
+  return beside.length > 0 && before.length > 1 && before.every(isGone);
 }
 
 /** Wherever it stands by now, or else why that can't be told. */
