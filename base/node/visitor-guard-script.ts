@@ -47,6 +47,15 @@ function whoVisits(socket: Socket): OtherEnd {
   return isReset(socket) ? 'nobody' : 'away';
 }
 
+/** Connections to a server beside that of the app. */
+const besides = new WeakSet<Socket>();
+
+/** What the app's own server would see of them: some apps serve this address alone. */
+const AS_AT_ITS_OWN = {
+  remoteAddress: { value: '127.0.0.1' },
+  remoteFamily: { value: 'IPv4' },
+};
+
 // Heard before anything is read from the connection.
 subscribe('net.server.socket', (message) => {
   try {
@@ -56,6 +65,7 @@ subscribe('net.server.socket', (message) => {
     const end = whoVisits(socket);
     // Who has hung up already wants no answer, but may have sent an order, and nobody can tell who it was.
     if (end === 'other-user' || end === 'nobody') socket.destroy();
+    if (besides.has(socket)) Object.defineProperties(socket, AS_AT_ITS_OWN);
     if (end !== 'other-user' || hasTold) return;
     hasTold = true;
     writeSync(2, NOTICE);
@@ -84,6 +94,7 @@ function listenBeside(server: Server): void {
     return close.apply(handle, words);
   };
   other
+    .on('connection', (socket) => besides.add(socket))
     // There may be no such address, or another server of the app's own.
     .on('error', () => {})
     .once('listening', () => {

@@ -19,6 +19,9 @@ else {
   const serve = (wanted, text) => {
     const server = require('node:http').createServer((request, answer) => {
       console.log('asked');
+      // Else the next request may go to a server that listens no more.
+      answer.setHeader('Connection', 'close');
+      if (request.url === '/who') return answer.end(request.socket.remoteAddress);
       if (request.url !== '/anew') return answer.end(text);
       const { port } = server.address();
       server.close();
@@ -82,6 +85,7 @@ it.runIf(canBeOther)('a server has its port wherever browsers look for "localhos
   const text = await eventually(async () => (await fetch(`http://[::1]:${port}/`)).text());
   expect(text).toBe('a secret');
   expect(await visitAsOther(`http://[::1]:${port}/`)).toBe('ECONNRESET');
+  expect(await (await fetch(`http://[::1]:${port}/who`)).text()).toBe('127.0.0.1');
 
   // Who asks for that stays connected to the old one.
   const waiting = get(`http://127.0.0.1:${port}/anew`).on('error', () => {});
