@@ -174,8 +174,9 @@ it('starts its cloud service again for as long as another program is in the way,
     await readFile(join(application.home, 'data', 'vostrel-cloud', 'port'), 'utf8'),
   );
   const ours = await processesWith(`HOME=${application.home}\0`, 'environ');
+  const keepers = await processesWith('VOSTREL_KEPT_SERVICE=', 'environ');
   const services = await processesWith('local/cloud.js');
-  for (const id of services) if (ours.includes(id)) killIfAlive(id);
+  for (const id of [...keepers, ...services]) if (ours.includes(id)) killIfAlive(id);
   const other = createServer();
   await eventually(async () => {
     other.listen(port, '127.0.0.1');

@@ -90,7 +90,7 @@ export class StartedApplication {
   async processes(): Promise<string[]> {
     return (await this.everyProcess())
       .map(({ command }) => command)
-      .filter((command) => !command.includes('local/cloud.js') && !command.includes('nats-server'));
+      .filter((command) => !/local\/cloud\.js|VOSTREL_KEPT_SERVICE|nats-server/.test(command));
   }
 
   async remove(): Promise<void> {
