@@ -436,6 +436,13 @@ const named = (role: string, name: string) => ({
   locator_name: name,
   ...PATIENT,
 });
+/** As agents pass it on from what they have read. */
+const locatorOf = ({ locator_kind, locator_value, index }: Record<string, unknown>) => ({
+  locator_kind,
+  locator_value,
+  index,
+  ...PATIENT,
+});
 const css = (selector: string) => ({
   locator_kind: 'css',
   locator_value: selector,
@@ -500,9 +507,8 @@ it('presses what it has read of, also when something before it is gone', async (
   await open('/rows');
   const { elements } = await read();
   for (const place of [0, 2]) {
-    const { locator_kind, locator_value, index } = elements[place];
-    const locator = { locator_kind, locator_value, index };
-    expect(await call('browser_click', { ...locator, ...PATIENT })).toMatchObject({
+    const locator = locatorOf(elements[place]);
+    expect(await call('browser_click', locator)).toMatchObject({
       clicked: true,
     });
   }
@@ -542,10 +548,10 @@ it.each(['same', 'moved', 'anew', 'sorted', 'loaded', 'routed'])(
 it('presses what an earlier look at the page has told, also when there was a later one', async () => {
   await open('/same');
   const press = async (name: string, { elements }: Awaited<ReturnType<typeof read>>) => {
-    const { locator_kind, locator_value, index } = elements.find(
+    const found = elements.find(
       (each: Record<string, string>) => each.description === 'Delete' && each.row === name,
     );
-    const locator = { locator_kind, locator_value, index, ...PATIENT };
+    const locator = locatorOf(found);
     expect(await call('browser_click', locator)).toMatchObject({ clicked: true });
   };
   const first = await read();
@@ -564,10 +570,10 @@ it('presses on the next page only what was meant on the last one, until that is 
   await open('/same');
   const { elements } = await read();
   const press = async (name: string) => {
-    const { locator_kind, locator_value, index } = elements.find(
+    const found = elements.find(
       (each: Record<string, string>) => each.description === 'Delete' && each.row === name,
     );
-    const locator = { locator_kind, locator_value, index, ...PATIENT };
+    const locator = locatorOf(found);
     return (await call('browser_click', locator)).error.code;
   };
   await open('/loose');
@@ -589,10 +595,10 @@ it('tells rows of pages without boxes for them, and forms that say other things 
       await (await guestOf(activeTabId)).evaluate('change()');`,
   });
   const press = (word: string, row: string) => {
-    const { locator_kind, locator_value, index } = elements.find(
+    const found = elements.find(
       (each: Record<string, string>) => each.description === word && each.row === row,
     );
-    return call('browser_click', { locator_kind, locator_value, index, ...PATIENT });
+    return call('browser_click', locatorOf(found));
   };
   for (const row of ['Bob, Team Two', 'Bob, Team One']) {
     expect(await press('Delete', row)).toMatchObject({ clicked: true });
@@ -607,8 +613,7 @@ it('tells what only others set apart, as it stands and when its list was sorted'
   const { elements } = await read();
   const press = async (tag: string, at: number) => {
     const found = elements.filter((each: Record<string, string>) => each.tag === tag)[at];
-    const { locator_kind, locator_value, index } = found;
-    return call('browser_click', { locator_kind, locator_value, index, ...PATIENT });
+    return call('browser_click', locatorOf(found));
   };
   for (const at of [1, 0]) expect(await press('div', at)).toMatchObject({ clicked: true });
   expect(await press('input', 1)).toMatchObject({ clicked: true });
@@ -631,10 +636,9 @@ it('lists all days of a calendar, and a field that lies under its label', async 
   expect(said.filter((text: string) => text.startsWith('Choose'))).toHaveLength(31);
   expect(said).not.toContain('Copy');
   expect(said).not.toContain('Find');
-  const { locator_kind, locator_value, index } = elements[said.length - 8];
-  const day = { locator_kind, locator_value, index, ...PATIENT };
+  const day = locatorOf(elements[said.length - 8]);
   expect(await call('browser_click', day)).toMatchObject({ clicked: true });
-  const guest = { locator_kind, locator_value: elements[0].locator_value, ...PATIENT };
+  const guest = locatorOf(elements[0]);
   expect(await call('browser_fill', { ...guest, value: 'Ann' })).toMatchObject({ filled: true });
   await hears('24');
 });
@@ -645,8 +649,7 @@ it('presses no day of another month, and finds other numbers after a press', asy
   expect(elements[5]).toMatchObject({ description: 'Day 2', row: 'Party' });
   const press = (name: string, at = 0) => {
     const found = elements.filter((each: Record<string, string>) => each.description === name)[at];
-    const { locator_kind, locator_value, index } = found;
-    return call('browser_click', { locator_kind, locator_value, index, ...PATIENT });
+    return call('browser_click', locatorOf(found));
   };
   for (const name of ['7', '7', '6', '31', 'Choose a month']) {
     expect(await press(name)).toMatchObject({ clicked: true });
@@ -661,8 +664,7 @@ it('takes nothing for another of the same name when that is gone, or says someth
   const { elements } = await read();
   const press = (name: string, at = 0) => {
     const found = elements.filter((each: Record<string, string>) => each.description === name)[at];
-    const { locator_kind, locator_value, index } = found;
-    return call('browser_click', { locator_kind, locator_value, index, ...PATIENT });
+    return call('browser_click', locatorOf(found));
   };
   expect(await press('Delete')).toMatchObject({ clicked: true });
   expect((await press('Delete')).error.message).toContain('“Ann” is no longer there');
@@ -689,10 +691,10 @@ it('finds what counts something else by now, and who is left of a list that was 
   await open('/counted');
   const { elements } = await read();
   const press = async (name: string, row?: string) => {
-    const { locator_kind, locator_value, index } = elements.find(
+    const found = elements.find(
       (each: Record<string, string>) => each.description?.startsWith(name) && each.row === row,
     );
-    const locator = { locator_kind, locator_value, index, ...PATIENT };
+    const locator = locatorOf(found);
     return (await call('browser_click', locator)).error.message;
   };
   expect([await press('Add', 'Bob'), await press('Chair'), await press('€')]).toEqual(['', '', '']);
@@ -740,8 +742,7 @@ it.each(['/endless', '/endless-box'])(
       await rest();
       found = await find();
     }
-    const { locator_kind, locator_value, index } = found;
-    const locator = { locator_kind, locator_value, index, ...PATIENT };
+    const locator = locatorOf(found);
     expect(await call('browser_click', locator)).toMatchObject({ clicked: true });
     await hears('Open47');
   },
@@ -751,11 +752,11 @@ it('presses what says something else by now only when the agent knows of it', as
   await open('/renamed');
   const { elements } = await read();
   const press = async (word: string, row?: string) => {
-    const { locator_kind, locator_value, index } = elements.find(
+    const found = elements.find(
       (each: Record<string, string>) => each.description === word && each.row === row,
     );
-    const locator = { locator_kind, locator_value, index };
-    return (await call('browser_click', { ...locator, ...PATIENT })).error.message;
+    const locator = locatorOf(found);
+    return (await call('browser_click', locator)).error.message;
   };
   expect([await press('More'), await press('More')]).toEqual(['', '']);
   expect([await press('Next'), await press('Add', 'Chair')]).toEqual(['', '']);
@@ -821,9 +822,8 @@ it('presses fields that a library draws itself', async () => {
     'input Size',
   ]);
   for (const entry of elements.filter(({ tag }: { tag: string }) => tag === 'input')) {
-    const { locator_kind, locator_value, index } = entry;
-    const locator = { locator_kind, locator_value, index };
-    expect(await call('browser_click', { ...locator, ...PATIENT })).toMatchObject({
+    const locator = locatorOf(entry);
+    expect(await call('browser_click', locator)).toMatchObject({
       clicked: true,
     });
   }
