@@ -1,0 +1,18 @@
+import { once } from 'node:events';
+import { type AddressInfo, connect, createServer } from 'node:net';
+import { expect, it, onTestFinished } from 'vitest';
+import { createServerBeside } from './server-beside';
+
+it('hangs up as the server itself does once the other end has', async () => {
+  const server = createServer((socket) => socket.resume());
+  for (const place of [server, createServerBeside(server)]) {
+    await once(place.listen(0, '127.0.0.1'), 'listening');
+    onTestFinished(() => void place.close());
+    const { port } = place.address() as AddressInfo;
+    const visitor = connect({ port, host: '127.0.0.1', allowHalfOpen: true });
+    onTestFinished(() => void visitor.destroy());
+    visitor.resume().end('The whole message');
+    const signal = AbortSignal.timeout(5000);
+    expect(await once(visitor, 'close', { signal })).toEqual([false]);
+  }
+});
