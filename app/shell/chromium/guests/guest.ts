@@ -97,6 +97,12 @@ const LEAVE_QUESTION = 'Leave this page? What you have entered may not be saved.
 const HISTORY_ATTEMPTS = 25;
 const HISTORY_PAUSE_MS = 20;
 
+/** Not of a page that loops for ever. */
+function hasAnswer(page: ProtocolSession): Promise<boolean> {
+  const answer = page.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+  return Promise.race([answer.then(() => true), pause(ANSWER_MS, false)]);
+}
+
 const canBeHeldBack = (name: keyof GuestEvents) => name === 'will-navigate' || name === 'key-input';
 
 /** A page in a browser of its own, whose picture the window shows. */
@@ -222,10 +228,16 @@ export class ChromiumGuest
         this.on('destroyed', resolve),
       );
     });
-    target.send('Page.close').catch(() => {});
+    const close = () => {
+      target.send('Page.close').catch(() => {});
+      return Promise.race([settled.then(() => true), pause(ANSWER_MS, false)]);
+    };
+    const answer = hasAnswer(target);
+    let isSettled = await close();
+    // The browser forgets it while the page's question before is still on its way out.
+    if (!isSettled && !this.isLeaveOpen && (await answer)) isSettled = await close();
     // Its user may take any time, a page that loops has none.
-    const isSilent = await Promise.race([settled.then(() => false), pause(ANSWER_MS, true)]);
-    if (isSilent && this.isLeaveOpen) await settled;
+    if (!isSettled && this.isLeaveOpen) await settled;
     for (const end of subscriptions) end();
     this.isClosing = false;
     return !this.stays;
@@ -269,9 +281,7 @@ export class ChromiumGuest
     await this.dismissQuestion();
     // Until then the browser holds back all that is asked of the page, which says nothing of it.
     if (this.awaitsDocument) return;
-    const answer = page.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-    const isStuck = await Promise.race([answer.then(() => false), pause(ANSWER_MS, true)]);
-    if (!isStuck || this.isDestroyed()) return;
+    if ((await hasAnswer(page)) || this.isDestroyed()) return;
     this.isEnding = true;
     // It comes to its end also when it answers just now: the next page would go with it.
     await new Promise<void>((resolve) => {
