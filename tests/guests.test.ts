@@ -39,7 +39,7 @@ const FORM = `<!doctype html><title>Form</title>
   onclick="this.insertAdjacentHTML('afterend', '<iframe src=tel:123 width=0 height=0></iframe>')">
   Call by a frame</button>
 <input id="fruit" list="fruits" style="top: 550px">
-<datalist id="fruits"><option>apple</option><option>apricot</option><option>cherry</option></datalist>
+<datalist id="fruits"><option>apple</option><option>apricot</option><option>banana</option></datalist>
 <button style="top: 520px"
   onclick="this.insertAdjacentHTML('afterend', '<embed src=tel:123 width=0 height=0>')">
   Call by an embedded document</button>`;
@@ -340,7 +340,11 @@ describe('a guest page in the window', () => {
 
   it('is left and closed only where its user agrees, if it asks', async () => {
     await program.obey({ script: `guests[0].onLeave(() => 'ask-user')` });
-    await page.mouse.click(30, 60);
+    // A page asks only whoever has used it, and takes no press before it is drawn.
+    await eventually(async () => {
+      await page.mouse.click(30, 60);
+      expect(await ask(program, 'navigator.userActivation.hasBeenActive')).toBe(true);
+    });
     await ask(program, 'void (onbeforeunload = (event) => event.preventDefault())');
     const leave = async (way: string, key: string) => {
       await program.obey({
@@ -403,7 +407,7 @@ describe('a guest page in the window', () => {
           "document.querySelector('guest-page').style.visibility = '${visibility}'; void 0")`,
       });
     await see('hidden');
-    await program.obey({ script: `void guests[0].load('${site.origin}/asks')` });
+    await program.obey({ script: `void guests[0].load('${site.origin}/asks').catch(() => {})` });
     await eventually(async () => expect(site.requests).toContain('GET /asks'));
     await pause(300);
     await see('visible');

@@ -46,6 +46,12 @@ export class ShellProgram {
       if (report.kind === 'event') this.events.push(report);
       else this.answers.get(report.id)?.(report);
     });
+    // Whoever still waits for an answer hears at once that there won't be one.
+    child.on('disconnect', () => {
+      for (const [id, answer] of this.answers) {
+        answer({ kind: 'answer', id, error: `The program has ended.\n${this.output}` });
+      }
+    });
     for (const stream of [child.stdout, child.stderr]) {
       stream?.on('data', (text: Buffer) => {
         this.output += text;
@@ -73,6 +79,7 @@ export class ShellProgram {
     const answer = new Promise<Report & { kind: 'answer' }>((resolve) =>
       this.answers.set(id, resolve),
     );
+    if (!this.child.connected) throw new Error(`The program has ended.\n${this.output}`);
     this.child.send({ id, command });
     const { value, error } = await answer;
     if (error !== undefined) throw new Error(error);
