@@ -22,6 +22,7 @@ import { resolveMainEntry } from '../app/scripts/resolve-main-entry.cjs';
 import { build, endBundler, outputFolder } from './build.mjs';
 import { setUp } from './setup.mjs';
 import { keepCloudService } from './start/cloud-service.mjs';
+import { leaveNpm } from './start/leave-npm.mjs';
 import { openLog, stateFolder } from './start/log-file.mjs';
 import { servePage } from './start/page-server.mjs';
 
@@ -123,6 +124,7 @@ async function start() {
   if (await handLinkOver()) return 0;
 
   setUp();
+  leaveNpm(env);
   const tell = (line) => console.log(line);
   tell('Building Vostrel.');
   await build(['proto', 'local'], tell);

@@ -6,7 +6,10 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+
+const BY_NODE = [process.execPath, 'scripts/start.mjs'];
+const BY_NPM = ['npm', 'start', '--silent', '--'];
 
 let folder: string;
 let script: ChildProcess;
@@ -18,11 +21,12 @@ beforeEach(async () => {
 
 afterEach(async () => {
   script.kill('SIGKILL');
+  vi.unstubAllEnvs();
   await rm(folder, { recursive: true });
 });
 
-function runScript(stateFolder = folder): void {
-  script = spawn(process.execPath, ['scripts/start.mjs', 'vostrel-dev://link'], {
+function runScript(stateFolder = folder, [program = '', ...words] = BY_NODE): void {
+  script = spawn(program, [...words, 'vostrel-dev://link'], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
       ...process.env,
@@ -38,7 +42,7 @@ function runScript(stateFolder = folder): void {
  * Runs the start script with this program in the application's place, and gives the lines that it has
  * for the terminal from then on.
  */
-async function start(program: string) {
+async function start(program: string, command = BY_NODE) {
   await writeFile(
     join(folder, 'main', 'main.cjs'),
     `
@@ -47,7 +51,7 @@ async function start(program: string) {
     const tell = (line) => process.send({ line });
     ${program}`,
   );
-  runScript();
+  runScript(folder, command);
   const lines = createInterface({ input: script.stdout as NodeJS.ReadableStream });
   const iterator = lines[Symbol.asyncIterator]();
   const line = async () => (await iterator.next()).value;
@@ -83,6 +87,18 @@ it('starts the application again when it asks for that, without the link that op
     tell([isSecond ? 'second' : 'first', ...process.argv.slice(2)].join(' '));
     process.exit(isSecond ? 0 : Number(process.env.VOSTREL_RESTART_EXIT_CODE));`);
   expect([await line(), await line()]).toEqual(['first vostrel-dev://link', 'second']);
+  expect(await once(script, 'exit')).toEqual([0, null]);
+});
+
+it('passes on the user’s programs and settings as they were before npm', async () => {
+  vi.stubEnv('PATH', `/own/programs:${process.env.PATH}`);
+  const line = await start(
+    `
+    tell(process.env.PATH.split(':')[0]);
+    tell(Object.keys(process.env).filter((name) => name.startsWith('npm_')).join());`,
+    BY_NPM,
+  );
+  expect([await line(), await line()]).toEqual(['/own/programs', '']);
   expect(await once(script, 'exit')).toEqual([0, null]);
 });
 
