@@ -91,6 +91,7 @@ it('starts the application again when it asks for that, without the link that op
 });
 
 it('passes on the user’s programs and settings as they were before npm', async () => {
+  vi.stubEnv('npm_config_fetch_retries', '7');
   vi.stubEnv('PATH', `/own/programs:${process.env.PATH}`);
   const line = await start(
     `
@@ -98,7 +99,7 @@ it('passes on the user’s programs and settings as they were before npm', async
     tell(Object.keys(process.env).filter((name) => name.startsWith('npm_')).join());`,
     BY_NPM,
   );
-  expect([await line(), await line()]).toEqual(['/own/programs', '']);
+  expect([await line(), await line()]).toEqual(['/own/programs', 'npm_config_fetch_retries']);
   expect(await once(script, 'exit')).toEqual([0, null]);
 });
 

@@ -1,12 +1,33 @@
+import { readFileSync } from 'node:fs';
+
+/** npm tells its scripts these of itself, whatever its user has set. */
+const OF_NPM =
+  /^(user_agent|noproxy|cache|prefix|userconfig|globalconfig|local_prefix|global_prefix|npm_version|node_gyp|init_module|allow_scripts|loglevel)$/;
+
+function settingsIn(file) {
+  try {
+    const names = readFileSync(file, 'utf8').matchAll(/^\s*([\w-]+)/gm);
+    return Array.from(names, ([, name]) => name.replaceAll('-', '_'));
+  } catch {
+    return [];
+  }
+}
+
 /**
  * npm has its scripts find the programs of their own folder, and its settings, first. Agents' commands and
  * published apps would inherit that: there it hides the system's programs and a project's own `.npmrc`.
  */
 export function leaveNpm(env) {
   if (!env.npm_lifecycle_event) return;
+  const files = [env.npm_config_userconfig, env.npm_config_globalconfig, '.npmrc'];
+  // npm reads them there again. Others are the user's own variables.
+  const inFiles = new Set(files.flatMap(settingsIn));
   for (const name of Object.keys(env)) {
-    // What a user sets for npm himself is in capitals, or in files that npm reads again.
-    if (/^(npm_.*|INIT_CWD|NODE|COLOR)$/.test(name)) delete env[name];
+    const [, setting] = /^npm_config_(.*)/.exec(name) ?? [];
+    const isAdded = setting
+      ? OF_NPM.test(setting) || inFiles.has(setting)
+      : /^(npm_.*|INIT_CWD|NODE|COLOR)$/.test(name);
+    if (isAdded) delete env[name];
   }
   // The last folder that npm puts before the user's.
   env.PATH = env.PATH.replace(/^.*?\/node-gyp-bin:/, '');
