@@ -91,15 +91,21 @@ it('starts the application again when it asks for that, without the link that op
 });
 
 it('passes on the user’s programs and settings as they were before npm', async () => {
+  const settings = join(folder, 'npmrc');
+  await writeFile(settings, 'save-exact = true\n');
+  vi.stubEnv('npm_config_userconfig', settings);
   vi.stubEnv('npm_config_fetch_retries', '7');
-  vi.stubEnv('PATH', `/own/programs:${process.env.PATH}`);
+  // As another script has it.
+  const path = `/other/node_modules/.bin:/npm/node-gyp-bin:/own/programs:${process.env.PATH}`;
+  vi.stubEnv('PATH', path);
   const line = await start(
     `
     tell(process.env.PATH.split(':')[0]);
-    tell(Object.keys(process.env).filter((name) => name.startsWith('npm_')).join());`,
+    const settings = ['fetch_retries', 'userconfig', 'save_exact', 'prefix', 'user_agent'];
+    tell(settings.filter((name) => process.env['npm_config_' + name]).join());`,
     BY_NPM,
   );
-  expect([await line(), await line()]).toEqual(['/own/programs', 'npm_config_fetch_retries']);
+  expect([await line(), await line()]).toEqual(['/own/programs', 'fetch_retries,userconfig']);
   expect(await once(script, 'exit')).toEqual([0, null]);
 });
 

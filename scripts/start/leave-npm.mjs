@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 
 /** npm tells its scripts these of itself, whatever its user has set. */
 const OF_NPM =
-  /^(user_agent|noproxy|cache|prefix|userconfig|globalconfig|local_prefix|global_prefix|npm_version|node_gyp|init_module|allow_scripts|loglevel)$/;
+  /^(user_agent|noproxy|local_prefix|global_prefix|npm_version|node_gyp|init_module|allow_scripts|loglevel)$/;
 
 function settingsIn(file) {
   try {
@@ -22,6 +22,8 @@ export function leaveNpm(env) {
   const files = [env.npm_config_userconfig, env.npm_config_globalconfig, '.npmrc'];
   // npm reads them there again. Others are the user's own variables.
   const inFiles = new Set(files.flatMap(settingsIn));
+  // Where the user has set no other place for global packages, npm names that of Node.js.
+  if (env.npm_node_execpath?.startsWith(env.npm_config_prefix)) inFiles.add('prefix');
   for (const name of Object.keys(env)) {
     const [, setting] = /^npm_config_(.*)/.exec(name) ?? [];
     const isAdded = setting
@@ -29,6 +31,6 @@ export function leaveNpm(env) {
       : /^(npm_.*|INIT_CWD|NODE|COLOR)$/.test(name);
     if (isAdded) delete env[name];
   }
-  // The last folder that npm puts before the user's.
-  env.PATH = env.PATH.replace(/^.*?\/node-gyp-bin:/, '');
+  // A script that was started by another has them twice; a terminal that was opened by one, behind the user's.
+  env.PATH = env.PATH.replace(/^(([^:]*\/node_modules\/\.bin:)+[^:]*\/node-gyp-bin:)+/, '');
 }
