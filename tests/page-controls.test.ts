@@ -330,6 +330,22 @@ const NAMESAKES = page(
   </script>`,
 );
 
+/** Customers, and a month whose days say nothing else; the keyboard reaches one of them. */
+const TURNED = page(
+  'Turned',
+  `<ul></ul><div><p><button></button> 2026</p><table role="grid"></table></div><script>
+    const show = (at, customers) => {
+      document.querySelector('ul').innerHTML = customers.map((name) =>
+        '<li><a href="#" onclick="tell(' + at + ' + textContent)">' + name + '</a> 2 orders</li>').join('');
+      document.querySelector('p button').textContent = ['June', 'July'][at];
+      document.querySelector('table').innerHTML = [0, 7, 14, 21].map((week) => '<tr>' + [1, 2, 3, 4, 5, 6, 7].map((day) =>
+        '<td><i ' + (week + day === 1 ? 'tabindex="0"' : '') + ' onclick="tell(' + at + ' + textContent)">' +
+          (week + day) + '</i></td>').join('') + '</tr>').join('');
+    };
+    show(0, ['Ann', 'Bob', 'Cid']);
+  </script>`,
+);
+
 /** A basket, cards and people, drawn anew with each press: what they count sets nothing apart. */
 const COUNTED = page(
   'Counted',
@@ -472,6 +488,7 @@ beforeAll(async () => {
     '/covered': COVERED,
     '/drawn': DRAWN,
     '/namesakes': NAMESAKES,
+    '/turned': TURNED,
     '/counted': COUNTED,
     '/nested': NESTED,
     '/names': NAMES,
@@ -685,6 +702,31 @@ it('takes nothing for another of the same name when that is gone, or says someth
   expect((await press('Delete', 2)).error.code).toBe('element_changed');
   for (const name of ['Next', 'Next']) expect(await press(name)).toMatchObject({ clicked: true });
   await hears('Ann. June Next Next');
+});
+
+it('takes neither a namesake on the next page of a list, nor a day of another month, for the other', async () => {
+  await open('/turned');
+  const { elements } = await read();
+  const pressAll = async () => {
+    const codes = [];
+    for (const name of ['Ann', '1', '24']) {
+      const found = elements.find((each: Record<string, string>) => each.description === name);
+      codes.push((await call('browser_click', locatorOf(found))).error.code);
+    }
+    return codes;
+  };
+  const show = (page: string) =>
+    browser.program.obey({
+      script: `
+        const { activeTabId } = await call('browser_tab_list');
+        await (await guestOf(activeTabId)).evaluate('show(${page})');`,
+    });
+  expect(await pressAll()).toEqual(['', '', '']);
+  await show('1, ["Dora", "Ann", "Eve"]');
+  expect(await pressAll()).toEqual(Array(3).fill('element_changed'));
+  await show('0, ["Dora", "Cid", "Ann"]');
+  expect(await pressAll()).toEqual(['', '', '']);
+  await hears('0Ann 01 024 0Ann 01 024');
 });
 
 it('finds what counts something else by now, and who is left of a list that was searched', async () => {

@@ -1,13 +1,13 @@
 import type { ElementQuery } from '../../contract/page-tools';
 import { findAll } from './engine';
 import { labelsOf } from './fields';
-import { hasOtherRecord, type NumberRecord, recordOf } from './number-record';
+import { isOtherList, type ListRecord, ListRecords } from './list-record';
+import { isOtherRecord, type NumberRecord, recordOf } from './number-record';
 import { allNamed } from './page-tree';
 import {
   type Row,
   type RowWords,
   rowsOf,
-  saysTheSame,
   withWords,
   wordsOfLoneRow,
   wordsThatSetApart,
@@ -26,6 +26,7 @@ interface Named {
   /** Which one it is of those that no words set apart. */
   place: { index: number; count: number };
   record: NumberRecord;
+  list: ListRecord;
   /** What the agent has been told that it says now. */
   told?: string;
   /** The agent has read of it on the page before, and not looked at this one yet. */
@@ -143,6 +144,7 @@ export class ElementNames {
   /** By their kinds, then by what they say. */
   private readonly elements = new Map<string, Map<string, Element[]>>();
   private readonly rows = new Map<Element[], Row[]>();
+  private readonly lists = new ListRecords();
 
   /** Answers how one would call its row, where others say the same, and the selector to tell. */
   note(query: ElementQuery, element: Element): { row: string; selector: string } {
@@ -177,6 +179,7 @@ export class ElementNames {
       rows: rows.length > 1 ? rowWords : wordsOfLoneRow(element),
       place: { index: Math.max(0, same.indexOf(element)), count: same.length || 1 },
       record: recordOf(element),
+      list: this.lists.of(element, rows),
     };
   }
 
@@ -255,57 +258,21 @@ function explain({ words, rows }: Named, count: number, renamed: Element | null)
   return `The page has changed since it was read: ${called} ${change()} ${advice}`;
 }
 
-/** Nothing has changed of what sets it apart. */
-function isUnchanged(known: Named, former: Element): boolean {
-  const whatCounts = ({ kind, words, rows, place }: Named) =>
-    JSON.stringify([kind, words, rows.map(({ height, own }) => [height, own]), place]);
-  return whatCounts(new ElementNames().describe(former)) === whatCounts(known);
-}
-
-/** It was read beside the wanted one, and is still what it was: of two calendars one has turned its month. */
-const isStillAnother = (element: Element, { look }: Named): boolean =>
-  [...named.values()].some(
-    (each) =>
-      each.look === look &&
-      each.element?.deref() === element &&
-      isSaying(element, each.words) &&
-      each.rows.slice(0, 1).every((row) => saysTheSame(element, row)),
-  );
-
-/** On each side: enough to know a list by. */
-const MOST_NEIGHBOURS = 20;
-
-/** What a table has over its rows stays there. */
-const isOverRows = ({ element }: Named) => Boolean(element?.deref()?.closest('thead'));
-
-/** Nothing stands beside it that did so before: a table has turned its page, and people have namesakes. */
-function isAmongOthers(
-  element: Element,
-  saying: readonly Element[],
-  { look }: Named,
-  twins: readonly Named[],
-): boolean {
-  const at = saying.indexOf(element);
-  const beside = saying
-    .slice(Math.max(0, at - MOST_NEIGHBOURS), at + MOST_NEIGHBOURS + 1)
-    .filter((each) => each !== element && !each.closest('thead'));
-  const before = twins
-    .filter((each) => each.look === look && !isOverRows(each))
-    .flatMap(({ rows }) => rows.slice(0, 1));
-  const isGone = (row: RowWords) => withWords(beside, row).length === 0;
-  // One may have gone by itself.
-  return beside.length > 0 && before.length > 1 && before.every(isGone);
-}
+/** What sets it apart. */
+const whatCounts = ({ kind, words, rows, place }: Named) =>
+  JSON.stringify([kind, words, rows.map(({ height, own }) => [height, own]), place]);
 
 /** Wherever it stands by now, or else why that can't be told. */
 function findAgain(known: Named): Element | string {
-  const { kind, words, rows, place, record } = known;
+  const { kind, words, rows, place, record, list } = known;
   const former = known.element?.deref();
-  const wasAlone = place.count === 1 && rows.length === 0;
+  const names = new ElementNames();
+  const isOther = (now: Named) => isOtherRecord(now.record, record) || isOtherList(now.list, list);
   // Libraries keep "Next" in each month, and show one of them.
-  if (former?.isConnected && isShown(former) && !hasOtherRecord(former, record)) {
-    if (wasAlone && isSaying(former, words)) return former;
-    if (isUnchanged(known, former)) return former;
+  if (former?.isConnected && isShown(former)) {
+    const now = names.describe(former);
+    const isAlone = place.count === 1 && rows.length === 0 && isSaying(former, words);
+    if (!isOther(now) && (isAlone || whatCounts(now) === whatCounts(known))) return former;
   }
   const saying = allOf(kind).filter((each) => isSaying(each, words));
   const shown = saying.filter(isShown);
@@ -323,11 +290,7 @@ function findAgain(known: Named): Element | string {
     return renamed && isMeant(renamed, known) ? renamed : explain(known, found.length, renamed);
   }
   const again = found.find((each) => each === former) ?? (found[place.index] as Element);
-  const isOther =
-    hasOtherRecord(again, record) ||
-    (former && again !== former && isStillAnother(again, known)) ||
-    (again !== former && isAmongOthers(again, shown, known, twins));
-  return isOther ? explain(known, 0, null) : again;
+  return isOther(names.describe(again)) ? explain(known, 0, null) : again;
 }
 
 export interface Found {

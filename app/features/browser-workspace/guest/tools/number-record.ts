@@ -1,4 +1,5 @@
-import { wordsOf } from './written-words';
+import { renderedParent } from './page-tree';
+import { wordsOf, writtenTexts } from './written-words';
 
 /** What a page writes beside a number, such as the month of a day. */
 export type NumberRecord = Record<string, string>;
@@ -15,6 +16,30 @@ const DATE = /(?:\d+\D)?\d+\D{1,20}(?<!\d)(?:19|20)\d\d(?!\d)|(?<!\d)(?:19|20)\d
 /** What tells events apart; of the "12 likes" beside it there may soon be 13. */
 const DATES_AND_TIMES = new RegExp(`${DATE.source}|\\d+:\\d\\d|\\d+ ?[ap]m\\b`, 'gi');
 
+const TABLES = 'tbody,table,[role=rowgroup],[role=grid],[role=table]';
+const A_NAME = /\p{L}|\d{4}/u;
+const YEAR = /(?<!\d)(?:19|20)\d\d(?!\d)/;
+/** Its head, and a box around both. */
+const MOST_AROUND = 4;
+
+/** The table that an element is in, if it says nothing but numbers, as a calendar does. */
+export function numbersAround(element: Element): Element | null {
+  const table = element.closest(TABLES);
+  return table && !/\p{L}/u.test(table.textContent) ? table : null;
+}
+
+/** Such as "June 2026" over days, in the nearest box around their table that says a year. */
+function headingOf(element: Element): NumberRecord {
+  const table = numbersAround(element);
+  if (!table) return {};
+  let box = renderedParent(table);
+  for (let height = 0; box && height < MOST_AROUND; height++, box = renderedParent(box)) {
+    const heading = writtenTexts([box], new Set([table])).filter((text) => A_NAME.test(text));
+    if (heading.some((text) => YEAR.test(text))) return { heading: heading.join(' ') };
+  }
+  return {};
+}
+
 /**
  * Of an element that says nothing but a number, and of its cell. "12" likes may soon be 13, and what is
  * said of seat 12 alone changes when it is taken.
@@ -27,17 +52,15 @@ export function recordOf(element: Element): NumberRecord {
   if (!/\d/.test(said) || /\p{L}/u.test(said)) return {};
   const cell = element.parentElement?.closest(CELLS);
   const parts = [...(cell ? [cell] : []), element, ...element.querySelectorAll('*')];
-  return Object.fromEntries(
-    parts
-      .flatMap((part) => [...part.attributes])
-      .filter(({ name, value }) => (WRITTEN.test(name) ? DATE.test(value) : RECORDING.test(name)))
-      .map(({ name, value }) => [name, value.slice(0, LONGEST).replaceAll(said, '#')])
-      .filter(([, value = '']) => /^#$|\d/.test(value)),
-  );
+  const written = parts
+    .flatMap((part) => [...part.attributes])
+    .filter(({ name, value }) => (WRITTEN.test(name) ? DATE.test(value) : RECORDING.test(name)))
+    .map(({ name, value }) => [name, value.slice(0, LONGEST).replaceAll(said, '#')])
+    .filter(([, value = '']) => /^#$|\d/.test(value));
+  const isTold = written.some(([, value = '']) => /\d/.test(value));
+  return { ...Object.fromEntries(written), ...(!isTold && headingOf(element)) };
 }
 
 /** Another month shows the same number, maybe at the same place and in the same element. */
-export function hasOtherRecord(element: Element, record: NumberRecord): boolean {
-  const now = recordOf(element);
-  return Object.keys(record).some((name) => name in now && now[name] !== record[name]);
-}
+export const isOtherRecord = (now: NumberRecord, before: NumberRecord): boolean =>
+  Object.keys(before).some((name) => name in now && now[name] !== before[name]);

@@ -46,7 +46,7 @@ const MOST_GROUPS = 4;
 /** Of many texts one may have changed; of few, each may be the name. */
 const MOST_MISSING = 1 / 5;
 /** An avatar has two letters. */
-const A_WORD = /\p{L}{3}/u;
+export const A_WORD = /\p{L}{3}/u;
 /** No short number, of which lists have many. */
 const A_NAME = /\p{L}|\d{3}/u;
 const NOTHING: ReadonlySet<Node> = new Set();
@@ -183,7 +183,8 @@ function compare(row: Row, rows: readonly Row[], form: keyof typeof FORMS) {
   const counts = new Map<string, number>();
   for (const other of rows) {
     const texts = textsIn(other);
-    const isSame = texts.length === all.length && texts.every((text) => all.includes(text));
+    const isSame =
+      texts.every((text) => all.includes(text)) && all.every((text) => texts.includes(text));
     if (isSame) {
       same.push(other);
       continue;
@@ -242,7 +243,7 @@ export function wordsThatSetApart(element: Element, rows: readonly Row[]) {
   return { words, same: others.map((each) => each.element) };
 }
 
-const SEMANTIC_ROWS = 'li,tr,[role=row],[role=listitem]';
+export const SEMANTIC_ROWS = 'li,tr,[role=row],[role=listitem]';
 
 /** What is the only one of its kind now may belong to another row soon. */
 export function wordsOfLoneRow(element: Element): RowWords[] {
@@ -274,12 +275,6 @@ function likeness(texts: readonly string[], { all }: RowWords): number {
 
 const rowsAt = (elements: readonly Element[], { isShared, height }: RowWords): Row[] =>
   isShared ? sharedRowsAt(elements, height) : rowsOf(elements, NOTHING, height);
-
-/** Its row says all that was read there, and nothing else. */
-export function saysTheSame(element: Element, words: RowWords): boolean {
-  const [row] = rowsAt([element], words);
-  return row !== undefined && FORMS[words.form](row).join('\n') === words.all.join('\n');
-}
 
 /** Those whose rows have the words, and aren't more like one of the other rows. */
 export function withWords(

@@ -4,6 +4,7 @@ import { engine } from './engine';
 import { isField } from './fields';
 import { ElementLocator } from './locate-element';
 import { ElementNames, forgetOtherPages } from './named-elements';
+import { numbersAround } from './number-record';
 import { openLayers } from './open-layers';
 import { childrenOf, isWithin } from './page-tree';
 import { partsInView } from './parts-in-view';
@@ -22,7 +23,11 @@ const MOST_ENTRY_BYTES = 10_000;
 const MOST_DOCUMENT_BYTES = 18_000;
 const LEAST_TEXT = 1000;
 
+/** Of a library's days the keyboard may reach but one, and none has a role of its own. */
+const DAY = '[role=grid] td:not([role],[tabindex],[aria-disabled=true])';
+
 const LISTED = [
+  DAY,
   'a[href],button,input,textarea,select,summary,[tabindex]',
   '[contenteditable]:not([contenteditable=false])',
   // What only arranges others would take their room.
@@ -33,8 +38,10 @@ const LISTED = [
 /** Libraries keep empty ones for what they may have to say later. */
 const SPEAKING = '[aria-live],[role=alert],[role=log],[role=status]';
 
-const PARTS_OF_TABLES =
-  '[role=cell],[role=gridcell],[role=row]:not([tabindex]),[role=rowgroup]:not([tabindex])';
+const PARTS_OF_TABLES = [
+  DAY,
+  '[role=cell],[role=gridcell],[role=row]:not([tabindex]),[role=rowgroup]:not([tabindex])',
+].join();
 const CONTROLS =
   'a[href],button,input,select,textarea,[tabindex],[role=button],[role=columnheader]';
 /** By the others a table may be sorted. */
@@ -144,6 +151,7 @@ class PageReader {
   private listedFor(element: Element): Element | null {
     if (!element.matches(LISTED) || !this.visibility.visibleElement(element)) return null;
     if (element.matches(PARTS_OF_TABLES) && isBare(element)) return null;
+    if (element.matches(DAY) && !numbersAround(element)) return null;
     if (element.matches(HEADERS) && isOverControls(element)) return null;
     // Libraries have some of their own, which nobody is to use.
     if (isField(element) && element.ariaHidden === 'true') return null;
