@@ -17,6 +17,8 @@ const DATE = /(?:\d+\D)?\d+\D{1,20}(?<!\d)(?:19|20)\d\d(?!\d)|(?<!\d)(?:19|20)\d
 const DATES_AND_TIMES = new RegExp(`${DATE.source}|\\d+:\\d\\d|\\d+ ?[ap]m\\b`, 'gi');
 
 const TABLES = 'tbody,table,[role=rowgroup],[role=grid],[role=table]';
+/** Its weeks, or else its days; what is longer is no month, and takes long to read. */
+const MOST_DAYS = 60;
 const A_NAME = /\p{L}|\d{4}/u;
 const YEAR = /(?<!\d)(?:19|20)\d\d(?!\d)/;
 /** Its head, and a box around both. */
@@ -25,7 +27,8 @@ const MOST_AROUND = 4;
 /** The table that an element is in, if it says nothing but numbers, as a calendar does. */
 export function numbersAround(element: Element): Element | null {
   const table = element.closest(TABLES);
-  return table && !/\p{L}/u.test(table.textContent) ? table : null;
+  if (!table || table.childElementCount > MOST_DAYS) return null;
+  return /\p{L}/u.test(table.textContent) ? null : table;
 }
 
 /** Such as "June 2026" over days, in the nearest box around their table that says a year. */
