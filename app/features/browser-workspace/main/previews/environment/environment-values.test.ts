@@ -10,10 +10,11 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { isGuestWorktree, markGuestWorktree } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { guardVisitorsBy } from '../../../../../../base/node/visitor-guard';
 import { eventually } from '../../../../../../tests/eventually';
 import { createMemoryShell } from '../../../../../shell/memory';
 import type { AskedEnvRequest, EnvRequestChange } from '../../../contract/env-requests';
@@ -354,6 +355,19 @@ describe('a preview', () => {
     await service.previews.updatePreviewConfig(id, { ...config, args: print });
     const { previewRuntime } = await service.previews.runPreview(id);
     expect(previewRuntime.logsTail).toEqual(['pa$word1 c\\$d']);
+  });
+
+  it('takes options for Node.js from its own file, as in a terminal', async () => {
+    const guard = join(folder, 'guard.cjs');
+    writeFileSync(guard, '');
+    guardVisitorsBy(guard);
+    onTestFinished(() => guardVisitorsBy(''));
+    writeFileSync(join(worktree, '.env'), 'NODE_OPTIONS=--title=own\n');
+    const id = await workspaceId();
+    const args = ['--env-file=.env', '-e', 'console.log(process.title); process.exit(1)'];
+    await service.previews.updatePreviewConfig(id, { ...recipe(), args });
+    const { previewRuntime } = await service.previews.runPreview(id);
+    expect(previewRuntime.logsTail).toEqual(['own']);
   });
 
   it('does not start while its secrets can not be told from its log', async () => {

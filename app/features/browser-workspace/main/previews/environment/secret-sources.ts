@@ -120,7 +120,8 @@ export class SecretSources {
 
   /**
    * What was typed with a "$" for a server in `cwd`. Readers of such files take what follows the sign for
-   * a variable, each in its own way; only from the environment do they take a value as it stands.
+   * a variable, each in its own way; only from the environment do they take a value as it stands. Options for
+   * Node.js are empty where files have them: there they count only as long as the environment has none.
    */
   async loadLiteralValues(projectRoot: string, cwd: string): Promise<Record<string, string>> {
     const folders = this.within(projectRoot)
@@ -139,6 +140,8 @@ export class SecretSources {
         }
       }
     }
+    const own = READ_BY_SERVERS.map((name) => ({ root: projectRoot, path: join(cwd, name) }));
+    if ((await readKnownValues(own)).has('NODE_OPTIONS')) literals.set('NODE_OPTIONS', '');
     return Object.fromEntries(literals);
   }
 

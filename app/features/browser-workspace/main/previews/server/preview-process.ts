@@ -28,9 +28,12 @@ function spawnPreviewProcess(
   if (!isFolder(cwd)) throw new Error(`The folder of the preview is not there: ${cwd}`);
   const isWindows = process.platform === 'win32';
   const variables = { ...base, ...env };
+  const { NODE_OPTIONS: own } = variables;
+  // Also an empty one would hide what the server's files say.
+  const nodeOptions = own === '' ? own : guardedNodeOptions(own);
   const options = {
     cwd,
-    env: { ...variables, NODE_OPTIONS: guardedNodeOptions(variables.NODE_OPTIONS) },
+    env: { ...variables, NODE_OPTIONS: nodeOptions || undefined },
     detached: !isWindows,
     windowsHide: true,
   };
