@@ -9,7 +9,7 @@ import { text } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 
 const BY_NODE = [process.execPath, 'scripts/start.mjs'];
-const BY_NPM = ['npm', 'start', '--silent', '--'];
+const BY_NPM = ['npm', '--prefix', process.cwd(), 'start', '--silent', '--'];
 
 let folder: string;
 let script: ChildProcess;

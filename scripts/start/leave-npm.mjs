@@ -22,8 +22,11 @@ export function leaveNpm(env) {
   const files = [env.npm_config_userconfig, env.npm_config_globalconfig, '.npmrc'];
   // npm reads them there again. Others are the user's own variables.
   const inFiles = new Set(files.flatMap(settingsIn));
-  // Where the user has set no other place for global packages, npm names that of Node.js.
-  if (env.npm_node_execpath?.startsWith(env.npm_config_prefix)) inFiles.add('prefix');
+  // Where the user has set no other place for global packages, npm names that of Node.js, or of `--prefix`.
+  const { npm_config_prefix: prefix, npm_config_local_prefix, npm_node_execpath } = env;
+  if (prefix === npm_config_local_prefix || npm_node_execpath?.startsWith(prefix)) {
+    inFiles.add('prefix');
+  }
   for (const name of Object.keys(env)) {
     const [, setting] = /^npm_config_(.*)/.exec(name) ?? [];
     const isAdded = setting
