@@ -346,6 +346,33 @@ const TURNED = page(
   </script>`,
 );
 
+/** Goods turned from within their list, tasks that move when done, mails that others follow, and days of which the last is told. */
+const REFILLED = page(
+  'Refilled',
+  `<div><h1>Desk</h1><button onclick="tell('Desk')">Add</button></div><ul></ul><div id="tasks"></div><div id="mails"></div>
+  <div><b>June 2026</b><table><tr><td><button>5</button><td><button>9</button></table><i></i></div><script>
+    let goods = ['Chair', 'Lamp', 'Sofa', 'Vase'];
+    const done = new Set(['Cook', 'Wash']);
+    const senders = ['Ann', 'Bob', 'Cid', 'Dora', 'Eve', 'Fox'];
+    const draw = () => {
+      document.querySelector('ul').innerHTML = goods.slice(0, 2).map((name) =>
+        '<li>' + name + ' <button>Add</button></li>').join('') + '<li><button onclick="turn()">More</button></li>';
+      tasks.innerHTML = [false, true].map((isDone) => '<ol>' + ['Call', 'Iron', 'Read', 'Cook', 'Wash']
+        .filter((name) => done.has(name) === isDone).map((name) =>
+          '<li><a href="#" onclick="finish(textContent)">' + name + '</a> this week</li>').join('') + '</ol>').join('');
+      mails.innerHTML = '<ul>' + senders.slice(0, 3).map((name) =>
+        '<li><a href="#" onclick="tell(textContent); senders.shift(); draw()">' + name + '</a> wrote</li>').join('') + '</ul>';
+    };
+    const turn = () => { tell('More'); goods = [...goods.slice(2), ...goods.slice(0, 2)]; draw() };
+    const finish = (name) => { tell(name); if (!done.delete(name)) done.add(name); draw() };
+    document.querySelector('table').onclick = ({ target }) => {
+      tell(target.textContent);
+      document.querySelector('i').textContent = 'Chosen: June ' + target.textContent + ', 2026';
+    };
+    draw();
+  </script>`,
+);
+
 /** A basket, cards and people, drawn anew with each press: what they count sets nothing apart. */
 const COUNTED = page(
   'Counted',
@@ -489,6 +516,7 @@ beforeAll(async () => {
     '/drawn': DRAWN,
     '/namesakes': NAMESAKES,
     '/turned': TURNED,
+    '/refilled': REFILLED,
     '/counted': COUNTED,
     '/nested': NESTED,
     '/names': NAMES,
@@ -727,6 +755,17 @@ it('takes neither a namesake on the next page of a list, nor a day of another mo
   await show('0, ["Dora", "Cid", "Ann"]');
   expect(await pressAll()).toEqual(['', '', '']);
   await hears('0Ann 01 024 0Ann 01 024');
+});
+
+it('finds what stayed where all beside it are others by now', async () => {
+  await open('/refilled');
+  const { elements } = await read();
+  const presses = ['More', 'More', 'More', 'Add', 'Call', 'Call', 'Ann', 'Bob', 'Cid', '5', '9'];
+  for (const name of presses) {
+    const found = elements.find((each: Record<string, string>) => each.description === name);
+    expect((await call('browser_click', locatorOf(found))).error.message).toBe('');
+  }
+  await hears(presses.join(' ').replace('Add', 'Desk'));
 });
 
 it('finds what counts something else by now, and who is left of a list that was searched', async () => {

@@ -1,7 +1,7 @@
 import type { ElementQuery } from '../../contract/page-tools';
 import { findAll } from './engine';
 import { labelsOf } from './fields';
-import { isOtherList, type ListRecord, ListRecords } from './list-record';
+import { isOtherList, type ListRecord, ListRecords, withFollowing } from './list-record';
 import { isOtherRecord, type NumberRecord, recordOf } from './number-record';
 import { allNamed } from './page-tree';
 import {
@@ -262,6 +262,11 @@ function explain({ words, rows }: Named, count: number, renamed: Element | null)
 const whatCounts = ({ kind, words, rows, place }: Named) =>
   JSON.stringify([kind, words, rows.map(({ height, own }) => [height, own]), place]);
 
+function noteBeside({ list }: Named): void {
+  const beside = new Set(list);
+  for (const each of named.values()) each.list = withFollowing(each.list, beside);
+}
+
 /** Wherever it stands by now, or else why that can't be told. */
 function findAgain(known: Named): Element | string {
   const { kind, words, rows, place, record, list } = known;
@@ -272,7 +277,10 @@ function findAgain(known: Named): Element | string {
   if (former?.isConnected && isShown(former)) {
     const now = names.describe(former);
     const isAlone = place.count === 1 && rows.length === 0 && isSaying(former, words);
-    if (!isOther(now) && (isAlone || whatCounts(now) === whatCounts(known))) return former;
+    if (!isOther(now) && (isAlone || whatCounts(now) === whatCounts(known))) {
+      noteBeside(now);
+      return former;
+    }
   }
   const saying = allOf(kind).filter((each) => isSaying(each, words));
   const shown = saying.filter(isShown);
@@ -290,7 +298,11 @@ function findAgain(known: Named): Element | string {
     return renamed && isMeant(renamed, known) ? renamed : explain(known, found.length, renamed);
   }
   const again = found.find((each) => each === former) ?? (found[place.index] as Element);
-  return isOther(names.describe(again)) ? explain(known, 0, null) : again;
+  const now = names.describe(again);
+  if (isOtherRecord(now.record, record)) return explain(known, 0, null);
+  if (isOtherList(now.list, list)) return explain(known, found.length, null);
+  noteBeside(now);
+  return again;
 }
 
 export interface Found {

@@ -1,4 +1,4 @@
-import { renderedParent } from './page-tree';
+import { childrenOf, renderedParent } from './page-tree';
 import { wordsOf, writtenTexts } from './written-words';
 
 /** What a page writes beside a number, such as the month of a day. */
@@ -31,14 +31,20 @@ export function numbersAround(element: Element): Element | null {
   return /\p{L}/u.test(table.textContent) ? null : table;
 }
 
-/** Such as "June 2026" over days, in the nearest box around their table that says a year. */
+/** Such as "June 2026" over days, in the nearest box around their table that says a year there. */
 function headingOf(element: Element): NumberRecord {
   const table = numbersAround(element);
-  if (!table) return {};
-  let box = renderedParent(table);
-  for (let height = 0; box && height < MOST_AROUND; height++, box = renderedParent(box)) {
-    const heading = writtenTexts([box], new Set([table])).filter((text) => A_NAME.test(text));
+  // "June 5, 2026" is the day that was chosen last.
+  const isHeading = (text: string) => A_NAME.test(text) && !DATE.test(text);
+  let heading: string[] = [];
+  let part: Element | null = table;
+  for (let height = 0; part && height < MOST_AROUND; height++) {
+    const box = renderedParent(part);
+    const siblings = box ? Array.from(childrenOf(box)) : [];
+    const above = siblings.slice(0, Math.max(0, siblings.indexOf(part)));
+    heading = [...writtenTexts(above, new Set()).filter(isHeading), ...heading];
     if (heading.some((text) => YEAR.test(text))) return { heading: heading.join(' ') };
+    part = box;
   }
   return {};
 }
