@@ -331,20 +331,21 @@ const NAMESAKES = page(
 );
 
 /** Customers, and a month whose days say nothing else; the keyboard reaches one of them. */
-const TURNED = page(
-  'Turned',
-  `<ul></ul><div><p><button></button> 2026</p><table role="grid"></table></div><script>
+const turned = (months: [string, string]) =>
+  page(
+    'Turned',
+    `<ul></ul><div><p></p><table role="grid"></table></div><script>
     const show = (at, customers) => {
       document.querySelector('ul').innerHTML = customers.map((name) =>
         '<li><a href="#" onclick="tell(' + at + ' + textContent)">' + name + '</a> 2 orders</li>').join('');
-      document.querySelector('p button').textContent = ['June', 'July'][at];
+      document.querySelector('div p').innerHTML = ${JSON.stringify(months)}[at];
       document.querySelector('table').innerHTML = [0, 7, 14, 21].map((week) => '<tr>' + [1, 2, 3, 4, 5, 6, 7].map((day) =>
         '<td><i ' + (week + day === 1 ? 'tabindex="0"' : '') + ' onclick="tell(' + at + ' + textContent)">' +
           (week + day) + '</i></td>').join('') + '</tr>').join('');
     };
     show(0, ['Ann', 'Bob', 'Cid']);
   </script>`,
-);
+  );
 
 /** Goods turned from within their list, tasks that move when done, mails that others follow, and days of which the last is told. */
 const REFILLED = page(
@@ -515,7 +516,8 @@ beforeAll(async () => {
     '/covered': COVERED,
     '/drawn': DRAWN,
     '/namesakes': NAMESAKES,
-    '/turned': TURNED,
+    '/turned': turned(['<button>June</button> 2026', '<button>July</button> 2026']),
+    '/turned-numbers': turned(['06/2026', '07/2026']),
     '/refilled': REFILLED,
     '/counted': COUNTED,
     '/nested': NESTED,
@@ -732,30 +734,33 @@ it('takes nothing for another of the same name when that is gone, or says someth
   await hears('Ann. June Next Next');
 });
 
-it('takes neither a namesake on the next page of a list, nor a day of another month, for the other', async () => {
-  await open('/turned');
-  const { elements } = await read();
-  const pressAll = async () => {
-    const codes = [];
-    for (const name of ['Ann', '1', '24']) {
-      const found = elements.find((each: Record<string, string>) => each.description === name);
-      codes.push((await call('browser_click', locatorOf(found))).error.code);
-    }
-    return codes;
-  };
-  const show = (page: string) =>
-    browser.program.obey({
-      script: `
+it.each(['/turned', '/turned-numbers'])(
+  'takes neither a namesake on the next page of a list, nor a day of another month, for the other: %s',
+  async (path) => {
+    await open(path);
+    const { elements } = await read();
+    const pressAll = async () => {
+      const codes = [];
+      for (const name of ['Ann', '1', '24']) {
+        const found = elements.find((each: Record<string, string>) => each.description === name);
+        codes.push((await call('browser_click', locatorOf(found))).error.code);
+      }
+      return codes;
+    };
+    const show = (page: string) =>
+      browser.program.obey({
+        script: `
         const { activeTabId } = await call('browser_tab_list');
         await (await guestOf(activeTabId)).evaluate('show(${page})');`,
-    });
-  expect(await pressAll()).toEqual(['', '', '']);
-  await show('1, ["Dora", "Ann", "Eve"]');
-  expect(await pressAll()).toEqual(Array(3).fill('element_changed'));
-  await show('0, ["Dora", "Cid", "Ann"]');
-  expect(await pressAll()).toEqual(['', '', '']);
-  await hears('0Ann 01 024 0Ann 01 024');
-});
+      });
+    expect(await pressAll()).toEqual(['', '', '']);
+    await show('1, ["Dora", "Ann", "Eve"]');
+    expect(await pressAll()).toEqual(Array(3).fill('element_changed'));
+    await show('0, ["Dora", "Cid", "Ann"]');
+    expect(await pressAll()).toEqual(['', '', '']);
+    await hears('0Ann 01 024 0Ann 01 024');
+  },
+);
 
 it('finds what stayed where all beside it are others by now', async () => {
   await open('/refilled');

@@ -21,6 +21,7 @@ const TABLES = 'tbody,table,[role=rowgroup],[role=grid],[role=table]';
 const MOST_DAYS = 60;
 const A_NAME = /\p{L}|\d{4}/u;
 const YEAR = /(?<!\d)(?:19|20)\d\d(?!\d)/;
+const MONTH = /^\d\d?\D(?:19|20)\d\d$/;
 /** Its head, and a box around both. */
 const MOST_AROUND = 4;
 
@@ -34,8 +35,8 @@ export function numbersAround(element: Element): Element | null {
 /** Such as "June 2026" over days, in the nearest box around their table that says a year there. */
 function headingOf(element: Element): NumberRecord {
   const table = numbersAround(element);
-  // "June 5, 2026" is the day that was chosen last.
-  const isHeading = (text: string) => A_NAME.test(text) && !DATE.test(text);
+  // "June 5, 2026" is the day that was chosen last, and "06/2026" is a month.
+  const isHeading = (text: string) => A_NAME.test(text) && (!DATE.test(text) || MONTH.test(text));
   let heading: string[] = [];
   let part: Element | null = table;
   for (let height = 0; part && height < MOST_AROUND; height++) {
