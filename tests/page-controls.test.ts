@@ -701,9 +701,11 @@ it('presses no day of another month, and finds other numbers after a press', asy
   for (const name of ['7', '7', '6', '31', 'Choose a month']) {
     expect(await press(name)).toMatchObject({ clicked: true });
   }
-  expect((await press('6')).error.message).toContain('“6” is no longer there');
+  expect((await press('6')).error.message).toContain('“6” stands for something else now');
   expect((await press('Choose a month', 1)).error.message).toContain('“Jul” is no longer there');
-  await hears('6/7 6/7 6/6 5/31 5/6');
+  // Told of it, the agent means the one of this month.
+  expect(await press('6')).toMatchObject({ clicked: true });
+  await hears('6/7 6/7 6/6 5/31 5/6 5/6');
 });
 
 it('takes nothing for another of the same name when that is gone, or says something else', async () => {

@@ -27,8 +27,10 @@ interface Named {
   place: { index: number; count: number };
   record: NumberRecord;
   list: ListRecord;
-  /** What the agent has been told that it says now. */
+  /** What the agent has been told that it says now, or stands for. */
   told?: string;
+  /** A number is a day of another month by now. */
+  other?: string;
   /** The agent has read of it on the page before, and not looked at this one yet. */
   isElsewhere?: true;
 }
@@ -242,20 +244,25 @@ const isMeant = (renamed: Element, { kind, told }: Named) =>
 /** The agent was refused, and told why. */
 export function noteRefusal(query: ElementQuery): void {
   const known = named.get(keyOf(query));
-  const renamed = known && findRenamed(known);
-  if (renamed) known.told = wordsOf(renamed);
+  if (!known) return;
+  const renamed = findRenamed(known);
+  known.told = renamed ? wordsOf(renamed) : known.other;
 }
 
 /** Why an element that an agent has read of is none that there is now. */
-function explain({ words, rows }: Named, count: number, renamed: Element | null): string {
+function explain({ words, rows, other }: Named, count: number, renamed: Element | null): string {
   const names = [words, ...rows.map(({ name }) => name)].filter(Boolean);
   const called = names.map((name) => `“${name}”`).join(' of ') || 'The element';
   const change = () => {
-    if (renamed) return `says “${wordsOf(renamed)}” now. If you mean that, do the same again.`;
-    return `${count > 0 ? "can't be told from others any more" : 'is no longer there'}.`;
+    if (renamed) return `says “${wordsOf(renamed)}” now`;
+    if (other) return 'stands for something else now';
+    return count > 0 ? "can't be told from others any more" : 'is no longer there';
   };
-  const advice = `${renamed ? 'Otherwise take' : 'Take'} a fresh snapshot, and use its locators.`;
-  return `The page has changed since it was read: ${called} ${change()} ${advice}`;
+  const advice =
+    renamed || other
+      ? 'If you mean that, do the same again. Otherwise take a fresh snapshot, and use its locators.'
+      : 'Take a fresh snapshot, and use its locators.';
+  return `The page has changed since it was read: ${called} ${change()}. ${advice}`;
 }
 
 /** What sets it apart. */
@@ -272,6 +279,7 @@ function findAgain(known: Named): Element | string {
   const { kind, words, rows, place, record, list } = known;
   const former = known.element?.deref();
   const names = new ElementNames();
+  known.other = undefined;
   const isOther = (now: Named) => isOtherRecord(now.record, record) || isOtherList(now.list, list);
   // Libraries keep "Next" in each month, and show one of them.
   if (former?.isConnected && isShown(former)) {
@@ -299,7 +307,11 @@ function findAgain(known: Named): Element | string {
   }
   const again = found.find((each) => each === former) ?? (found[place.index] as Element);
   const now = names.describe(again);
-  if (isOtherRecord(now.record, record)) return explain(known, 0, null);
+  if (isOtherRecord(now.record, record)) {
+    // Whoever turns a calendar may mean the day of the month that it shows by now.
+    known.other = /^\d+$/.test(wordsOf(again)) ? JSON.stringify(now.record) : undefined;
+    if (!known.other || known.told !== known.other) return explain(known, 0, null);
+  }
   if (isOtherList(now.list, list)) return explain(known, found.length, null);
   noteBeside(now);
   return again;
