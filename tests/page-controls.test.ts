@@ -337,7 +337,7 @@ const turned = (months: [string, string]) =>
     `<ul></ul><div><p></p><table role="grid"></table></div><script>
     const show = (at, customers) => {
       document.querySelector('ul').innerHTML = customers.map((name) =>
-        '<li><a href="#" onclick="tell(' + at + ' + textContent)">' + name + '</a> 2 orders</li>').join('');
+        '<li><a href="#" onclick="tell(' + at + ' + textContent)">' + name + '</a> 2 orders <button data-order="' + at + '">77</button></li>').join('');
       document.querySelector('div p').innerHTML = ${JSON.stringify(months)}[at];
       document.querySelector('table').innerHTML = [0, 7, 14, 21].map((week) => '<tr>' + [1, 2, 3, 4, 5, 6, 7].map((day) =>
         '<td><i ' + (week + day === 1 ? 'tabindex="0"' : '') + ' onclick="tell(' + at + ' + textContent)">' +
@@ -758,6 +758,10 @@ it.each(['/turned', '/turned-numbers'])(
     expect(await pressAll()).toEqual(['', '', '']);
     await show('1, ["Dora", "Ann", "Eve"]');
     expect(await pressAll()).toEqual(Array(3).fill('element_changed'));
+    // Nothing is offered that is refused once more.
+    const order = elements.find((each: Record<string, string>) => each.description === '77');
+    const { error } = await call('browser_click', locatorOf(order));
+    expect(error.message).toMatch(/changed(?!.*do the same again)/);
     await show('0, ["Dora", "Cid", "Ann"]');
     expect(await pressAll()).toEqual(['', '', '']);
     await hears('0Ann 01 024 0Ann 01 024');

@@ -16,8 +16,6 @@ import { wordsOf } from './written-words';
 
 interface Named {
   element?: WeakRef<Element>;
-  /** What was read at once are different elements. */
-  look?: symbol;
   kind: string;
   /** What it says, without numbers. */
   words: string;
@@ -141,7 +139,6 @@ export function forgetOtherPages(): void {
 
 /** Notes what agents read of, for one look at the page. */
 export class ElementNames {
-  private readonly look = Symbol();
   private readonly noted = new Map<string, Named>();
   /** By their kinds, then by what they say. */
   private readonly elements = new Map<string, Map<string, Element[]>>();
@@ -155,7 +152,7 @@ export class ElementNames {
     const key = keyOf({ ...query, selector });
     this.noted.set(key, known);
     named.delete(key);
-    named.set(key, { ...known, element: new WeakRef(element), look: this.look });
+    named.set(key, { ...known, element: new WeakRef(element) });
     const [oldest = ''] = named.keys();
     if (named.size > MOST_NAMED) named.delete(oldest);
     const said = wordsOf(element);
@@ -307,12 +304,12 @@ function findAgain(known: Named): Element | string {
   }
   const again = found.find((each) => each === former) ?? (found[place.index] as Element);
   const now = names.describe(again);
+  if (isOtherList(now.list, list)) return explain(known, found.length, null);
   if (isOtherRecord(now.record, record)) {
     // Whoever turns a calendar may mean the day of the month that it shows by now.
     known.other = /^\d+$/.test(wordsOf(again)) ? JSON.stringify(now.record) : undefined;
     if (!known.other || known.told !== known.other) return explain(known, 0, null);
   }
-  if (isOtherList(now.list, list)) return explain(known, found.length, null);
   noteBeside(now);
   return again;
 }
