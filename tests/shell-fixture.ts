@@ -75,11 +75,11 @@ export class ShellProgram {
   }
 
   async obey<Result = unknown>(command: Command | { script: string }): Promise<Result> {
+    if (!this.child.connected) throw new Error(`The program has ended.\n${this.output}`);
     const id = this.nextId++;
     const answer = new Promise<Report & { kind: 'answer' }>((resolve) =>
       this.answers.set(id, resolve),
     );
-    if (!this.child.connected) throw new Error(`The program has ended.\n${this.output}`);
     this.child.send({ id, command });
     const { value, error } = await answer;
     if (error !== undefined) throw new Error(error);
