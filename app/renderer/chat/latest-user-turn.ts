@@ -19,10 +19,20 @@ export const latestUserRow = (rows: readonly TranscriptRow[]) =>
 export const latestPrompt = (rows: readonly TranscriptRow[]): string | null =>
   latestUserRow(rows)?.content.trim() || null;
 
+const ofSameChat = (known: LatestUserTurn | null, chat: Chat) =>
+  known?.chatSessionKey === chat.chatSessionKey ? known : null;
+
+/** Keeps the title of the chat's first prompt if more prompts follow before the chat has a name. */
+const withFirstTitle = (turn: LatestUserTurn, known: LatestUserTurn | null): LatestUserTurn => ({
+  ...turn,
+  title: ofSameChat(known, turn)?.title ?? turn.title,
+});
+
 export const preparingTurn = (
+  known: LatestUserTurn | null,
   chat: Chat,
   { commandId, goal }: Pick<TurnPreparation, 'commandId' | 'goal'>,
-): LatestUserTurn => ({ ...chat, commandId, ...describe(goal.trim()) });
+): LatestUserTurn => withFirstTitle({ ...chat, commandId, ...describe(goal.trim()) }, known);
 
 /** What the window's frame knows of the chat's newest prompt, after its rows have changed. */
 export function nextLatestTurn(
@@ -31,13 +41,13 @@ export function nextLatestTurn(
   prompt: string | null,
   isPreparing: boolean,
 ): LatestUserTurn | null {
-  const own = known?.chatSessionKey === chat.chatSessionKey ? known : null;
+  const own = ofSameChat(known, chat);
   const turn = prompt === null ? null : describe(prompt);
   const isSame = own && (turn ? own.text === turn.text : isPreparing);
   if (isSame) {
     const { conversationId } = chat;
     return own.conversationId === conversationId ? own : { ...own, conversationId };
   }
-  if (turn) return { ...chat, ...turn };
+  if (turn) return withFirstTitle({ ...chat, ...turn }, known);
   return own ? null : known;
 }

@@ -98,9 +98,17 @@ it('says of a new model only after what was queued for the one before', () => {
   expect(typesShown()).toEqual(['user', 'notice']);
 });
 
+it('names a new chat after its first prompt when more prompts follow at once', () => {
+  const chat = { conversationId: null, chatSessionKey: 'page', projectId: 'shop' };
+  const first = preparingTurn(null, chat, { commandId: 'a', goal: 'Build it' });
+  const next = { title: 'Build it', text: 'Test it' };
+  expect(preparingTurn(first, chat, { commandId: 'b', goal: 'Test it' })).toMatchObject(next);
+  expect(nextLatestTurn(first, chat, 'Test it', true)).toMatchObject(next);
+});
+
 it('tells the newest prompt of this chat only, and keeps it when the chat gets its id', () => {
   const chat = { conversationId: null, chatSessionKey: 'page', projectId: 'shop' };
-  const preparing = preparingTurn(chat, { commandId: 'c', goal: 'Build it\nwith care' });
+  const preparing = preparingTurn(null, chat, { commandId: 'c', goal: 'Build it\nwith care' });
   expect(preparing).toMatchObject({ title: 'Build it', text: 'Build it\nwith care' });
   const named = { ...chat, conversationId: 'c1' };
   expect(nextLatestTurn(preparing, named, null, true)).toEqual({ ...preparing, ...named });

@@ -52,7 +52,7 @@ export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
       if (clickMonotonicMs !== undefined) recordTurnSendClick(commandId, clickMonotonicMs);
       if (latest().isActorBusy) return false;
       preparation.publish(turn);
-      latest().channel.publish(preparingTurn(latest().chat, turn));
+      latest().channel.publish((known) => preparingTurn(known, latest().chat, turn));
       return true;
     },
     [latest, preparation],

@@ -93,14 +93,16 @@ it('sends by a click that follows the first letter at once', () => {
   expect(onSubmit).toHaveBeenCalledOnce();
 });
 
-it('gives away what waits as its user leaves the chat, and nothing of the next field', async () => {
+it('sends a waiting prompt when the user leaves the chat, and nothing of the next field', async () => {
   const accept: (() => void)[] = [];
   const onSubmit = vi.fn(() => new Promise<void>((resolve) => accept.push(resolve)));
-  const { onDraftChange } = composer({ onSubmit });
-  for (const text of ['one', 'two']) {
-    type(text);
-    send();
-  }
+  const { onDraftChange, change } = composer({ onSubmit });
+  type('one');
+  send();
+  change({ attachments: attached(1) });
+  type('two');
+  send();
+  expect(onSubmit).toHaveBeenCalledOnce();
   type('two, and thr');
   cleanup();
   expect(onSubmit).toHaveBeenLastCalledWith('two', expect.any(Number));
@@ -131,6 +133,14 @@ it('keeps a message that was taken back when a question has come in its field’
   fireEvent.keyDown(field(), { key: 'ArrowUp' });
   cleanup();
   await vi.waitFor(() => expect(onDraftChange).toHaveBeenLastCalledWith('from the queue'));
+});
+
+it('does nothing when Enter is pressed in an empty field', async () => {
+  const { onSubmit } = composer();
+  const isLeftToField = send();
+  expect(isLeftToField).toBe(false);
+  expect(toast.getToasts()).toEqual([]);
+  expect(onSubmit).not.toHaveBeenCalled();
 });
 
 it('says why Enter sends nothing', async () => {

@@ -40,7 +40,7 @@ const press = (keys: string, more: Partial<PromptKey> = {}): PromptKey => ({
 });
 
 it.each([
-  ['Enter', {}, null],
+  ['Enter', {}, 'nothing'],
   ['Enter', text, 'send'],
   ['Enter', ready, 'send'],
   ['Enter', { ...text, ...running }, 'send'],
@@ -72,6 +72,11 @@ it('takes a queued message back only into an empty prompt, and before it browses
   expect(keyAction(press('ArrowUp', { canRecall, isBrowsing: true }), factsOf({}))).toBe('older');
   const caret = { atStart: false, atEnd: false, isInBlock: false };
   expect(keyAction(press('ArrowUp', { canRecall, caret }), factsOf({}))).toBeNull();
+});
+
+it('leaves Enter in an empty list or quotation to the editor, which ends it', () => {
+  const caret = { atStart: true, atEnd: true, isInBlock: true };
+  expect(keyAction(press('Enter', { caret }), factsOf({}))).toBeNull();
 });
 
 it.each(['ArrowUp', 'ArrowDown'])('%s leaves a list only for further prompts', (key) => {

@@ -22,7 +22,10 @@ export function keyAction(press: PromptKey, facts: ComposerFacts): KeyAction {
       if (shiftKey) return null;
       if (metaKey || ctrlKey) {
         if (facts.canSteer && facts.hasText) return 'steer';
-      } else if (!facts.hasContent) return null;
+      } else if (!facts.hasContent && caret.isInBlock) {
+        // The editor ends an empty list or quotation.
+        return null;
+      }
       return facts.isReadyToSend ? 'send' : 'nothing';
     case 'ArrowUp':
       if (isStaying || !caret.atStart) return null;

@@ -1,5 +1,5 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { composerFacts } from './composer-facts';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { type ComposerSituation, composerFacts } from './composer-facts';
 import { createPromptSubmission } from './prompt-submission';
 
 beforeEach(() => {
@@ -9,8 +9,15 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-function composer({ isSendBlocked = false, isSteerReady = false } = {}) {
-  const state = { draft: '', isSendBlocked, isSteerReady };
+const ATTACHMENT = { status: 'ready' } as ComposerSituation['attachments'][number];
+
+function createComposer() {
+  const state = {
+    draft: '',
+    isSendBlocked: false,
+    isSteerReady: false,
+    attachments: [] as ComposerSituation['attachments'],
+  };
   const delivered: string[] = [];
   const answers: ((refusal?: Error) => void)[] = [];
   const submission = createPromptSubmission({
@@ -25,7 +32,7 @@ function composer({ isSendBlocked = false, isSteerReady = false } = {}) {
     facts: (text) =>
       composerFacts({
         hasText: text.trim() !== '',
-        attachments: [],
+        attachments: state.attachments,
         contextPills: [],
         chat: { isModelUnavailable: state.isSendBlocked },
         takesFiles: true,
@@ -45,68 +52,83 @@ function composer({ isSendBlocked = false, isSteerReady = false } = {}) {
   });
   const submit = (text: string, mode?: 'steer') => {
     state.draft = text;
-    submission.submit({ mode });
+    submission.submit(mode);
   };
-  const settle = async (isTaken: boolean) => {
-    answers.shift()?.(isTaken ? undefined : new Error('refused'));
+  const settle = async (isAccepted: boolean) => {
+    answers.shift()?.(isAccepted ? undefined : new Error('refused'));
     await vi.runAllTimersAsync();
   };
   return { state, delivered, submission, submit, settle };
 }
 
-it('sends what was written meanwhile once the prompt before it was taken', async () => {
-  const { state, delivered, submit, settle } = composer();
-  submit('one');
-  expect(state.draft).toBe('');
-  submit('two');
-  submit('two and more');
-  state.draft += ', and thr';
-  expect(delivered).toEqual(['send one']);
-  await settle(true);
-  expect(delivered).toEqual(['send one', 'send two and more']);
-  expect(state.draft).toBe(', and thr');
-  submit('four');
-  state.draft = 'fo';
-  await settle(true);
-  expect(delivered).toHaveLength(2);
-  expect(state.draft).toBe('fo');
-});
+describe('a prompt submission', () => {
+  it('sends each prompt by itself while earlier ones are still being submitted', async () => {
+    const { state, delivered, submit, settle } = createComposer();
+    state.isSteerReady = true;
+    submit('one');
+    submit('two');
+    submit('three', 'steer');
+    state.draft = 'fo';
+    expect(delivered).toEqual(['send one', 'send two', 'steer three']);
+    for (const _ of delivered) await settle(true);
+    expect(delivered).toHaveLength(3);
+    expect(state.draft).toBe('fo');
+  });
 
-it('keeps what was written meanwhile when the prompt before it was refused', async () => {
-  const { state, delivered, submit, settle } = composer();
-  submit('one');
-  submit('two');
-  await settle(false);
-  expect(delivered).toEqual(['send one']);
-  expect(state.draft).toBe('two');
-});
+  it.each(['steer', undefined] as const)('returns a refused prompt (%s)', async (mode) => {
+    const { state, submit, settle } = createComposer();
+    state.isSteerReady = true;
+    submit('one', mode);
+    expect(state.draft).toBe('');
+    await settle(false);
+    expect(state.draft).toBe('one');
+  });
 
-it.each(['steer', undefined] as const)('gives a refused prompt back (%s)', async (mode) => {
-  const { state, submit, settle } = composer({ isSteerReady: true });
-  submit('one', mode);
-  await settle(false);
-  expect(state.draft).toBe('one');
-});
+  interface Settlement {
+    isAccepted?: boolean;
+    edited?: string;
+    isSendBlocked?: boolean;
+  }
+  it.each<[string, Settlement, string[]]>([
+    ['sends it once they are accepted', {}, ['send one', 'send two', 'send three']],
+    ['keeps it if one of them is refused', { isAccepted: false }, ['send one', 'send two']],
+    ['keeps it if the user has edited it', { edited: 'thr' }, ['send one', 'send two']],
+    ['keeps it if nothing can be sent by then', { isSendBlocked: true }, ['send one', 'send two']],
+  ])(
+    'leaves a prompt with attachments in the draft while others are being submitted, and %s',
+    async (_, { isAccepted = true, edited = 'three', isSendBlocked = false }, expected) => {
+      const { state, delivered, submit, settle } = createComposer();
+      submit('one');
+      submit('two');
+      state.attachments = [ATTACHMENT];
+      submit('three');
+      expect(state.draft).toBe('three');
+      Object.assign(state, { draft: `${edited} and more`, isSendBlocked });
+      await settle(isAccepted);
+      expect(delivered).toHaveLength(2);
+      await settle(true);
+      expect(delivered).toEqual(expected);
+      expect(state.draft).toBe(expected.length === 3 ? 'and more' : `${edited} and more`);
+    },
+  );
 
-it('looks again before it sends what had to wait', async () => {
-  const { state, delivered, submit, settle } = composer({ isSteerReady: true });
-  submit('one');
-  submit('two', 'steer');
-  state.isSteerReady = false;
-  await settle(true);
-  expect(delivered.at(-1)).toBe('send two');
-  submit('three');
-  state.isSendBlocked = true;
-  await settle(true);
-  expect(delivered).toHaveLength(2);
-  expect(state.draft).toBe('three');
-});
+  it('sends each prompt that was typed before the page was ready, also if Enter comes first', () => {
+    const { state, delivered, submission } = createComposer();
+    state.draft = 'one\n\ntwo\n\nthree';
+    submission.submitSoon(['one', 'two']);
+    expect(delivered).toEqual([]);
+    submission.submit();
+    vi.runAllTimers();
+    expect(delivered).toEqual(['send one', 'send two', 'send three']);
+    expect(state.draft).toBe('');
+  });
 
-it('guards the stop button for a moment', async () => {
-  const { submission, submit } = composer();
-  submit('one');
-  vi.advanceTimersByTime(740);
-  expect(submission.isStopGuarded()).toBe(true);
-  vi.advanceTimersByTime(20);
-  expect(submission.isStopGuarded()).toBe(false);
+  it('guards the stop button against the second click of a double click', () => {
+    const { submission, submit } = createComposer();
+    submit('one');
+    vi.advanceTimersByTime(740);
+    expect(submission.isStopGuarded()).toBe(true);
+    vi.advanceTimersByTime(20);
+    expect(submission.isStopGuarded()).toBe(false);
+  });
 });

@@ -2,110 +2,115 @@ import type { ComposerFacts } from './composer-facts';
 
 export type SubmitMode = 'send' | 'steer';
 
-/** What a submission asks of the composer around it, each time anew. */
+interface Prompt {
+  mode: SubmitMode;
+  text: string;
+  clickMonotonicMs: number;
+}
+
+/** What a submission needs from the composer. */
 export interface SubmissionHost {
   hasDraft(): boolean;
   readDraft(): string;
   writeDraft(text: string): void;
-  /** What was not sent. */
+  /** Replaces the draft with the text that isn't sent. */
   leaveInDraft(rest: string): void;
-  /** As they are for this text. */
+  /** Returns the current facts, with this text as the draft. */
   facts(text: string): ComposerFacts;
-  /** Rejects when the prompt was not taken. */
+  /** Rejects if the prompt was refused. Prompts that are delivered at the same time are sent in order. */
   deliver(mode: SubmitMode, text: string, clickMonotonicMs: number): Promise<void>;
   onStart(text: string): void;
   onBusyChange(isSubmitting: boolean): void;
 }
 
-export interface SubmitOptions {
-  mode?: SubmitMode;
-  text?: string;
-  /** What stays in the field. */
-  rest?: string;
-  clickMonotonicMs?: number;
-}
-
 export interface PromptSubmission {
-  submit(options?: SubmitOptions): void;
-  /** Once the page is there; the draft begins with the text. */
-  submitSoon(text: string): void;
-  /** The second click of a double click on "Send" may land on the stop button that takes its place. */
+  /** Sends the draft. */
+  submit(mode?: SubmitMode): void;
+  /** Sends each of these prompts once the page is ready. The draft must begin with them, in this order. */
+  submitSoon(texts: string[]): void;
+  /** Whether a click on the stop button may be the second click of a double click on "Send". */
   isStopGuarded(): boolean;
-  /** What waits leaves the field with its user: whoever comes there next writes something else. */
+  /** Sends the prompts that still wait in the draft, because the user is leaving the chat. */
   leave(): void;
 }
 
 const STOP_GUARD_MS = 750;
 
-/** Hands over one prompt at a time. What is sent meanwhile follows as soon as that one was taken. */
 export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
-  let isInFlight = false;
+  /** The number of prompts that have been neither accepted nor refused yet. */
+  let pendingCount = 0;
   let stopGuardedUntil = 0;
-  let next: Required<Omit<SubmitOptions, 'rest'>> | null = null;
+  /** Prompts to be sent soon. Until then, the draft begins with them. */
+  let waiting: Prompt[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  async function hand(mode: SubmitMode, text: string, clickMonotonicMs: number): Promise<void> {
-    let isTaken = false;
+  async function deliver({ mode, text, clickMonotonicMs }: Prompt): Promise<void> {
     try {
       await host.deliver(mode, text, clickMonotonicMs);
-      isTaken = true;
     } catch {
-      // Who refused it has told why.
+      // The page has already shown the reason.
       if (!host.hasDraft()) host.writeDraft(text);
+      waiting = [];
     }
-    isInFlight = false;
+    pendingCount--;
+    if (pendingCount > 0) return;
     host.onBusyChange(false);
-    if (!isTaken) next = null;
-    if (next) timer = setTimeout(follow);
+    if (waiting.length > 0) timer = setTimeout(sendWaiting);
   }
 
-  /** What was typed since it was sent begins the next one. Whoever has changed it sends it himself. */
-  function follow() {
-    if (!next) return;
-    const { mode, text, clickMonotonicMs } = next;
-    next = null;
-    const draft = host.readDraft();
-    if (!draft.startsWith(text)) return;
-    const rest = draft.slice(text.length).trimStart();
-    const { canSteer } = host.facts(text);
-    submit({ mode: canSteer ? mode : 'send', text, rest, clickMonotonicMs });
-  }
-
-  function submit({
-    mode = 'send',
-    text: written = host.readDraft(),
-    rest = '',
-    clickMonotonicMs = performance.now(),
-  }: SubmitOptions = {}): void {
-    const text = written.replace(/\n+$/, '');
-    const hasText = text.trim() !== '';
-    if (isInFlight) {
-      if (hasText) next = { mode, text, clickMonotonicMs };
-      return;
-    }
+  const canSend = ({ mode, text }: Prompt): boolean => {
     const facts = host.facts(text);
-    if (!facts.isReadyToSend) return;
-    if (mode === 'steer' && (!hasText || facts.hasReadyAttachments)) return;
+    const canSteer = text.trim() !== '' && !facts.hasReadyAttachments;
+    return facts.isReadyToSend && (mode === 'send' || canSteer);
+  };
+
+  /** Takes the prompts out of the draft in one step, because the first one may give it another place. */
+  function send(prompts: Prompt[], rest: string): void {
+    if (prompts.length === 0) return;
     stopGuardedUntil = performance.now() + STOP_GUARD_MS;
-    isInFlight = true;
+    pendingCount += prompts.length;
     host.onBusyChange(true);
-    host.onStart(text);
+    for (const { text } of prompts) host.onStart(text);
     host.leaveInDraft(rest);
-    void hand(mode, text, clickMonotonicMs);
+    for (const prompt of prompts) void deliver(prompt);
+  }
+
+  function sendWaiting(): void {
+    const prompts: Prompt[] = [];
+    let rest = host.readDraft();
+    for (const { mode, text, clickMonotonicMs } of waiting) {
+      const { canSteer } = host.facts(text);
+      const prompt = { mode: canSteer ? mode : 'send', text, clickMonotonicMs } as const;
+      // If the user has edited a prompt in the meantime, it has to be sent again.
+      if (!rest.startsWith(text) || !canSend(prompt)) break;
+      prompts.push(prompt);
+      rest = rest.slice(text.length).trimStart();
+    }
+    waiting = [];
+    send(prompts, rest);
   }
 
   return {
-    submit,
-    submitSoon(text) {
-      next = { mode: 'send', text, clickMonotonicMs: performance.now() };
-      timer = setTimeout(follow);
+    submit(mode = 'send') {
+      if (pendingCount === 0) sendWaiting();
+      const text = host.readDraft().replace(/\n+$/, '');
+      const prompt = { mode, text, clickMonotonicMs: performance.now() };
+      const { attachments, contextPills } = host.facts(text);
+      // A refused prompt returns its attachments and quotes to the composer, where they would get mixed up
+      // with those of the next one.
+      const hasToWait = pendingCount > 0 && attachments.length + contextPills.length > 0;
+      waiting = hasToWait && text.trim() ? [prompt] : [];
+      if (!hasToWait && canSend(prompt)) send([prompt], '');
+    },
+    submitSoon(texts) {
+      const clickMonotonicMs = performance.now();
+      waiting = texts.map((text) => ({ mode: 'send', text, clickMonotonicMs }));
+      timer = setTimeout(sendWaiting);
     },
     isStopGuarded: () => performance.now() < stopGuardedUntil,
     leave() {
       clearTimeout(timer);
-      // The chat sends it after the one before.
-      isInFlight = false;
-      follow();
+      sendWaiting();
     },
   };
 }

@@ -103,13 +103,16 @@ export function useComposer(props: ChatInputProps) {
       submission,
       focusSoon,
       send: () => submission.submit(),
-      /** A draft that stood here already was not meant by the key that sent the rest. */
+      /**
+       * Takes over what was typed before the chat appeared. If the chat already has a draft, nothing is
+       * sent: the user hadn't seen the draft when pressing Enter.
+       */
       take({ sent, rest }: AwaitedText) {
         const draft = read();
         const isAlone = !factsFor(draft).hasContent;
-        const typed = [sent, rest].filter(Boolean).join('\n\n');
+        const typed = [...sent, rest].filter(Boolean).join('\n\n');
         if (typed) write(draft + typed);
-        if (sent && isAlone) submission.submitSoon(sent);
+        if (isAlone) submission.submitSoon(sent);
       },
       stop({ detail }: Pick<MouseEvent, 'detail'>) {
         const isDoubleClick = detail > 1 && submission.isStopGuarded();
@@ -143,8 +146,10 @@ export function useComposer(props: ChatInputProps) {
           (action === 'newer' && !show(history.newer(), 'end'));
         if (isLeft) return;
         press.preventDefault();
-        if (action === 'nothing' && known.sendRefusal) toast(known.sendRefusal, { id: REFUSAL });
-        if (action === 'send' || action === 'steer') submission.submit({ mode: action });
+        if (action === 'nothing' && known.hasContent && known.sendRefusal) {
+          toast(known.sendRefusal, { id: REFUSAL });
+        }
+        if (action === 'send' || action === 'steer') submission.submit(action);
         if (action === 'recall') void recall();
       },
       async dictate() {

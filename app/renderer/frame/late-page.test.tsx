@@ -20,10 +20,10 @@ function Slow({ until }: { until: Promise<void> }) {
 }
 
 it.each([
-  [{ draft: '', sent: ['Bake a cake'], left: 'and a bread' }],
-  [{ draft: 'Begun. ', sent: [], left: 'Begun. Bake a cake\n\nand a bread' }],
+  [{ draft: '', sent: ['Bake a cake', 'Bake a pie'], left: 'and a bread' }],
+  [{ draft: 'Begun. ', sent: [], left: 'Begun. Bake a cake\n\nBake a pie\n\nand a bread' }],
 ])(
-  'a late page takes what was typed for it, and sends it unless a draft stood there: %o',
+  'a late page sends each prompt that was typed for it by itself, unless it has a draft: %o',
   async (expected) => {
     const onSubmit = vi.fn(async () => {});
     const page = (session: string, until: Promise<void>) => (
@@ -44,8 +44,10 @@ it.each([
     const glass = screen.getByRole('textbox', { name: 'Next chat' });
     document.querySelector<HTMLElement>('.late-page textarea')?.focus();
     expect(document.activeElement).toBe(glass);
-    fireEvent.change(glass, { target: { value: 'Bake a cake' } });
-    fireEvent.keyDown(glass, { key: 'Enter' });
+    for (const prompt of ['Bake a cake', 'Bake a pie']) {
+      fireEvent.change(glass, { target: { value: prompt } });
+      fireEvent.keyDown(glass, { key: 'Enter' });
+    }
     fireEvent.change(glass, { target: { value: 'and a bread' } });
 
     await act(async () => draw());

@@ -47,7 +47,11 @@ export function LatePage({
   const keyboard = useRef<'here' | 'elsewhere' | null>(null);
   const focusField = useRef<(() => void) | null>(null);
   const [awaitedField] = useState(() => ({
-    read: () => typed.current,
+    read() {
+      const text = typed.current;
+      typed.current = null;
+      return text;
+    },
     keyboard: () => keyboard.current,
     onReturn(focus: () => void) {
       focusField.current = focus;
@@ -59,10 +63,10 @@ export function LatePage({
 
   const awaited = useRef({ session, keepText });
   const [keepTyped] = useState(() => () => {
-    const { sent = '', rest = '' } = typed.current ?? {};
+    const { sent = [], rest = '' } = typed.current ?? {};
     typed.current = null;
     if (glass.current) glass.current.value = '';
-    const text = [sent, rest].filter(Boolean).join('\n\n');
+    const text = [...sent, rest].filter(Boolean).join('\n\n');
     if (text) awaited.current.keepText?.(text);
   });
   useEffect(() => {
@@ -76,10 +80,9 @@ export function LatePage({
   // biome-ignore lint/correctness/useExhaustiveDependencies: each session has a glass of its own
   useLayoutEffect(() => {
     const hadKeyboard = keyboard.current === 'here';
-    if (awaited.current.session !== session) keepTyped();
+    // If the page that has just appeared has a message field, it has taken the text already.
+    keepTyped();
     awaited.current = { session, keepText };
-    // The page's field has taken it as it was drawn.
-    typed.current = null;
     keyboard.current = null;
     if (!isDrawn) {
       const hasKeyboard = hadKeyboard || page.current?.contains(document.activeElement);
@@ -137,18 +140,18 @@ export function LatePage({
             if (relatedTarget && !relatedTarget.closest(SURFACE)) keyboard.current = 'elsewhere';
           }}
           onPointerDown={() => {
-            typed.current ??= { sent: '', rest: '' };
+            typed.current ??= { sent: [], rest: '' };
           }}
           onChange={({ target }) => {
-            typed.current = { sent: typed.current?.sent ?? '', rest: target.value };
+            typed.current = { sent: typed.current?.sent ?? [], rest: target.value };
           }}
           onKeyDown={(press) => {
             const { key, shiftKey, currentTarget: field } = press;
             if (key !== 'Enter' || shiftKey) return;
             press.preventDefault();
             if (!field.value.trim()) return;
-            const { sent = '' } = typed.current ?? {};
-            typed.current = { sent: sent + (sent && '\n\n') + field.value, rest: '' };
+            const { sent = [] } = typed.current ?? {};
+            typed.current = { sent: [...sent, field.value], rest: '' };
             field.value = '';
           }}
         />

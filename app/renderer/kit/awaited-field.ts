@@ -1,10 +1,10 @@
 import { createContext } from 'react';
 
-/** What the user has written for a page that was not drawn yet. */
+/** Text that the user typed for a page before it appeared. */
 export interface AwaitedText {
-  /** Followed by the key that sends it; empty where there was none. */
-  sent: string;
-  /** Written after that. */
+  /** The prompts that the user sent with Enter, in this order. */
+  sent: string[];
+  /** The text typed after the last Enter. */
   rest: string;
 }
 
