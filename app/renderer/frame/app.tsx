@@ -1,8 +1,11 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { useProviderConfig } from '../account/use-provider-config';
+import { OpenDrafts } from '../composer/settings/open-drafts';
 import { ProjectInvitationsProvider } from '../projects/invitations/project-invitations-provider';
 import { useCloseTabShortcut } from '../rail/use-close-tab-shortcut';
+import { useAccountDraft } from '../services/cloud/account-query-client';
+import { composerDraftScopeKey } from '../services/navigation/chat-session-key';
 import { subscribeCatalogChannel } from '../services/realtime/catalog-channel';
 import { BrowserPages } from './browser-pages';
 import { HomePage } from './home-page';
@@ -33,6 +36,7 @@ export function App() {
   const [overlays] = useState(createOverlays);
   const [updates] = useState(createUpdateStatus);
   useEffect(() => updates.follow(), [updates]);
+  const drafts = useAccountDraft(OpenDrafts);
   const openSearch = () => overlays.search.publish(true);
   const { sidebarKey, collaboratorKey, ...refresh } = useRefreshKeys();
   const { invalidateSidebar, accessChanged } = refresh;
@@ -104,7 +108,10 @@ export function App() {
           overlays={overlays}
           updates={updates}
           searchProps={{
-            onSelectConversation: panel.selectConversation,
+            onSelectConversation(chat, text) {
+              drafts.add(composerDraftScopeKey(chat.project_id, chat.id), text);
+              panel.selectConversation(chat);
+            },
             onSelectProject: tabsOwner.selectProjectInActiveTab,
             onNewConversation: panel.startConversation,
             onOpenSettings: openSettings,
@@ -162,6 +169,7 @@ export function App() {
               header={header}
               findBarProps={find.findBarProps}
               panelProps={panel.layout}
+              focusRequest={panel.focusRequest}
               retryProjects={hasNowhereToChat ? known.retryProjects : null}
               chatProps={chatProps}
             />

@@ -21,6 +21,8 @@ interface HomePageProps {
   chatProps: Omit<ChatPageProps, 'headerSlot' | 'chatOverlay'> | null;
   findBarProps: Omit<FindBarProps, 'viewport'>;
   panelProps: Omit<ChatPageLayoutProps, 'children'>;
+  /** Each new value moves the focus to the chat's message field. */
+  focusRequest: number;
   /** Given when the projects could not be read. */
   retryProjects: (() => void) | null;
 }
@@ -43,6 +45,7 @@ export function HomePage({
   chatProps,
   findBarProps,
   panelProps,
+  focusRequest,
   retryProjects,
 }: HomePageProps) {
   const drafts = useAccountDraft(OpenDrafts);
@@ -53,6 +56,7 @@ export function HomePage({
         <LatePage
           session={chatProps.chatSessionKey}
           beginsWithText={chatProps.conversationId === null}
+          focusRequest={focusRequest}
           keepText={(text) => {
             const { conversationId, activeProject, projectSurface } = chatProps;
             const projectId = activeProject?.id ?? projectSurface.projectId ?? null;

@@ -95,6 +95,62 @@ it('keeps what was typed for a page whose user leaves before it is drawn', async
   expect(kept.slice(2)).toEqual(['two: And another one']);
 });
 
+it('keeps what was typed for a page that appears without a message field', async () => {
+  const keepText = vi.fn();
+  const page = (session: string, until: Promise<void>) => (
+    <LatePage session={session} beginsWithText placeholder="Skeleton" keepText={keepText}>
+      <Slow until={until} />
+    </LatePage>
+  );
+  const { rerender } = await act(async () => render(page('one', Promise.resolve())));
+  let draw = () => {};
+  const drawn = new Promise<void>((resolve) => {
+    draw = resolve;
+  });
+  await act(async () => rerender(page('two', drawn)));
+  const glass = screen.getByRole('textbox', { name: 'Next chat' });
+  fireEvent.change(glass, { target: { value: 'Bake a cake' } });
+  await act(async () => draw());
+  expect(keepText.mock.calls).toEqual([['Bake a cake']]);
+});
+
+it('moves the focus to the message field on request, unless the user is in a dialog', async () => {
+  const page = (session: string, focusRequest: number, isAsking = false) => (
+    <>
+      <button type="button">Chat</button>
+      <AppModal open={isAsking}>
+        <button type="button">OK</button>
+      </AppModal>
+      <LatePage
+        session={session}
+        beginsWithText={false}
+        focusRequest={focusRequest}
+        placeholder="Skeleton"
+      >
+        <ChatInput key={session} onSubmit={async () => {}} />
+      </LatePage>
+    </>
+  );
+  const { rerender } = await act(async () => render(page('one', 0)));
+  const chat = screen.getByRole('button', { name: 'Chat' });
+  const field = () => screen.getByRole('textbox', { name: 'Message' });
+
+  chat.focus();
+  await act(async () => rerender(page('two', 0)));
+  expect(document.activeElement).toBe(chat);
+  await act(async () => rerender(page('three', 1)));
+  expect(document.activeElement).toBe(field());
+  chat.focus();
+  await act(async () => rerender(page('three', 2)));
+  expect(document.activeElement).toBe(field());
+
+  await act(async () => rerender(page('three', 2, true)));
+  const ok = screen.getByRole('button', { name: 'OK' });
+  ok.focus();
+  await act(async () => rerender(page('four', 3, true)));
+  expect(document.activeElement).toBe(ok);
+});
+
 it('leaves the keyboard to whoever writes in a dialog meanwhile', async () => {
   const page = (session: string) => (
     <>

@@ -17,6 +17,8 @@ interface LatePageProps {
   session: string;
   /** Whether the next page's text field takes the keyboard by itself. */
   beginsWithText: boolean;
+  /** Each new value moves the focus to the page's message field. */
+  focusRequest?: number;
   /** Stands here for each page that is late, and until the first one is drawn that has something to load. */
   placeholder: ReactNode;
   /** Keeps what was written for this page when its user, or the window, leaves before it is drawn. */
@@ -33,6 +35,7 @@ interface LatePageProps {
 export function LatePage({
   session,
   beginsWithText,
+  focusRequest = 0,
   placeholder,
   keepText,
   children,
@@ -99,6 +102,12 @@ export function LatePage({
     // The glass is gone, and the page was drawn long ago: its user came back to it.
     if (hadKeyboard && document.activeElement === document.body) focusField.current?.();
   }, [isDrawn, session]);
+
+  useLayoutEffect(() => {
+    if (focusRequest === 0 || document.activeElement?.closest(OPEN_SURFACE)) return;
+    if (glass.current) glass.current.focus();
+    else focusField.current?.();
+  }, [focusRequest]);
 
   const isChange = !isDrawn && drawnSession !== null;
   useLayoutEffect(() => (isChange ? beginDrawing() : undefined), [isChange]);

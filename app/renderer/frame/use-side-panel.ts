@@ -4,6 +4,7 @@ import { useWorkspaceSurfaces } from '../rail/use-workspace-surfaces';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import type { Project } from '../services/cloud/projects/project';
+import { createSnapshotStore } from '../services/snapshot-store';
 import type { Confirmation } from './messages/confirmation';
 import type { Workspace } from './selection/use-workspace';
 
@@ -49,9 +50,11 @@ export function useSidePanel(
     setChangesOf(null);
   }, [changesOf, conversationId, openTab]);
 
-  // Whoever asks for a chat wants to see it.
+  const [openedChats] = useState(() => createSnapshotStore(0));
+  /** For chats that the user opens from the list or the search. */
   const selectConversation = (chat: Conversation) => {
     rail.setFullscreen(false);
+    openedChats.publish((count) => count + 1);
     actions.selectConversation(chat);
   };
   const startConversationIn = (project: Project | null) => {
@@ -62,6 +65,8 @@ export function useSidePanel(
     ...surfaces,
     isFullscreen,
     selectConversation,
+    /** Changes each time that the message field should get the focus. */
+    focusRequest: useSyncExternalStore(openedChats.subscribe, openedChats.getSnapshot),
     startConversationIn,
     startConversation: () => startConversationIn(workspace.activeProject),
     openChangesOf(chat: Conversation) {

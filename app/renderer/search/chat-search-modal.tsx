@@ -3,6 +3,7 @@ import { Search, X } from 'lucide-react';
 import {
   type ReactNode,
   type Ref,
+  type RefObject,
   useEffect,
   useEffectEvent,
   useId,
@@ -29,7 +30,8 @@ const LONGEST_QUERY = 256;
 
 interface ChatSearchProps {
   onClose(): void;
-  onSelectConversation(conversation: Conversation): void;
+  /** Gets the text that the user has typed since choosing the chat. */
+  onSelectConversation(conversation: Conversation, text: string): void;
   onSelectProject(project: Project): void;
   onNewConversation(): void;
   /** Absent while there are no settings. */
@@ -37,10 +39,14 @@ interface ChatSearchProps {
 }
 
 /** Opens the chat that was chosen last, if the user still wants it when it has been read. */
-function useChosenChat({ onSelectConversation, onClose }: ChatSearchProps) {
+function useChosenChat(
+  { onSelectConversation, onClose }: ChatSearchProps,
+  input: RefObject<HTMLInputElement | null>,
+) {
   const [error, setError] = useState<string | null>(null);
   const lastChoice = useRef(0);
   const isReading = useRef(false);
+  const queryAtChoice = useRef('');
   const forget = () => {
     lastChoice.current++;
     isReading.current = false;
@@ -53,16 +59,22 @@ function useChosenChat({ onSelectConversation, onClose }: ChatSearchProps) {
     forget();
     const choice = lastChoice.current;
     isReading.current = true;
+    queryAtChoice.current = input.current?.value ?? '';
+    // A click has moved the focus to the result, which takes no text.
+    input.current?.focus({ preventScroll: true });
     const read = hit ? cloudApi.getConversation(conversation.id) : Promise.resolve(conversation);
     const chosen = await read.catch(() => null);
     if (choice !== lastChoice.current) return;
     isReading.current = false;
     if (!chosen) return setError('This conversation is no longer available.');
     setSearchTarget(chosen.id, hit?.match.message_id ?? null);
-    onSelectConversation(chosen);
+    onSelectConversation(chosen, input.current?.value.slice(queryAtChoice.current.length) ?? '');
     onClose();
   };
-  return { error, choose, forget };
+  /** Whether the user goes on typing behind the query because the chosen chat should be open already. */
+  const isTextForChat = (text: string) =>
+    isReading.current && text.startsWith(queryAtChoice.current);
+  return { error, choose, forget, isTextForChat };
 }
 
 interface HintInputs {
@@ -107,7 +119,7 @@ function ChatSearch(props: ChatSearchProps) {
   const count = projects.length + chats.length;
   const active = Math.min(activeIndex, count - 1);
   const running = useRunningChats([...new Set(chats.map(({ conversation }) => conversation.id))]);
-  const chosen = useChosenChat(props);
+  const chosen = useChosenChat(props, input);
 
   const chooseProject = (project: Project) => {
     chosen.forget();
@@ -198,6 +210,7 @@ function ChatSearch(props: ChatSearchProps) {
         text={typed}
         onType={(text) => {
           setTyped(text);
+          if (chosen.isTextForChat(text)) return;
           setActiveIndex(0);
           chosen.forget();
         }}

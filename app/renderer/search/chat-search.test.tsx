@@ -103,7 +103,7 @@ it('lands on the message that was found, by keyboard alone', async () => {
   fireEvent.keyDown(field, { key: 'Enter' });
   // Pressed twice, it would send the draft of the chat that opens.
   expect(fireEvent.keyDown(document.body, { key: 'Enter' })).toBe(false);
-  await waitFor(() => expect(props.onSelectConversation).toHaveBeenCalledWith({ id: 'b' }));
+  await waitFor(() => expect(props.onSelectConversation).toHaveBeenCalledWith({ id: 'b' }, ''));
   expect(getSearchTarget()).toMatchObject({ conversationId: 'b', messageId: 'm-b' });
   expect(props.onClose).toHaveBeenCalled();
 
@@ -114,6 +114,30 @@ it('lands on the message that was found, by keyboard alone', async () => {
   fireEvent.keyDown(field, { key: '2', ctrlKey: true });
   await waitFor(() => expect(props.onSelectConversation).toHaveBeenCalledTimes(2));
   expect(getSearchTarget()).toMatchObject({ conversationId: 'b' });
+});
+
+it('hands over what the user types while the chosen chat is being read', async () => {
+  render(
+    <QueryClientProvider client={new QueryClient()}>
+      <ChatSearchModal open {...props} />
+    </QueryClientProvider>,
+  );
+  const field = await screen.findByLabelText('Search projects and chats');
+  fireEvent.change(field, { target: { value: 'draft' } });
+  const row = (await screen.findByText('Chat a')).closest('button') as HTMLButtonElement;
+  let answer = (_: never) => {};
+  vi.mocked(cloudApi.getConversation).mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = resolve;
+    }),
+  );
+  row.focus();
+  expect(document.activeElement).toBe(row);
+  fireEvent.click(row);
+  expect(document.activeElement).toBe(field);
+  fireEvent.change(field, { target: { value: 'draft, and more' } });
+  await act(async () => answer({ id: 'a' } as never));
+  expect(props.onSelectConversation.mock.calls).toEqual([[{ id: 'a' }, ', and more']]);
 });
 
 it('drops what is deleted while the search is open', async () => {

@@ -2,6 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import { memo } from 'react';
 import { ChatTitleField } from '../../conversation/records/chat-title-field';
 import { Button, classNames, Icon } from '../../kit';
+import { keepSecondPress } from '../../kit/keep-second-press';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { useIsLeaving } from '../../services/leaving-rows';
 import { useAuth } from '../../services/session/auth-provider';
@@ -95,7 +96,11 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
               type="button"
               aria-current={isActive ? 'page' : undefined}
               className="u-nav-row__main"
-              onClick={() => handlers.onSelect(conversation)}
+              onClick={(event) => {
+                // The focus moves to the message field, where a second Enter would send the draft.
+                keepSecondPress(event.currentTarget, event);
+                handlers.onSelect(conversation);
+              }}
               onPointerEnter={() => isActive || handlers.onPrefetch(id)}
               onFocus={() => isActive || handlers.onPrefetch(id)}
             >
