@@ -107,3 +107,27 @@ it('joins a suggested prompt with what was typed a moment before', async () => {
   await page.getByRole('button', { name: 'Explain how this project' }).click();
   await holds('Explain the architecture');
 });
+
+it.each(['list', 'search'])(
+  'writes what is typed right after opening a chat from the %s into its message field',
+  async (place) => {
+    const { page } = window;
+    const sought = await window.createProjectChat(DESK);
+    const title = `From the ${place}`;
+    await window.call('PATCH', `/chat/conversations/${sought}`, { title });
+    await window.open(`/chat/${chats[0]}`);
+    const row = page.getByRole('complementary').first().getByText(title);
+    await row.waitFor();
+    if (place === 'list') await row.click();
+    else {
+      await page.getByRole('button', { name: 'New project' }).focus();
+      await page.keyboard.press('Control+g');
+      await page.keyboard.type(title);
+      await page.getByRole('dialog').getByText('Titles (1)').waitFor();
+      await page.keyboard.press('Enter');
+    }
+    await page.keyboard.type('At once');
+    await page.waitForURL((url) => url.pathname.includes(sought));
+    await shows('At once');
+  },
+);
