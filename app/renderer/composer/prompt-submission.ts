@@ -76,6 +76,7 @@ export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
   }
 
   function sendWaiting(): void {
+    if (waiting.length === 0) return;
     const prompts: Prompt[] = [];
     let rest = host.readDraft();
     for (const { mode, text, clickMonotonicMs } of waiting) {

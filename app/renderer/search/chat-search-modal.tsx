@@ -71,7 +71,7 @@ function useChosenChat(
     onSelectConversation(chosen, input.current?.value.slice(queryAtChoice.current.length) ?? '');
     onClose();
   };
-  /** Whether the user goes on typing behind the query because the chosen chat should be open already. */
+  /** While a chosen chat is being read, text after the query is meant for its message field. */
   const isTextForChat = (text: string) =>
     isReading.current && text.startsWith(queryAtChoice.current);
   return { error, choose, forget, isTextForChat };
