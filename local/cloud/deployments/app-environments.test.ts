@@ -204,6 +204,37 @@ it('new values count once the app runs with them, and of two that save one is to
   await eventually(() => expect(existsSync(appData)).toBe(false));
 });
 
+it('a new value goes to the newest version if that failed for lack of it, otherwise to the live one', async () => {
+  const shop = await open('Added values');
+  const needs = (words: string, ...names: string[]) => ({
+    'package.json': JSON.stringify({ scripts: { start: 'node server.js' } }),
+    'server.js': `const { env } = process;
+      for (const name of ${JSON.stringify(names)}) {
+        if (!env[name]) throw new Error('The environment variable ' + name + ' is missing');
+      }
+      require('node:http').createServer((request, response) =>
+        response.end('${words} ' + env.MAIL_KEY)).listen(env.PORT, env.HOST);`,
+  });
+  const live = await shop.until(await shop.publish(shop.commit(needs('Old'))), 'live');
+  const seen = async () => (await visit(String(live.cloud_run_uri))).text;
+  const add = async (name: string) => {
+    const { verified_version } = await inventory(shop.id);
+    const answer = await save(shop.id, verified_version, { [name]: 'given' }, name);
+    return ((await answer.json()) as { deployment: Run }).deployment;
+  };
+
+  const newest = await shop.publish(shop.commit(needs('New', 'MAIL_KEY', 'BANK_KEY')));
+  expect((await shop.until(newest, 'failed')).error).toContain('MAIL_KEY');
+  expect((await shop.until(await add('MAIL_KEY'), 'failed')).error).toContain('BANK_KEY');
+  expect(await seen()).toBe('Old undefined');
+  await shop.until(await add('BANK_KEY'), 'live');
+  expect(await seen()).toBe('New given');
+
+  await shop.until(await shop.publish(shop.commit(needs('Newer', 'SHOP_KEY'))), 'failed');
+  await shop.until(await add('OTHER_KEY'), 'live');
+  expect(await seen()).toBe('New given');
+});
+
 it('values of which the answer was lost can be sent again', async () => {
   const shop = await open('Lost');
   const run = await shop.publish(shop.commit(greeter()));

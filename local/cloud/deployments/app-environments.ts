@@ -115,9 +115,9 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       return Object.entries(given).every(([name, value]) => values[name] === value);
     },
 
-    /** Keeps values for a run that has yet to be built. */
-    give(runId: string, given: Values): Deployment | null {
-      const environment = seal(runId, { ...valuesOf(store.read(runId)), ...given });
+    /** Stores values for a run that hasn't been built yet, in addition to those of an earlier run or its own. */
+    give(runId: string, given: Values, earlier = store.read(runId)): Deployment | null {
+      const environment = seal(runId, { ...valuesOf(earlier), ...given });
       return store.change(runId, { environment, awaited_names: null });
     },
 

@@ -30,7 +30,7 @@ export interface Deployment {
   attempts: number;
   /** Grows with each change of the app's values; 0 until the run has got them. */
   environment_version: number;
-  /** Sealed. Only what is to be built, or is the last that went live, has values. */
+  /** Encrypted values. Kept for runs under way, the version that went live last, and the newest run if it failed. */
   environment: string | null;
   /** JSON of the variables that the version's own files declare, once the run has its values. */
   declared_names: string | null;
@@ -54,8 +54,6 @@ const WITHOUT_LOG =
 export const isUnderWay = ({ status }: Pick<Deployment, 'status'>) =>
   (STAGES as readonly string[]).includes(status);
 
-const hasFailed = ({ status }: Deployment) => status === 'failed' || status === 'cancelled';
-
 export function createDeploymentStore(database: Database.Database, now: () => number) {
   const time = () => new Date(now()).toISOString();
   const { one, all, run } = createStatements(database);
@@ -75,6 +73,9 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
   );
   const forgetFormerValues = run(
     `UPDATE deployments SET environment = NULL WHERE project_id = ? AND id <> ? AND status = 'live'`,
+  );
+  const forgetFailedValues = run(
+    `UPDATE deployments SET environment = NULL WHERE project_id = ? AND status = 'failed'`,
   );
   /** What has not ended, the oldest first. */
   const underWayOf = all<Deployment>(
@@ -119,7 +120,7 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
       next.is_cancelled,
       next.attempts,
       next.environment_version,
-      hasFailed(next) ? null : next.environment,
+      next.status === 'cancelled' ? null : next.environment,
       next.declared_names,
       isUnderWay(next) ? next.awaited_names : null,
       time(),
@@ -141,6 +142,7 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
         const id = `dep_${randomBytes(8).toString('hex')}`;
         insert(id, project_id, account_id, source_provider, commit_sha, time(), time());
         complete(id);
+        forgetFailedValues(project_id);
         return read(id) as Deployment;
       })(),
 

@@ -83,6 +83,13 @@ export function addEnvironmentRoutes(
     throw new CloudError(409, 'not_published', 'Publish the app first.');
   }
 
+  /** Returns the newest version if it failed and its error names one of the variables, otherwise the live one. */
+  function versionToPublish(live: Deployment, given: Values): Deployment {
+    const [newest = live] = store.shown(live.project_id);
+    const words = newest.status === 'failed' ? newest.error?.split(/\W+/) : null;
+    return Object.keys(given).some((name) => words?.includes(name)) ? newest : live;
+  }
+
   /** Names that the project has not known come only on purpose. */
   async function requireKnown(live: Deployment, given: Values, added: string[]): Promise<void> {
     const declared = (await environments.describe(live)).map((one) => one.name);
@@ -138,8 +145,8 @@ export function addEnvironmentRoutes(
       environments.keep(live, given);
       return c.json({ configured_names: Object.keys(given), deployment: null });
     }
-    // The same commit, from where it came.
-    const run = store.add(live, (runId) => environments.give(runId, given));
+    const version = versionToPublish(live, given);
+    const run = store.add(version, (runId) => environments.give(runId, given, version));
     wake();
     return answer(run);
   });
