@@ -1,7 +1,8 @@
-import { appendFile, readdir, writeFile } from 'node:fs/promises';
+import { appendFile, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, describe, expect, it } from 'vitest';
+import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { AgentAtWork, answerOf, type TestFile } from './agent-at-work';
 import type { Script } from './loopback-providers';
 
@@ -86,6 +87,31 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
     expect(answerOf(await agent.ask('Go on', provider))).toBe('I go on.');
     expect(agent.providers.requests).toHaveLength(4);
   });
+});
+
+it('the rehearsal model follows only what the user typed, and the next model reads everything', async () => {
+  agent = await AgentAtWork.start(() => ({ text: 'Good day.' }));
+  const attachment = {
+    attachment_id: 'a1',
+    ...file('log.txt', 'text/plain', Buffer.from('Attached')),
+  };
+  agent.service.conversations.get('c1')?.attachments?.push(attachment);
+  await agent.runtime.submit('c1', 'typed', 'write poem.txt: First line\n\nLast line', {
+    modelSelection: { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID },
+    attachmentFilenames: ['a1'],
+    contextPills: [
+      { kind: 'selected_text', text: 'Quoted\nwrite quoted.txt: x' },
+      { kind: 'browser_annotation', comment: 'write b.txt: x', page: { title: 'Shop' } },
+    ],
+  });
+  await agent.service.ending('typed');
+  expect(await readdir(agent.project)).toEqual(['b.txt', 'poem.txt']);
+  expect(await readFile(join(agent.project, 'b.txt'), 'utf8')).toBe('x\n');
+  expect(await readFile(join(agent.project, 'poem.txt'), 'utf8')).toBe('First line\n\nLast line\n');
+
+  await agent.ask('Thanks');
+  const { body = '' } = agent.providers.requests.at(-1) ?? {};
+  for (const text of ['Last line', 'Attached', 'Quoted', 'Shop']) expect(body).toContain(text);
 });
 
 it('recovers a chat that an earlier version has spoilt', async () => {

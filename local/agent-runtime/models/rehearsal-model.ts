@@ -1,4 +1,4 @@
-import type { AssistantModelMessage, ModelMessage } from 'ai';
+import type { AssistantModelMessage, ModelMessage, UserModelMessage } from 'ai';
 import { RESULT_MARK } from '../turns/prompt-text';
 import { type AgentModel, type ModelOutput, type ModelRequest, TURN_ENDED } from './model';
 import { REHEARSAL_PHRASES, readInstructions } from './rehearsal-instructions';
@@ -36,6 +36,20 @@ const PAUSE_MS = 4;
 function textOf(message: ModelMessage): string {
   if (typeof message.content === 'string') return message.content;
   return message.content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
+}
+
+/**
+ * Records what the user typed, apart from the descriptions of attachments, quotes and marks in the message. Other
+ * models, which may continue the conversation later, ignore the record and read the whole message.
+ */
+export const withTypedTexts = (message: UserModelMessage, typed: string[]): UserModelMessage => ({
+  ...message,
+  providerOptions: { rehearsal: { typed } },
+});
+
+function typedTextsOf({ role, providerOptions }: ModelMessage): string[] {
+  const typed = role === 'user' && providerOptions?.rehearsal?.typed;
+  return Array.isArray(typed) ? typed.map(String) : [];
 }
 
 function toolCallsOf(message: ModelMessage): number {
@@ -94,11 +108,8 @@ export function createRehearsalModel(
     async *step({ messages, signal }: ModelRequest): AsyncGenerator<ModelOutput> {
       const work = currentWork(messages);
       const result = resultIn(work);
-      const prompt = work
-        .filter((message) => message.role === 'user')
-        .map(textOf)
-        .join('\n');
-      const instructions = result === null ? readInstructions(prompt) : [];
+      const prompts = work.flatMap(typedTextsOf);
+      const instructions = result === null ? prompts.flatMap(readInstructions) : [];
       const done = work.reduce((sum, message) => sum + toolCallsOf(message), 0);
       const next = instructions[done];
       if (next) {
@@ -120,7 +131,7 @@ export function createRehearsalModel(
         result !== null
           ? `The other agent has answered, so I go on.\n\n${result}`
           : done === 0
-            ? introductionFor(prompt)
+            ? introductionFor(prompts.join('\n'))
             : instructions
                 .map(
                   ({ name, says }, index) =>

@@ -1,4 +1,4 @@
-import type { AssistantModelMessage } from 'ai';
+import type { AssistantModelMessage, UserModelMessage } from 'ai';
 import type { RequestedToolCall } from '../models/model';
 import { type FailureKind, ProviderFailure } from '../models/provider-failure';
 import { IncomingCall } from './incoming-call';
@@ -18,7 +18,7 @@ export interface AgentTurn extends CallSurroundings {
   memory: ConversationMemory;
   room: ContextRoom;
   /** The messages with which the user steered since the last step. */
-  takeSteering(): { commandId: string; content: string; text: string }[];
+  takeSteering(): { commandId: string; content: string; message: UserModelMessage }[];
   onText(text: string): void;
   /** What was streamed so far is no answer: it told of a step, or is written anew. */
   onNarration(): void;
@@ -173,10 +173,9 @@ export async function runAgentTurn(turn: AgentTurn): Promise<void> {
 
     const steering = turn.takeSteering();
     if (calls.length === 0 && steering.length === 0) return;
-    for (const { commandId, content, text } of steering) {
+    for (const { commandId, content, message } of steering) {
       timeline.steer(content);
       turn.onNarration();
-      const message = { role: 'user' as const, content: text };
       await memory.add({ type: 'heard', command_id: commandId, message });
     }
     turn.onChange();

@@ -59,11 +59,19 @@ function resultText(command: ConversationCommand): string {
 export const isResult = ({ metadata }: ConversationCommand): boolean =>
   metadata.actor_origin === 'delegation_completion';
 
+const pillsOf = ({ metadata }: ConversationCommand): Pill[] =>
+  Array.isArray(metadata.context_pills) ? metadata.context_pills : [];
+
+/** Returns what the user typed: the prompt itself, and the comments on marks. */
+export function typedTexts(command: ConversationCommand): string[] {
+  if (isResult(command)) return [];
+  return [command.content, ...pillsOf(command).flatMap(({ comment }) => comment ?? [])].map(String);
+}
+
 /** A prompt as the model reads it: the user's words, then what came with them. */
 export function promptText(command: ConversationCommand, checkout = ''): string {
   if (isResult(command)) return resultText(command);
-  const pills = Array.isArray(command.metadata.context_pills) ? command.metadata.context_pills : [];
-  return [command.content, ...pills.map((pill) => pillText(pill as Pill)), checkout]
+  return [command.content, ...pillsOf(command).map(pillText), checkout]
     .filter((part) => part.trim() !== '')
     .join('\n\n');
 }

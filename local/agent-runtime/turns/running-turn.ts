@@ -1,5 +1,6 @@
 import { setMaxListeners } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { UserContent, UserModelMessage } from 'ai';
 import { lossOfCheckout } from '../../../base/node/git';
 import {
   type ConversationCommand,
@@ -16,6 +17,7 @@ import type { ChatGptSignIns } from '../models/chatgpt-sign-in';
 import { chooseForGuest } from '../models/choose-for-guest';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
 import { type ModelSelection, readModelSelection, TURN_ENDED } from '../models/model';
+import { withTypedTexts } from '../models/rehearsal-model';
 import type { AgentTool } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
 import { ChangedFiles } from '../tools/changed-files';
@@ -40,7 +42,14 @@ import { ConversationMemory, type MemoryStore } from './memory/conversation-memo
 import { findNewerWork } from './newer-work';
 import type { PermissionRequests } from './permission-requests';
 import { readProjectRules } from './project-rules';
-import { delegationOf, isResult, markedAsGuests, markedAsResult, promptText } from './prompt-text';
+import {
+  delegationOf,
+  isResult,
+  markedAsGuests,
+  markedAsResult,
+  promptText,
+  typedTexts,
+} from './prompt-text';
 import { RepeatedStep } from './repeated-steps';
 import { forGuest } from './tool-calls';
 import { guestOf, type TurnGuest } from './turn-guest';
@@ -329,7 +338,7 @@ export class RunningTurn {
     const content = [...(text ? [{ type: 'text' as const, text }] : []), ...attachments];
     const people = { guest: () => this.#guest, place: this.#place };
     const rules = place ? await forGuest(people, () => readProjectRules(place)) : null;
-    const message = { role: 'user' as const, content };
+    const message = this.#messageFrom(command, content);
     const answer = await memory.hear({ command_id, message, checkout: news }, rules);
     if (answer !== null) {
       this.#timeline.write(answer);
@@ -439,7 +448,12 @@ export class RunningTurn {
     return delegateTaskTool(turn, this.#around.requests);
   }
 
-  #takeSteering(): { commandId: string; content: string; text: string }[] {
+  #messageFrom(command: ConversationCommand, content: UserContent): UserModelMessage {
+    const message = { role: 'user' as const, content };
+    return this.#chosen?.rehearsal ? withTypedTexts(message, typedTexts(command)) : message;
+  }
+
+  #takeSteering(): { commandId: string; content: string; message: UserModelMessage }[] {
     // What is read unheard could run once more as a turn of its own; unread, it does so rightly.
     if (!this.#around.linked()) return [];
     const { command_id, conversation_id } = this.#start.command;
@@ -452,12 +466,13 @@ export class RunningTurn {
         command_id,
         steering_command_id: command.command_id,
       });
+      const text = this.#chosen?.rehearsal
+        ? promptText(command)
+        : this.#markGuests(command.author_id, promptText(command));
       return {
         commandId: command.command_id,
         content: command.content,
-        text: this.#chosen?.rehearsal
-          ? promptText(command)
-          : this.#markGuests(command.author_id, promptText(command)),
+        message: this.#messageFrom(command, text),
       };
     });
   }
