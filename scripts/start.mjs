@@ -130,7 +130,12 @@ async function start() {
   await build(['proto', 'local'], tell);
   // The service starts while the rest is built.
   const rest = build(isDevelopment ? ['main'] : ['main', 'window'], tell);
-  await Promise.all([connectCloudService(), rest]);
+  const connection = connectCloudService().catch(async (error) => {
+    // Otherwise the build's messages would follow the reason, which would be overlooked.
+    await rest;
+    throw error;
+  });
+  await Promise.all([connection, rest]);
   await endBundler();
   tell('Starting Vostrel.');
 
