@@ -15,7 +15,7 @@
 // - VOSTREL_START_SCRIPT names this script, so that a link can start the application in the same way.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { closeSync, existsSync } from 'node:fs';
+import { closeSync, existsSync, statSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { resolveMainEntry } from '../app/scripts/resolve-main-entry.cjs';
@@ -104,6 +104,16 @@ async function connectCloudService() {
   env.VOSTREL_CENTRIFUGO_WS_URL = `${websocketAddress}/connection/websocket`;
 }
 
+/** The build replaces only files that differ, which updates the modification time of their folder. */
+function lastChangeOfBuild() {
+  const folders = ['main', 'main/page', 'local', 'renderer'].map((name) =>
+    join(outputFolder, name),
+  );
+  // The development mode needs no built window.
+  const stats = folders.map((folder) => statSync(folder, { throwIfNoEntry: false }));
+  return Math.max(...stats.map((status) => status?.mtimeMs ?? 0));
+}
+
 /** Who clicks a link waits for no build when the application runs already. Answers whether it does. */
 async function handLinkOver() {
   const hasLink = applicationParameters.some((parameter) => parameter.includes('://'));
@@ -137,6 +147,7 @@ async function start() {
   });
   await Promise.all([connection, rest]);
   await endBundler();
+  env.VOSTREL_BUILT_AT = String(lastChangeOfBuild());
   tell('Starting Vostrel.');
 
   env.VOSTREL_SIDECAR_PATH ||= join(outputFolder, 'local', 'agent-runtime.js');

@@ -11,6 +11,8 @@ export const SETTING = {
   handOverOnly: 'VOSTREL_HAND_OVER_ONLY',
   /** The script that started the application and brought what it needs; absent without one. */
   startScript: 'VOSTREL_START_SCRIPT',
+  /** When a build last changed the application, as a timestamp in milliseconds; set by the start script. */
+  builtAt: 'VOSTREL_BUILT_AT',
 
   /** Programs and data that the main process finds for the agent runtime; absent when not found. */
   gitPath: 'VOSTREL_GIT_BIN',

@@ -4,8 +4,9 @@ import { mkdtemp, rm, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
 import { build } from 'esbuild';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 
 let folder: string;
 let program: string;
@@ -43,15 +44,17 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** A start of the application: `says` gives what it reports, one word after the other. */
+/** Starts the application. `says` returns its next report, and `told` has what it tells the start script. */
 function start(userDataFolder: string, ...more: string[]) {
   const child = spawn(process.execPath, [program, userDataFolder, ...more], {
     cwd: folder,
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
   });
   started.push(child);
-  const lines = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
-  return { child, says: async () => JSON.parse((await lines.next()).value ?? 'null') };
+  const told: string[] = [];
+  child.on('message', ({ line }: { line: string }) => told.push(line));
+  const lines = createInterface({ input: child.stdout as Readable })[Symbol.asyncIterator]();
+  return { child, told, says: async () => JSON.parse((await lines.next()).value ?? 'null') };
 }
 
 it('lets exactly one of many starts win, also over the socket of a killed one, and tells it of all others', async () => {
@@ -85,6 +88,24 @@ it('takes a command line of any length, and none any more once it is about to en
   expect(await first.says()).toBe('ending');
   expect(await start(userDataFolder).says()).toBe(true);
   expect(await first.says()).toBeNull();
+});
+
+it('says how to get the new version only if the build changed after the first start', async () => {
+  const userDataFolder = join(folder, 'updated');
+  expect(await start(userDataFolder).says()).toBe(true);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  for (const [builtAt, advice] of [
+    [Date.now() - 60_000, /start\.$/],
+    [
+      Date.now() + 1,
+      /start\. To get the new version, quit Vostrel, wait a minute, and run npm start again\.$/,
+    ],
+  ] as const) {
+    vi.stubEnv('VOSTREL_BUILT_AT', String(builtAt));
+    const second = start(userDataFolder);
+    await once(second.child, 'close');
+    expect(second.told).toEqual([expect.stringMatching(advice)]);
+  }
 });
 
 it('hands the command line to the first, by whatever name the folder goes', async () => {

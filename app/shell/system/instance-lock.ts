@@ -2,6 +2,8 @@ import { mkdirSync, realpathSync } from 'node:fs';
 import { connect, type Server, type Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
+import { SETTING } from '../../../base/common/setting-names';
+import { statusAtOnce } from '../../../base/node/status-of';
 import { tellStarter } from '../../../base/node/tell-starter';
 import type { SecondLaunch } from '../application';
 import { claimNameOf, claimSocket } from './claimed-socket';
@@ -20,6 +22,9 @@ const PATIENCE_MS = 10_000;
 /** What the holder answers to a launch. */
 const TAKEN = 'taken';
 const ENDING = 'ending';
+
+const HOW_TO_UPDATE =
+  'To get the new version, quit Vostrel, wait a minute, and run npm start again.';
 
 const isText = (value: unknown) => typeof value === 'string';
 
@@ -72,7 +77,8 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
         if (held) return true;
         const answer = await tellHolder(address);
         if (answer === TAKEN) {
-          tellStarter('Vostrel runs already. It has been told of this start.');
+          const told = 'Vostrel runs already. It has been told of this start.';
+          tellStarter(isOlderThanBuild(address) ? `${told} ${HOW_TO_UPDATE}` : told);
           return false;
         }
         if (answer === ENDING) deadline = Date.now() + PATIENCE_MS;
@@ -85,6 +91,15 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
       isEnding = true;
     },
   };
+}
+
+/**
+ * Whether the application that listens on this socket was started before the last build changed something. A
+ * socket's file is as old as the process that listens on it; Windows has no such file.
+ */
+function isOlderThanBuild(address: string): boolean {
+  const builtAt = Number(process.env[SETTING.builtAt] ?? 0);
+  return builtAt > (statusAtOnce(address)?.mtimeMs ?? Number.POSITIVE_INFINITY);
 }
 
 /** The holder's answer; null when it gives none. */
