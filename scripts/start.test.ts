@@ -109,6 +109,16 @@ it('passes on the user’s programs and settings as they were before npm', async
   expect(await once(script, 'exit')).toEqual([0, null]);
 });
 
+it('passes on no prefix that npm has from its built-in settings', async () => {
+  vi.stubEnv('npm_lifecycle_event', 'start');
+  vi.stubEnv('npm_execpath', join(folder, 'npm/bin/npm-cli.js'));
+  vi.stubEnv('npm_config_prefix', '/opt/npm');
+  await mkdir(join(folder, 'npm'));
+  await writeFile(join(folder, 'npm/npmrc'), 'prefix=/opt/npm\n');
+  const line = await start(`tell('prefix: ' + process.env.npm_config_prefix);`);
+  expect(await line()).toBe('prefix: undefined');
+});
+
 it('says what is wrong, and in which file the rest of it stands', async () => {
   const line = await start(`
     console.error('The details.');

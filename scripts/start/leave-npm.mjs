@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 
 /** npm tells its scripts these of itself, whatever its user has set. */
 const OF_NPM =
@@ -20,6 +21,8 @@ function settingsIn(file) {
 export function leaveNpm(env) {
   if (!env.npm_lifecycle_event) return;
   const files = [env.npm_config_userconfig, env.npm_config_globalconfig, '.npmrc'];
+  // In its built-in settings, Debian's npm names a prefix, with which nvm refuses to work.
+  if (env.npm_execpath) files.push(join(dirname(env.npm_execpath), '..', 'npmrc'));
   // npm reads them there again. Others are the user's own variables.
   const inFiles = new Set(files.flatMap(settingsIn));
   // Where the user has set no other place for global packages, npm names that of Node.js, or of `--prefix`.

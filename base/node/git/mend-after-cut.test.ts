@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import {
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   statSync,
@@ -92,6 +93,37 @@ it.each([
   await mendAfterCut(chat);
   expect(await git('rev-parse', 'HEAD')).toBe(whole);
   expect(await git('status', '--porcelain')).toBe('');
+});
+
+it('repairs a repository that uses SHA-256', async () => {
+  project = join(home, 'sha256');
+  await runGit(['init', '-q', '--object-format=sha256', project], home);
+  await utimes(join(project, '.git/description'), 1, 1);
+  await runGit(['commit', '-q', '--allow-empty', '-m', 'Begin'], project);
+  chat = join(worktreeContainer(project), 'vostrel-blue-cup');
+  await runGit(['worktree', 'add', '-q', '-b', 'vostrel/blue-cup', chat], project);
+  await utimes(join(project, '.git/worktrees/vostrel-blue-cup/commondir'), 1, 1);
+  const whole = await commit('a.txt');
+  const before = listObjects();
+  await commit('b.txt');
+  emptyObjectsSince(before);
+
+  await mendAfterCut(chat);
+  expect(await git('rev-parse', 'HEAD')).toBe(whole);
+  expect(await git('status', '--porcelain')).toBe('?? b.txt');
+  await commit('c.txt');
+  expect(await git('fsck', '--no-dangling', '--no-reflogs')).toBe('');
+});
+
+it('keeps files out of a sparse checkout when it repairs the index', async () => {
+  mkdirSync(join(chat, 'docs'));
+  await commit('docs/a.txt');
+  await commit('b.txt');
+  await git('sparse-checkout', 'set', '--no-cone', '/*', '!/docs/');
+  truncateSync(await git('rev-parse', '--path-format=absolute', '--git-path', 'index'));
+  await mendAfterCut(chat);
+  expect(await git('status', '--porcelain')).toBe('');
+  expect(existsSync(join(chat, 'docs/a.txt'))).toBe(false);
 });
 
 it('makes an index anew that can’t be read, or lacks its files', async () => {

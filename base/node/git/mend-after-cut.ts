@@ -20,9 +20,10 @@ const untold = new Map<string, string>();
 const FOUND_WHOLE = 'vostrel-whole';
 /** Clocks are corrected a little all the time. No computer is used and started again within so short a time. */
 const BLUR_MS = 5000;
-const LOOSE_OBJECT = /[\\/][0-9a-f]{2}[\\/][0-9a-f]{38}$/;
+/** Object names have 40 digits, or 64 in a repository that uses SHA-256. */
+const LOOSE_OBJECT = /[\\/][0-9a-f]{2}[\\/](?:[0-9a-f]{38}|[0-9a-f]{62})$/;
 const LONG = { maxBuffer: 64 * 1024 * 1024 };
-const COMMIT = /^[0-9a-f]{40}$/;
+const COMMIT = /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/;
 
 type Git = (...args: string[]) => Promise<CommandResult>;
 
@@ -47,7 +48,7 @@ async function removeEmptyObjects(common: string): Promise<boolean> {
 /** The commits at which a branch stood, the newest first. */
 async function readSteps(log: string): Promise<string[]> {
   const steps = (await readFile(log, 'latin1').catch(() => '')).matchAll(
-    /^[0-9a-f]{40} ([0-9a-f]{40}) /gm,
+    /^[0-9a-f]{40,64} ([0-9a-f]{40,64}) /gm,
   );
   return [...steps].map(([, commit = '']) => commit).reverse();
 }
@@ -245,6 +246,8 @@ async function mend(folder: string, gitFolder: string, before: Before): Promise<
   if (note || !isIndexWhole) {
     await removeDeadLocksIn(gitFolder);
     if ((await git('read-tree', 'HEAD')).code !== 0) return false;
+    // Otherwise, files that a sparse checkout leaves out would count as deleted. Fails harmlessly in others.
+    await git('sparse-checkout', 'reapply');
     await git('update-index', '-q', '--refresh');
     note ||= `A power cut has damaged what was staged in ${basename(folder)}: nothing is staged any more, and all files are as they were.`;
   }
