@@ -55,3 +55,9 @@ it.each([
   const found = await readProjectCommands(filesOf({ 'package.json': manifest }));
   expect(found).toMatchObject(commands);
 });
+
+it('builds an app made with Next.js that has no build script', async () => {
+  const manifest = JSON.stringify({ scripts: { start: 'next dev' }, dependencies: { next: '16' } });
+  const { build } = await readProjectCommands(filesOf({ 'package.json': manifest }));
+  expect(build).toBe('next build');
+});

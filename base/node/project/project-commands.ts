@@ -11,7 +11,7 @@ import {
   readPackageManifest,
 } from './package-manager';
 import type { ProjectFiles } from './project-files';
-import { showsBuild } from './shows-build';
+import { isNextDevelopmentServer, showsBuild } from './shows-build';
 
 /** How a project is made ready, as its own files say it; null where there is nothing to do. */
 interface ProjectCommands {
@@ -64,12 +64,15 @@ export async function readProjectCommands(files: ProjectFiles): Promise<ProjectC
     packages.length > 0;
   const scripts = recordOf(manifest.scripts);
   const start = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
-  // The starter of Expo has no build, and its start is for developers with phones.
+  // Expo's starter has no build script, and its "start" is for developers with phones.
   const isExpo = /\bexpo start\b/.test(start) && showsBuild(start, scripts);
-  const ownBuild = isExpo && packages.includes('react-native-web') ? 'expo export -p web' : null;
+  let build: string | null = null;
+  if (hasText(scripts.build)) build = `${manager} run build`;
+  else if (isExpo && packages.includes('react-native-web')) build = 'expo export -p web';
+  else if (isNextDevelopmentServer(start, scripts)) build = 'next build';
   const commands = {
     install: hasPackages ? INSTALL[manager] : null,
-    build: hasText(scripts.build) ? `${manager} run build` : ownBuild,
+    build,
     start: hasText(scripts.start) && !isExpo ? toThisComputer(start) : null,
   };
   const isCalled = Object.values(commands).some((command) => command?.includes(manager));

@@ -16,6 +16,7 @@ it.each([
   ['npm run dev', true],
   ['yarn preview', true],
   ['npm run build && node_modules/.bin/serve -s build -l 3000', true],
+  ['next dev -p $PORT', true],
   // What the author has written for the place where it runs, or what does more.
   ['vite preview --port $PORT', false],
   ['npm run here', false],

@@ -1,4 +1,5 @@
 import { hasText } from '../../common/non-empty-text';
+import { withCalledScripts } from './called-scripts';
 
 /** They make pages, and show them meanwhile or afterwards. Those that also serve whole apps leave none then. */
 const TOOLS = [
@@ -39,7 +40,8 @@ const CALL =
 
 /** Whether a script does nothing but show the project while it is developed, or what its build has left. */
 export function showsBuild(script: string, scripts: Readonly<Record<string, unknown>>): boolean {
-  if (/\$\{?PORT\b/.test(script)) return false;
+  // A script that names the port is meant for publishing, unless it starts a development server.
+  if (/\$\{?PORT\b/.test(script) && !/\bnext dev\b/.test(script)) return false;
   return script.split('&&').every((step) => {
     const [, manager, name = ''] = CALL.exec(step.trim()) ?? [];
     const { [name]: called, ...others } = scripts;
@@ -49,3 +51,10 @@ export function showsBuild(script: string, scripts: Readonly<Record<string, unkn
     return name === 'build' || showsBuild(called, others);
   });
 }
+
+/** Whether a script does nothing but start the development server of Next.js. */
+export const isNextDevelopmentServer = (
+  script: string,
+  scripts: Readonly<Record<string, unknown>>,
+): boolean =>
+  showsBuild(script, scripts) && /\bnext dev\b/.test(withCalledScripts(script, scripts));

@@ -35,6 +35,8 @@ it.each([
     ['dist/server/_expo/routes.json', 'dist/server/index.html'],
     { script: 'expo serve --port $PORT' },
   ],
+  [start('next dev -p $PORT'), [], ['.next/BUILD_ID'], { script: 'next start -H "$HOST"' }],
+  [start('next dev'), [], ['.next/BUILD_ID', 'out/index.html'], { pages: 'out' }],
   // A build may compile anything into such a file.
   [{}, [], ['build/index.js'], null],
   // What was committed is older, or goes along with something else.
@@ -75,6 +77,7 @@ it.each([
   ['vite preview', []],
   ['react-router-serve x', ['build/client/index.html', 'build/server/index.js']],
   ['astro preview', ['dist/client/index.html', 'dist/server/entry.mjs']],
+  ['MODE=live next start -H "$HOST"', ['.next/BUILD_ID']],
 ])('runs %s, as its author wants, with %j by the build', async (script, written) => {
   const files = projectWith(start(script), 'dist/index.html');
   expect(await findApp(files, projectWith(start(script), ...written))).toEqual({ script });

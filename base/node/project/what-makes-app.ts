@@ -4,7 +4,7 @@ import { findServer } from './find-server';
 import { packagesOf, readPackageManifest } from './package-manager';
 import { readProjectCommands } from './project-commands';
 import type { ProjectFiles } from './project-files';
-import { showsBuild } from './shows-build';
+import { isNextDevelopmentServer, showsBuild } from './shows-build';
 
 /** What answers the visitors of a project: a program, or files. */
 export type App = { script: string } | { pages: string };
@@ -107,11 +107,17 @@ async function finishedPage(
 export async function findApp(files: ProjectFiles, built: ProjectFiles): Promise<App | null> {
   const { start } = await readProjectCommands(files);
   const own = start === null ? null : { script: start };
-  const { scripts } = (await readPackageManifest(files)) ?? {};
-  if (own && !showsBuild(own.script, recordOf(scripts))) return own;
+  const scripts = recordOf((await readPackageManifest(files))?.scripts);
+  if (own && !showsBuild(own.script, scripts)) return own;
   const title = titleOf((await files.read('index.html')) ?? '');
+  const builtApp = await appAmong(built, BUILT);
+  // Next.js also writes this file if it exports pages, which `next start` doesn't serve.
+  const hasNextBuild = !builtApp && (await built.has('.next/BUILD_ID'));
+  if (hasNextBuild && own && isNextDevelopmentServer(own.script, scripts)) {
+    return { script: 'next start -H "$HOST"' };
+  }
   const made =
-    (await appAmong(built, BUILT)) ??
+    builtApp ??
     (title ? await finishedPage(files, built, title) : await appAmong(built, BUILT_ALONE));
   return made ?? own ?? (await appAmong(files, COMMITTED)) ?? finishedPage(files, built);
 }
