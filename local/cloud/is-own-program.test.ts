@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
 import { freePort } from '../../base/node/free-port';
-import { isOwnProgram } from './is-own-program';
+import { connectToOwn, isOwnProgram } from './is-own-program';
 
 it('knows a program of its own user', async () => {
   const port = await freePort();
@@ -12,6 +12,21 @@ it('knows a program of its own user', async () => {
   onTestFinished(() => void server.close());
   await once(server, 'listening');
   expect(await isOwnProgram(port)).toBe(true);
+});
+
+it('knows a started program by its port before it accepts connections', async () => {
+  const port = await freePort();
+  // It listens, but is too busy to accept anything.
+  const script = `require('node:net').createServer().listen(${port}, '127.0.0.1', () => {
+    require('node:fs').writeSync(1, 'ready');
+    for (;;);
+  })`;
+  const program = spawn(process.execPath, ['-e', script]);
+  onTestFinished(() => void program.kill('SIGKILL'));
+  const { pid, stdout } = program;
+  await once(stdout, 'data');
+  expect(await isOwnProgram(port, { pid })).toBe(true);
+  (await connectToOwn(port, pid)).destroy();
 });
 
 it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
