@@ -17,7 +17,7 @@ function hasVariable(pid: number, variable: string): boolean | null {
 }
 
 /** The members of the leader's process group and all their descendants, also those in other groups. */
-function treeOf(leader: number, processes: ProcessIdentity[]): ProcessIdentity[] {
+export function treeOf(leader: number, processes: ProcessIdentity[]): ProcessIdentity[] {
   const members = new Set([leader]);
   for (const { pid, group } of processes) if (group === leader) members.add(pid);
   for (let size = 0; size < members.size; ) {

@@ -4,14 +4,14 @@ import { listProcesses, parseProcessList } from './processes';
 describe('processes', () => {
   it('reads the list of macOS without those that have ended', () => {
     const recorded = [
-      '    1     0     1 Ss   Mon Dec 21 09:14:02 2026    ',
-      '  812     1   812 S+   Thu Dec 24 17:01:44 2026    ',
-      '  813   812   812 Z    Thu Dec 24 17:01:45 2026    ',
+      '    1     0     1 Ss     1:02.50 Mon Dec 21 09:14:02 2026    ',
+      '  812     1   812 S+     0:00.03 Thu Dec 24 17:01:44 2026    ',
+      '  813   812   812 Z      0:00.00 Thu Dec 24 17:01:45 2026    ',
       '',
     ].join('\n');
     expect(parseProcessList(recorded)).toEqual([
-      { pid: 1, parent: 0, group: 1, started: 'Mon Dec 21 09:14:02 2026' },
-      { pid: 812, parent: 1, group: 812, started: 'Thu Dec 24 17:01:44 2026' },
+      { pid: 1, parent: 0, group: 1, started: 'Mon Dec 21 09:14:02 2026', processorMs: 62_500 },
+      { pid: 812, parent: 1, group: 812, started: 'Thu Dec 24 17:01:44 2026', processorMs: 30 },
     ]);
   });
 

@@ -7,7 +7,12 @@ export interface ProcessIdentity {
   group: number;
   /** Tells a process from a later one that was given the same id. */
   started: string;
+  /** How long it has used the processor; on Linux including its children that have ended. */
+  processorMs: number;
 }
+
+/** Linux counts in hundredths of a second on all common computers. */
+const TICK_MS = 10;
 
 /** The fields that follow the command's name, which may hold blanks and parentheses itself. */
 export function readLinuxStat(pid: number | string): string[] {
@@ -23,30 +28,36 @@ function readLinuxProcess(pid: string): ProcessIdentity[] {
     const threads = Number(others[14]);
     if (state === 'Z' && threads <= 1) return [];
     const started = others[16] ?? '';
-    return [{ pid: Number(pid), parent: Number(parent), group: Number(group), started }];
+    const processorMs = others
+      .slice(8, 12)
+      .reduce((sum, ticks) => sum + TICK_MS * Number(ticks), 0);
+    return [
+      { pid: Number(pid), parent: Number(parent), group: Number(group), started, processorMs },
+    ];
   } catch {
     return [];
   }
 }
 
-/** Takes "pid=,ppid=,pgid=,stat=,lstart=". */
+/** Takes "pid=,ppid=,pgid=,stat=,time=,lstart=", with times such as "1:02.34" for minutes and seconds. */
 export function parseProcessList(text: string): ProcessIdentity[] {
   return text.split('\n').flatMap((line) => {
-    const [pid, parent, group, state, ...started] = line.trim().split(/\s+/);
+    const [pid, parent, group, state, time = '', ...started] = line.trim().split(/\s+/);
     if (!state || state.startsWith('Z')) return [];
     return {
       pid: Number(pid),
       parent: Number(parent),
       group: Number(group),
       started: started.join(' '),
+      processorMs: 1000 * time.split(':').reduce((sum, part) => 60 * sum + Number(part), 0),
     };
   });
 }
 
-/** Times in one form whatever the user's language, and names of files as they are. */
+/** Makes programs write dates and numbers in the same form in all languages, and file names as they are. */
 export function plainEnvironment(): NodeJS.ProcessEnv {
   const { LC_ALL: _, ...env } = process.env;
-  return { ...env, LC_TIME: 'C', LC_CTYPE: 'UTF-8' };
+  return { ...env, LC_TIME: 'C', LC_NUMERIC: 'C', LC_CTYPE: 'UTF-8' };
 }
 
 /** Those that have ended and only wait for their parent to notice are left out. */
@@ -58,7 +69,7 @@ export async function listProcesses(): Promise<ProcessIdentity[]> {
   }
   const { code, stdout, failure } = await runProgram(
     '/bin/ps',
-    ['-axo', 'pid=,ppid=,pgid=,stat=,lstart='],
+    ['-axo', 'pid=,ppid=,pgid=,stat=,time=,lstart='],
     { env: plainEnvironment(), timeoutMs: 2000 },
   );
   // Taken for an empty list, everything would seem to have ended.

@@ -1,4 +1,5 @@
 import { portsOf } from './app-ports';
+import { IdleTime } from './idle-time';
 
 interface StartingApp {
   pid: number | undefined;
@@ -19,17 +20,24 @@ const PORT_TAKEN = /EADDRINUSE.*:(\d+)\s*$/m;
 export const LOG_SAYS_MORE = 'The log says more.';
 const HAS_CRASHED = `The app crashed, and what started it waits for changes of its files. ${LOG_SAYS_MORE}`;
 
-/** Tells of an app that does not answer why it never will. Silence is no sign: it may install packages. */
+const IS_IDLE =
+  'The app has stopped doing anything, but accepts no connections. Only websites and web servers can be published: the "start" script has to start a server that listens on the port in the variable PORT.';
+
+/** Finds out why an app that doesn’t respond never will. A silent one may be busy with installing packages. */
 export class LostStart {
   private hasCrashed = false;
   private lostSince: number | null = null;
   private lookedAt = performance.now();
   private takenPort: string | undefined;
+  private readonly idleTime: IdleTime;
 
-  constructor(private readonly app: StartingApp) {}
+  constructor(private readonly app: StartingApp) {
+    this.idleTime = new IdleTime(app.pid);
+  }
 
   /** The app's own last words may come after those of the program that has started it. */
   heard(text: string): void {
+    this.idleTime.noteOutput();
     if (WAITS_FOR_CHANGES.test(text)) this.hasCrashed = true;
     else if (GOES_ON.test(text)) this.hasCrashed = false;
     this.takenPort = PORT_TAKEN.exec(text)?.[1] ?? this.takenPort;
@@ -49,7 +57,9 @@ export class LostStart {
     this.lookedAt = now;
     const sign = this.hasCrashed ? HAS_CRASHED : await this.otherPlace();
     this.lostSince = sign ? (this.lostSince ?? now) : null;
-    return this.lostSince !== null && now - this.lostSince >= this.app.patienceMs ? sign : null;
+    const { patienceMs } = this.app;
+    if (this.lostSince !== null) return now - this.lostSince >= patienceMs ? sign : null;
+    return (await this.idleTime.hasLasted(patienceMs)) ? IS_IDLE : null;
   }
 
   private async otherPlace(): Promise<string | null> {

@@ -33,6 +33,27 @@ it.each([
   await expect(startSite({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
 });
 
+it('gives up an app that does nothing, but not one whose child process works silently', async () => {
+  const start = async (script: string, files: Record<string, string> = {}) => {
+    const folder = mkdtempSync(join(tmpdir(), 'idle-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const manifest = JSON.stringify({ scripts: { start: script } });
+    for (const [name, text] of Object.entries({ ...files, 'package.json': manifest })) {
+      writeFileSync(join(folder, name), text);
+    }
+    const { signal } = new AbortController();
+    const startCommand = createVersionCommands();
+    const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
+    return startSite({ ...started, lostAfterMs: 2000 });
+  };
+  await expect(start('sleep 100')).rejects.toThrow(/accepts no connections/);
+  const site = await start('node build.js && node server.js', {
+    'build.js': 'for (const end = Date.now() + 6000; Date.now() < end; );',
+    'server.js': listen('process.env.PORT'),
+  });
+  await site.end();
+});
+
 it('waits for an app that has another server before its own', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'late-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));

@@ -1,0 +1,30 @@
+import { treeOf } from '../../../base/node/process-tree';
+import { listProcesses } from '../../../base/node/processes';
+
+/** Programs that only wait, and wake up once a second, use less than this share of the time. */
+const WAITING_SHARE = 0.005;
+
+/** Measures how long a program and its child processes have neither printed anything nor used the processor. */
+export class IdleTime {
+  private since = performance.now();
+  private processorMs = Number.NaN;
+
+  constructor(private readonly pid: number | undefined) {}
+
+  noteOutput(): void {
+    this.since = performance.now();
+  }
+
+  /** Whether the program has been idle for so long. */
+  async hasLasted(milliseconds: number): Promise<boolean> {
+    const processes = await listProcesses().catch(() => null);
+    const tree = processes && this.pid ? treeOf(this.pid, processes) : [];
+    const processorMs = tree.reduce((sum, one) => sum + one.processorMs, 0);
+    // The sum also falls when a process ends whose time nobody takes over.
+    const isWaiting = Math.abs(processorMs - this.processorMs) <= milliseconds * WAITING_SHARE;
+    if (tree.length > 0 && isWaiting) return performance.now() - this.since >= milliseconds;
+    this.since = performance.now();
+    this.processorMs = processorMs;
+    return false;
+  }
+}
