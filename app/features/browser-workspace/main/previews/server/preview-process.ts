@@ -5,6 +5,7 @@ import { succeeds } from '../../../../../../base/common/succeeds';
 import { isFolder } from '../../../../../../base/node/is-folder';
 import { guardedNodeOptions } from '../../../../../../base/node/visitor-guard';
 import type { PreviewConfig } from '../../../contract/previews';
+import { expandPort } from './port-variable';
 import { LogStream } from './preview-logs';
 
 /** What a server left running may hold its output open for ever. */
@@ -37,7 +38,7 @@ function spawnPreviewProcess(
     detached: !isWindows,
     windowsHide: true,
   };
-  if (!shellCommand) return spawn(command, args, options);
+  if (!shellCommand) return spawn(command, expandPort(args, variables.PORT), options);
   if (!isWindows) return spawn('/bin/sh', ['-lc', shellCommand], options);
   // This shell takes the line as it stands; the usual escapes of quotes mean nothing to it.
   const words = ['/d', '/s', '/c', `"${shellCommand}"`];

@@ -218,6 +218,38 @@ it.each([
 });
 
 it.each([
+  ['a script', { command: 'npm', args: ['start'] }],
+  ['an argument', { args: ['server.mjs', '-p', '$PORT'] }],
+])(
+  'starts a server with its port from the first attempt if %s contains $PORT',
+  async (_, words) => {
+    const scripts = { start: 'npm run serve', serve: 'node server.mjs -p $PORT' };
+    writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts }));
+    const port = await freePort();
+    const wanted = { ...recipe(port), ...words };
+    const state = await manager.run('w', wanted);
+    expect(state).toMatchObject({ phase: 'running', expectedUrl: `http://127.0.0.1:${port}/` });
+    expect(started()).toHaveLength(1);
+    await manager.stop('w');
+
+    const stranger = await occupy();
+    const expectedUrl = `http://127.0.0.1:${stranger.port}/`;
+    const moved = await manager.run('w', { ...wanted, expectedUrl });
+    expect(moved.phase).toBe('running');
+    expect(await pageOf(moved)).toBe(started().at(-1));
+    stranger.close();
+  },
+);
+
+it('leaves PORT to the user if no script contains it', async () => {
+  const port = await freePort();
+  const code = `require('node:http').createServer((_, answer) => answer.end(String(process.env.PORT)))
+    .listen(${port}, '127.0.0.1')`;
+  const state = await manager.run('w', { ...recipe(port), args: ['-e', code] });
+  expect(await (await fetch(String(state.expectedUrl))).text()).toBe('undefined');
+});
+
+it.each([
   ['before its page is there', 'api(); setTimeout(page, 300)'],
   ['after it', 'page(); setTimeout(api, 3000)'],
 ])('tells that a page is served whose API finds the one of another chat, %s', async (_, begin) => {

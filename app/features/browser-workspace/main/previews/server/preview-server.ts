@@ -17,6 +17,7 @@ import {
 } from '../../../contract/previews';
 import { createDefaultPreviewState } from '../saved-preview';
 import { AnnouncedPlace, type SaidPlace, takenPorts } from './announced-place';
+import { withPortVariable } from './port-variable';
 import type { AttachedPreviewSession, AttachedPreviews } from './preview-attached-session';
 import { findOwnPage } from './preview-listener-ownership';
 import { LOG_TAIL_LIMIT, type PreviewLogs } from './preview-logs';
@@ -214,7 +215,9 @@ export class PreviewServer {
       recipe = await reconcilePreviewPort(wanted, last);
       if (!isCurrent()) return this.commit({ phase: 'stopped' });
       if (recipe.expectedUrl !== wanted.expectedUrl) this.noteOtherPort(recipe.expectedUrl);
-      const url = (await this.open(recipe)) ?? (await this.openElsewhere(recipe, last, isCurrent));
+      const hasPort = this.environment.PORT !== undefined;
+      const first = hasPort ? recipe : await withPortVariable(recipe);
+      const url = (await this.open(first)) ?? (await this.openElsewhere(recipe, last, isCurrent));
       const lastError = this.lacksPort ? PREVIEW_CHAT_CONFLICT : null;
       if (isCurrent()) return this.commit({ phase: 'running', expectedUrl: url, lastError });
       return this.commit({ phase: 'stopped', expectedUrl: recipe.expectedUrl });
@@ -247,7 +250,7 @@ export class PreviewServer {
   }
 
   /**
-   * Many apps read their port from PORT. They get it only now: beside a page that goes to the next port by
+   * Many apps read their port from PORT. Most get it only now: beside a page that goes to the next port by
    * itself, an API would take it and be shown in place of the page.
    */
   private async openElsewhere(

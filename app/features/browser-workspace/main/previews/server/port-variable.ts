@@ -1,0 +1,24 @@
+import { recordOf } from '../../../../../../base/common/is-record';
+import { withCalledScripts } from '../../../../../../base/node/project/called-scripts';
+import { readPackageManifest } from '../../../../../../base/node/project/package-manager';
+import { filesIn } from '../../../../../../base/node/project/project-files';
+import { portOf } from '../../../../../shared/loopback-url';
+import type { PreviewConfig } from '../../../contract/previews';
+
+const PORT_VARIABLE = /\$(?:PORT\b|\{PORT\b)/;
+
+/**
+ * Sets the variable PORT to the port of the expected page if the command, or a script that it runs, contains
+ * "$PORT". Otherwise, an API that is started beside the page could take the page's port.
+ */
+export async function withPortVariable(recipe: PreviewConfig): Promise<PreviewConfig> {
+  const { cwd, command, args, env, expectedUrl, shell } = recipe;
+  const line = shell?.enabled ? shell.command : [command, ...args].join(' ');
+  const { scripts } = (await readPackageManifest(filesIn(cwd))) ?? {};
+  if (!PORT_VARIABLE.test(withCalledScripts(line, recordOf(scripts)))) return recipe;
+  return { ...recipe, env: { PORT: String(portOf(new URL(expectedUrl))), ...env } };
+}
+
+/** Inserts the port into arguments that no shell will expand. */
+export const expandPort = (args: readonly string[], port: string | undefined): string[] =>
+  args.map((word) => (port ? word.replace(/\$(?:PORT\b|\{PORT\})/g, port) : word));
