@@ -13,12 +13,16 @@ const NO_ENVIRONMENT_FILE = /^node: (\S+): not found$/m;
 /** The program itself, and not a part of it. */
 const NO_PROGRAM = /Cannot find module '([^'\n]+)'\n(?:.*\n)*?\s*requireStack: \[\]/;
 
-/** What to write where nothing makes the program that "start" runs. */
+/** Says how to get the program that the "start" script runs, if it is missing. */
 export async function missingBuild(folder: string, log: string): Promise<string | null> {
   const [, program] = NO_PROGRAM.exec(log) ?? [];
   if (!program) return null;
-  const manifest = await readPackageManifest(filesIn(folder));
   const path = relative(await realpath(folder), program);
+  // AdonisJS builds an app that has to run in its own folder.
+  if (await statusOf(resolve(folder, 'build', path))) {
+    return `The build puts “${path}” into the folder “build”: write "start": "cd build && node ${path}" into the scripts of package.json.`;
+  }
+  const manifest = await readPackageManifest(filesIn(folder));
   return packagesOf(manifest).includes('typescript') && !hasText(recordOf(manifest?.scripts).build)
     ? `“${path}” has to be built first: write "build": "tsc" into the scripts of package.json.`
     : null;

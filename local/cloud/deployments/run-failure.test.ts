@@ -130,3 +130,15 @@ it('says how a program comes about that nothing has built', async () => {
   const text = await describeRunFailure(new Error(ENDED), failed);
   expect(text).toContain('“lib” has to be built first: write "build": "tsc"');
 });
+
+it('says how to start a program that the build puts into the folder "build"', async () => {
+  const folder = folderWith({
+    'package.json': '{"type":"module","scripts":{"build":"node ace build"}}',
+  });
+  mkdirSync(join(folder, 'build/bin'), { recursive: true });
+  writeFileSync(join(folder, 'build/bin/server.js'), '');
+  const { stderr } = spawnSync('node', ['bin/server.js'], { cwd: folder, encoding: 'utf8' });
+  const failed = { folder, log: stderr, given: [], live: null };
+  const text = await describeRunFailure(new Error(ENDED), failed);
+  expect(text).toContain('write "start": "cd build && node bin/server.js" into the scripts');
+});
