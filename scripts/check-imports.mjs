@@ -203,7 +203,7 @@ const REACT = [
 
 /** Which packages a folder may use, read in the same way. "node" stands for all modules of Node. */
 const MAY_USE = {
-  'base/node': ['node'],
+  'base/node': ['node', 'devtools-protocol'],
   'vostrel-sidecar-runtime': ['node', '@bufbuild/protobuf', '@grpc/grpc-js'],
   'local/heartbeat.ts': ['ws'],
   'local/cloud': [

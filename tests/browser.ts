@@ -1,6 +1,6 @@
 import { type Browser, chromium } from 'playwright-core';
-import { keepingMemory, withoutFeatures } from '../app/shell/chromium/browser-process';
-import { findBrowser } from '../app/shell/chromium/find-browser';
+import { keepingMemory, withoutFeatures } from '../base/node/browser-process';
+import { findBrowser } from '../base/node/find-browser';
 
 /** What the driver turns on and off by itself: a second list of ours takes the place of its own. */
 const ON_FOR_THE_DRIVER = ['CDPScreenshotNewSurface'];

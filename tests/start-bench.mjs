@@ -29,7 +29,7 @@ const TYPES = {
 const renderer = join(outputFolder, 'renderer');
 const app = join(import.meta.dirname, '..', 'app');
 const loader = join(app, 'scripts', 'load-application.cjs');
-const { module: finder } = await runnerImport(join(app, 'shell', 'chromium', 'find-browser.ts'));
+const { module: finder } = await runnerImport(join(app, '..', 'base', 'node', 'find-browser.ts'));
 /** Often a script that starts the browser itself, which takes its time. */
 const executable = await finder.findBrowser();
 

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { BROWSER_SETTING, findBrowser } from '../app/shell/chromium/find-browser';
+import { BROWSER_SETTING, findBrowser } from '../base/node/find-browser';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { writeWireframe } from '../local/agent-runtime/tools/wireframe-file';
 import { WAIT } from './eventually';

@@ -14,10 +14,10 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { contentSecurityPolicy } from '../../app/main/content-security-policy';
 import { request } from '../../app/shared/channels/channel';
 import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../../app/shared/window-settings';
-import { BrowserProcess } from '../../app/shell/chromium/browser-process';
-import { findBrowser } from '../../app/shell/chromium/find-browser';
 import { InterfaceServer } from '../../app/shell/chromium/interface-server';
 import { WINDOW_SWITCHES } from '../../app/shell/chromium/window-browser';
+import { BrowserProcess } from '../../base/node/browser-process';
+import { findBrowser } from '../../base/node/find-browser';
 import { openShell } from '../open-shell';
 
 const [, , interfaceFolder = '', mode] = process.argv;

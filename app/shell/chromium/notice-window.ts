@@ -1,8 +1,8 @@
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { BrowserProcess } from '../../../base/node/browser-process';
 import { removeTree } from '../../../base/node/remove-tree';
-import { BrowserProcess } from './browser-process';
 
 const WIDTH = 440;
 const HEIGHT = 220;

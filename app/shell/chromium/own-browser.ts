@@ -1,5 +1,5 @@
+import { localeFor, SANDBOX_SWITCHES } from '../../../base/node/browser-process';
 import { handOver } from '../system/hand-over';
-import { localeFor, SANDBOX_SWITCHES } from './browser-process';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
 /**

@@ -1,6 +1,6 @@
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
+import type { ProtocolConnection } from '../../../base/node/browser-protocol';
 import type { Unsubscribe } from '../events';
-import type { ProtocolConnection } from './protocol';
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;

@@ -1,10 +1,10 @@
 import { join } from 'node:path';
+import { findBrowser } from '../../../base/node/find-browser';
 import { tellStarter } from '../../../base/node/tell-starter';
 import { hasDisplay } from '../system/has-display';
 import { createSystemServices } from '../system/index';
 import type { WindowOptions } from '../window';
 import { type ApplicationFacts, ChromiumApplication } from './application';
-import { findBrowser } from './find-browser';
 import { rememberTheme } from './remembered-theme';
 import { WindowBrowser } from './window-browser';
 

@@ -2,8 +2,8 @@ import { mkdtemp, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { findBrowser } from '../../../base/node/find-browser';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { findBrowser } from './find-browser';
 import { WindowBrowser } from './window-browser';
 
 let folder: string;

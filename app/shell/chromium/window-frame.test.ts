@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import type { ProtocolConnection } from '../../../base/node/browser-protocol';
 import type { WindowPosition } from '../window';
-import type { ProtocolConnection } from './protocol';
 import { WindowFrame } from './window-frame';
 
 const screen = { x: 0, y: 0, width: 1600, height: 900 };

@@ -1,8 +1,8 @@
 import type { Protocol } from 'devtools-protocol';
+import type { ProtocolConnection } from '../../../base/node/browser-protocol';
 import type { PageSizes } from '../page-frames';
 import type { Rectangle, WindowOptions } from '../window';
 import { fitToScreen } from './fit-to-screen';
-import type { ProtocolConnection } from './protocol';
 
 type WindowState = NonNullable<Protocol.Browser.Bounds['windowState']>;
 type Size = Pick<Rectangle, 'width' | 'height'>;

@@ -1,8 +1,8 @@
 import type { Protocol } from 'devtools-protocol';
 import { succeeds } from '../../../base/common/succeeds';
+import { ProtocolError } from '../../../base/node/browser-protocol';
 import type { Unsubscribe } from '../events';
 import { INTERFACE_ORIGIN, type InterfaceServer } from './interface-server';
-import { ProtocolError } from './protocol';
 import type { ProtocolSession } from './protocol-session';
 import type { WindowSession } from './window-session';
 

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
+import { BrowserProcess, withoutFeatures } from '../../../../base/node/browser-process';
+import { ProtocolError } from '../../../../base/node/browser-protocol';
 import type { NewWindowRequest } from '../../contents';
 import type { Unsubscribe } from '../../events';
 import { opensProgram } from '../../guest-frames';
-import { BrowserProcess, withoutFeatures } from '../browser-process';
-import { ProtocolError } from '../protocol';
 import { ProtocolSession } from '../protocol-session';
 import { removeStaleProfileLock } from '../stale-profile-lock';
 import { headerList } from '../window-requests';

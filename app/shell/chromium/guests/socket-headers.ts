@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { ProtocolConnection } from '../protocol';
+import type { ProtocolConnection } from '../../../../base/node/browser-protocol';
 
 export interface SocketHeaders {
   /** Where the headers go, such as "wss://*.example.com/*". */

@@ -1,6 +1,6 @@
 import { access, constants } from 'node:fs/promises';
 import { delimiter, isAbsolute, join } from 'node:path';
-import { succeeds } from '../../../base/common/succeeds';
+import { succeeds } from '../common/succeeds';
 
 /** Names the browser's path when it is not found by itself. */
 export const BROWSER_SETTING = 'VOSTREL_CHROMIUM';

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
-import { ProtocolConnection } from './protocol';
+import { ProtocolConnection } from './browser-protocol';
 
 export interface BrowserLaunch {
   executable: string;

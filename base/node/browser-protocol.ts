@@ -1,6 +1,5 @@
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
-import type { Unsubscribe } from '../events';
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
@@ -82,7 +81,7 @@ export class ProtocolConnection {
     name: Name,
     listener: (params: Events[Name][0]) => void,
     sessionId?: string,
-  ): Unsubscribe {
+  ): () => void {
     return this.onAny(name, sessionId, (params) => listener(params as Events[Name][0]));
   }
 
@@ -90,19 +89,19 @@ export class ProtocolConnection {
   onEvery(
     sessionId: string,
     listener: (method: string, params: Record<string, unknown>) => void,
-  ): Unsubscribe {
+  ): () => void {
     return this.onAny('*', sessionId, (event) => {
       const { method, params } = event as { method: string; params: Record<string, unknown> };
       listener(method, params);
     });
   }
 
-  onClose(listener: () => void): Unsubscribe {
+  onClose(listener: () => void): () => void {
     this.closeListeners.add(listener);
     return () => this.closeListeners.delete(listener);
   }
 
-  private onAny(name: string, sessionId: string | undefined, listener: Listener): Unsubscribe {
+  private onAny(name: string, sessionId: string | undefined, listener: Listener): () => void {
     const key = `${sessionId ?? ''}/${name}`;
     const listeners = this.listeners.get(key) ?? new Set();
     this.listeners.set(key, listeners);
