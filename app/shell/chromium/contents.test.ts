@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import type { ContentsEvents } from '../contents';
 import type { ShellImages } from '../images';
 import { ChromiumContents } from './contents';
-import type { ProtocolSession } from './protocol-session';
+import type { ProtocolSession } from '../../../base/node/browser-session';
 
 type Events = ProtocolMapping.Events;
 

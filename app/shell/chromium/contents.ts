@@ -4,7 +4,7 @@ import { Emitter } from '../emitter';
 import type { Unsubscribe } from '../events';
 import type { ShellImage, ShellImages } from '../images';
 import { type NetworkError, networkErrorOf } from './network-errors';
-import type { ProtocolSession } from './protocol-session';
+import type { ProtocolSession } from '../../../base/node/browser-session';
 
 let lastId = 0;
 

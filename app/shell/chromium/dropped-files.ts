@@ -1,4 +1,4 @@
-import type { ProtocolSession } from './protocol-session';
+import type { ProtocolSession } from '../../../base/node/browser-session';
 
 /** Answers a page that has handed over its `DroppedFiles` under this id. */
 export async function tellPaths(session: ProtocolSession, objectId: string): Promise<void> {

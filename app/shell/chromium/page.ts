@@ -18,7 +18,7 @@ import { DocumentLink } from './document-link';
 import { tellPaths } from './dropped-files';
 import { type FrameKey, followFrameKeys } from './frame-keys';
 import type { HostPage, PageStream } from './guest-service';
-import type { ProtocolSession } from './protocol-session';
+import type { ProtocolSession } from '../../../base/node/browser-session';
 import { watchResponsiveness } from './responsiveness';
 import { governRequests, type WindowRequestsOptions } from './window-requests';
 

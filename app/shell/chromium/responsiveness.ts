@@ -1,5 +1,5 @@
 import type { Unsubscribe } from '../events';
-import type { ProtocolSession } from './protocol-session';
+import type { ProtocolSession } from '../../../base/node/browser-session';
 
 const QUESTION_EVERY_MS = 15_000;
 export const PATIENCE_MS = 30_000;

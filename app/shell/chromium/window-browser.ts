@@ -12,7 +12,7 @@ import type { WindowOptions } from '../window';
 import { settleBrowserPreferences } from './browser-preferences';
 import { INTERFACE_ORIGIN } from './interface-server';
 import { removeOldCaches } from './old-caches';
-import { ProtocolSession } from './protocol-session';
+import { ProtocolSession } from '../../../base/node/browser-session';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
 export interface WindowBrowserOptions {

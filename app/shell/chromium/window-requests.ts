@@ -3,7 +3,7 @@ import { succeeds } from '../../../base/common/succeeds';
 import { ProtocolError } from '../../../base/node/browser-protocol';
 import type { Unsubscribe } from '../events';
 import { INTERFACE_ORIGIN, type InterfaceServer } from './interface-server';
-import type { ProtocolSession } from './protocol-session';
+import type { ProtocolSession } from '../../../base/node/browser-session';
 import type { WindowSession } from './window-session';
 
 export interface WindowRequestsOptions {

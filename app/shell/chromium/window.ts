@@ -9,7 +9,7 @@ import { markStartEnded } from '../system/after-start';
 import type { OverlayView, ShellWindow, WindowEvents, WindowOptions } from '../window';
 import type { GuestService } from './guest-service';
 import { ChromiumPage, type PageOptions } from './page';
-import type { ProtocolSession } from './protocol-session';
+import type { ProtocolSession } from '../../../base/node/browser-session';
 import { DARK_PAPER, type OpenedWindow, type WindowBrowser } from './window-browser';
 import { WindowFrame } from './window-frame';
 

@@ -1,4 +1,4 @@
-import { ProtocolSession } from '../protocol-session';
+import { ProtocolSession } from '../../../../base/node/browser-session';
 
 /** Frames of other sites run in processes of their own: each is a session beside that of the page. */
 export class EmbeddedPages {

@@ -6,7 +6,7 @@ import { ProtocolError } from '../../../../base/node/browser-protocol';
 import type { NewWindowRequest } from '../../contents';
 import type { Unsubscribe } from '../../events';
 import { opensProgram } from '../../guest-frames';
-import { ProtocolSession } from '../protocol-session';
+import { ProtocolSession } from '../../../../base/node/browser-session';
 import { removeStaleProfileLock } from '../stale-profile-lock';
 import { headerList } from '../window-requests';
 import type { GuestSession } from './guest-session';

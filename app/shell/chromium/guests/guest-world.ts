@@ -9,7 +9,7 @@ import {
   type GuestOrder,
   type SynchronousAnswer,
 } from '../../guest-frames';
-import type { ProtocolSession } from '../protocol-session';
+import type { ProtocolSession } from '../../../../base/node/browser-session';
 import { EmbeddedPages } from './embedded-pages';
 import { PAGE_CLIPBOARD } from './page-clipboard';
 import { PAGE_WISHES } from './page-wishes';

@@ -30,7 +30,7 @@ import {
 import type { ShellImage, ShellImages } from '../../images';
 import type { ShellDialogs, ShellTheme } from '../../system';
 import { ChromiumContents, documentAddress } from '../contents';
-import type { ProtocolSession } from '../protocol-session';
+import type { ProtocolSession } from '../../../../base/node/browser-session';
 import { FileChoosers } from './file-choosers';
 import type { GuestPage } from './guest-browser';
 import type { BrowserLease, GuestBrowsers } from './guest-browsers';

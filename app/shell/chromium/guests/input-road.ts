@@ -1,5 +1,5 @@
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
-import type { ProtocolSession } from '../protocol-session';
+import type { ProtocolSession } from '../../../../base/node/browser-session';
 import type { PageSilence } from './page-silence';
 
 type Commands = ProtocolMapping.Commands;

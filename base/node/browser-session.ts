@@ -1,6 +1,5 @@
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
-import type { ProtocolConnection } from '../../../base/node/browser-protocol';
-import type { Unsubscribe } from '../events';
+import type { ProtocolConnection } from './browser-protocol';
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
@@ -23,7 +22,7 @@ export class ProtocolSession {
   on<Name extends keyof Events>(
     name: Name,
     listener: (params: Events[Name][0]) => void,
-  ): Unsubscribe {
+  ): () => void {
     return this.connection.on(name, listener, this.id);
   }
 }
