@@ -9,7 +9,7 @@ import { builtPart, findBuiltFiles, noteBuiltFiles, noteFirstStart } from './bui
 import type { createCommitSource } from './commit-source';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { fetchVersion } from './fetch-version';
-import { lookAtFirstPage } from './first-page';
+import { prepareFirstPageCheck } from './first-page';
 import { type LiveSites, LONG_ANSWERS_MS } from './live-sites';
 import { lostSessions } from './lost-sessions';
 import { replaceVersion } from './replace-version';
@@ -84,6 +84,8 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
       await onceUnlocked(() => store.change(run.id, { status }));
     };
     await enter('preparing');
+    const host = options.hostOf(run.project_id);
+    await using firstPage = await prepareFirstPageCheck(host, folders.of(`${run.id}.browser`));
     const { repository, folders: ownFolders } = await options.findSource(run);
     await fetchVersion(repository, run.commit_sha, version, ownFolders, signal);
     const environment = await environments.settle(run.id);
@@ -119,10 +121,9 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
         return orEnd(site, async () => {
           await enter('verifying');
           await noteFirstStart(version, former && folders.of(former.id));
-          const host = options.hostOf(run.project_id);
           const files = filesIn(version);
           const found = [
-            await lookAtFirstPage(site, host, files, limit),
+            await firstPage.check(site, files, limit),
             await lostSessions(version),
             await unstartedServer(site, files, await builtPart(version)),
           ];

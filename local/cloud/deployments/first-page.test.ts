@@ -1,93 +1,162 @@
+import { existsSync } from 'node:fs';
+import { mkdtemp } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { expect, it } from 'vitest';
-import { projectWith } from '../../../base/node/project/project-files-fixture';
-import { lookAtFirstPage } from './first-page';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { getMimeType } from 'hono/utils/mime';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { BROWSER_SETTING } from '../../../base/node/find-browser';
+import { filesOf } from '../../../base/node/project/project-files-fixture';
+import { prepareFirstPageCheck } from './first-page';
 
-const TYPES: Record<string, string> = { js: 'text/javascript', css: 'text/css', html: 'text/html' };
+type Files = Record<string, string>;
 
 /**
- * An app that has these files, and leads on where one begins with a "/" or "https:". Whoever has its cookie
- * gets those whose names end with "+".
+ * Checks an app with these files. A file that consists of an address is a redirect, and one that consists of a
+ * number is an error. The file "*" is sent instead of error 404. Visitors with a cookie get "NAME+" instead of
+ * "NAME".
  */
-function look(files: Record<string, string>, packages: object = {}) {
+async function check(files: Files, requests: string[] = []): Promise<string | null> {
   const site = {
-    async answer(request: IncomingMessage, response: ServerResponse) {
-      const path = request.url === '/' ? '/index.html' : (request.url ?? '');
-      const text = files[request.headers.cookie ? `${path}+` : path] ?? files[path] ?? files['*'];
+    async answer({ method, url = '', headers }: IncomingMessage, response: ServerResponse) {
+      requests.push(`${method} ${url}`);
+      const path = url === '/' ? '/index.html' : url;
+      const text = files[headers.cookie ? `${path}+` : path] ?? files[path] ?? files['*'] ?? '404';
+      const type = text === files['*'] ? 'text/html' : getMimeType(path);
       response.setHeader('Set-Cookie', 'visitor=1; Path=/');
-      const ending = text === files['*'] ? 'html' : (path.split('.').at(-1) ?? '');
-      response.setHeader('Content-Type', TYPES[ending] ?? 'application/octet-stream');
-      if (text === undefined) response.statusCode = 404;
-      if (text === 'Upgrade Required') response.statusCode = 426;
-      if (text && /^(?:\/|https:)\S*$/.test(text)) {
-        response.writeHead(302, { Location: text }).end();
-      } else response.end(text);
+      response.setHeader('Content-Type', type ?? 'application/octet-stream');
+      if (/^\d+$/.test(text)) response.writeHead(Number(text)).end();
+      else if (/^(?:\/|https:)\S*$/.test(text)) response.writeHead(302, { Location: text }).end();
+      else response.end(text);
     },
   };
-  const { signal } = new AbortController();
-  const project = projectWith({ devDependencies: packages });
-  return lookAtFirstPage(site, 'shop.localhost:21234', project, signal);
+  const sources = filesOf({ 'data/sales.csv': '' });
+  const profile = await mkdtemp(join(tmpdir(), 'first-page-'));
+  await using firstPage = await prepareFirstPageCheck('shop.localhost:21234', profile);
+  return await firstPage.check(site, sources, new AbortController().signal);
 }
 
-const app = (source: string, beside = '') =>
-  `<head><title>Shop</title><link href="/theme.css" rel="stylesheet"></head>
-   <body><div id="root"></div>${beside}<script type="module" src="${source}"></script></body>`;
-const theme = { '/theme.css': 'p {}' };
+const app = (source: string) =>
+  `<div id="root"></div><script type="module" src="${source}"></script>`;
+const page = (script: string) => `<div id="root"></div><script type="module">${script}</script>`;
+const draw = 'document.body.append("Hello");';
 
-it.each([
-  [{ '/index.html': app('./a.js'), '/a.js': 'import"./b.js"', ...theme }],
-  [
-    {
-      '/index.html': '/shop/start.html',
-      '/shop/start.html': app('../a.js'),
-      '/a.js': '',
-      ...theme,
+describe('The check of the first page', { timeout: 60_000 }, () => {
+  it.each<[string, Files]>([
+    [
+      'opens a dialog, has no icon, and gets errors from an API',
+      {
+        '/index.html': `<link rel="icon" href="/lost.svg">
+          ${page(`alert(1); fetch("/api/me"); fetch("/me.json"); ${draw}`)}`,
+        '/me.json': '401',
+      },
+    ],
+    ['consists of styles', { '/index.html': '<p style="background: red; height: 9em">' }],
+    ['redirects until it gets a cookie', { '/index.html': '/', '/index.html+': '<p>Hello</p>' }],
+    ['redirects to a sign-in on another site', { '/index.html': 'https://accounts.example/' }],
+    [
+      'is empty until it may send data',
+      { '/index.html': page(`await fetch("/api", { method: "POST" }); ${draw}`) },
+    ],
+    [
+      'is empty until a websocket sends data',
+      { '/index.html': page(`new WebSocket("wss://a.example").onmessage = () => { ${draw} }`) },
+    ],
+    [
+      'is empty until another site sends data',
+      { '/index.html': page(`await fetch("https://a.example/"); ${draw}`) },
+    ],
+    [
+      'never stops sending requests',
+      { '/index.html': page(`${draw} setInterval(() => fetch("/api"), 100)`), '/api': '{}' },
+    ],
+    ['is in an endless loop', { '/index.html': '<p>Hello</p><script>for (;;);</script>' }],
+    ['is data', { '/index.html': '/api.json', '/api.json': ' ' }],
+  ])('has no remark if the page %s', async (_kind, files) => {
+    expect(await check(files)).toBeNull();
+  });
+
+  it.each<[string, Files, string]>([
+    [
+      'a data file that the build left out',
+      { '/index.html': page(`${draw} fetch("/data/sales.csv")`) },
+      'can’t load /data/sales.csv. The build leaves out data/sales.csv: move it to public/data/sales.csv.',
+    ],
+    [
+      'an image, for which the app sends its first page',
+      { '/index.html': '<p>Hello</p><img src="a.png">', '*': '<p>Hello</p>' },
+      'can’t load /a.png.',
+    ],
+    [
+      'a script in the folder for which the page was built',
+      { '/index.html': '<p>Hello</p><script src="/repo/a.js"></script>', '/a.js': '' },
+      'can’t load /repo/a.js. The page was built for the folder /repo/,',
+    ],
+    [
+      'a build',
+      { '/index.html': `<p>Hello</p>${page('import "react"')}` },
+      'has to be built first',
+    ],
+    ['an end of its redirects', { '/index.html': '/' }, 'redirects without end'],
+    ['its target', { '/index.html': '/start' }, 'no page at /start (error 404)'],
+  ])('has a remark if the page lacks %s', async (_kind, files, remark) => {
+    expect(await check(files)).toContain(remark);
+  });
+
+  it.each([
+    ['after it has loaded', 'fetch("http://localhost:5000/api")', 'http://localhost:5000'],
+    ['for a websocket', 'new WebSocket("ws://127.0.0.1:5000")', 'ws://127.0.0.1:5000'],
+    [
+      'after a click',
+      `document.forms[0].onsubmit = (event) => {
+        event.preventDefault();
+        fetch("http://localhost:5000/api", { method: "POST" });
+      }`,
+      'http://localhost:5000',
+    ],
+  ])(
+    'has a remark if the page uses another port of this computer %s',
+    async (_when, script, origin) => {
+      const form = '<form><input required><button>Book</button></form>';
+      const remark = await check({ '/index.html': form + page(script) });
+      expect(remark).toContain(`The first page sends requests to ${origin}.`);
     },
-  ],
-  [{ '/index.html': app('https://elsewhere.example/a.js'), ...theme }],
-  [{ '/index.html': 'https://accounts.example/' }],
-  [{ '/index.html': '/', '/index.html+': '<p>Hello</p>' }],
-  [{ '/index.html': '<p>Hello</p><!-- <script src="old.js"></script> --><noscript>x</noscript>' }],
-])('has nothing against a page that a browser can show: %j', async (files) => {
-  expect(await look(files)).toBeNull();
+  );
+
+  it.each<[string, Files, string]>([
+    [
+      'lacks its script',
+      { '/index.html': app('/a.js') },
+      'is empty. The first page can’t load /a.js.',
+    ],
+    ['crashes', { '/index.html': page('throw new Error("No key")') }, 'is empty. Error: No key'],
+    [
+      'was not built',
+      { '/index.html': app('/a.jsx'), '/a.jsx': '<App />' },
+      'is empty. The page has to be built first',
+    ],
+  ])('fails if the page is empty because it %s', async (_kind, files, reason) => {
+    await expect(check(files)).rejects.toThrow(reason);
+  });
+
+  it('clicks buttons without changing the app’s data or saving files', async () => {
+    const requests: string[] = [];
+    const script = 'fetch("/read"); fetch("/changed", { method: "POST" })';
+    const button = `<a href="data:text/csv,1" download="export.csv"></a>
+      <button onclick='fetch("/clicked"); document.links[0].click(); location = "/opened"'>Go</button>`;
+    await check({ '/index.html': button + page(script), '/read': '{}' }, requests);
+    expect(requests).toContain('GET /read');
+    expect(requests.filter((one) => !/^GET \/(?:read|favicon.ico)?$/.test(one))).toEqual([]);
+    expect(existsSync(join(homedir(), 'Downloads'))).toBe(false);
+  });
 });
 
-it.each([
-  // Built for GitHub Pages.
-  [app('/repo/a.js'), { '/a.js': '', ...theme }, /folder \/repo\/.* base: "\/"/],
-  [
-    `<base href="/repo/">${app('a.js')}`,
-    { '/a.js': '', ...theme },
-    /use \/repo\/a\.js\. .*\/repo\//,
-  ],
-  [app('/src/main.jsx'), { '/src/main.jsx': '<App />', ...theme }, /has to be built first/],
-  [
-    app('/main.js'),
-    { '/main.js': "// Begins\nimport './a.css'", ...theme },
-    /has to be built first/,
-  ],
-  // An app that answers whatever is asked with its page.
-  [app('/lost.js'), { '*': app('/lost.js'), ...theme }, /use \/lost\.js\.$/],
-])('refuses a page that stays empty: %s', async (page, files, reason) => {
-  await expect(look({ '/index.html': page, ...files }, { vite: '8' })).rejects.toThrow(reason);
-});
-
-it.each([
-  [{ '/index.html': app('/a.js', 'Hello'), ...theme }, 'lacks /a.js.'],
-  [{ '/index.html': app('/a.js'), '/a.js': '' }, 'lacks /theme.css.'],
-  [{ '/index.html': app('/a.js', '<script>render()</script>'), ...theme }, 'lacks /a.js.'],
-  [
-    { '/index.html': app('/a.js'), '/a.js': 'fetch("http://localhost:5000/api")', ...theme },
-    'asks http://localhost:5000. ',
-  ],
-  [{ '/api/hello': '{}' }, 'no page at / (error 404)'],
-  [{ '/index.html': 'Upgrade Required' }, 'no page at / (error 426)'],
-  [{ '/index.html': 'https://shop.localhost:21234/' }, 'by http alone'],
-  [{ '/index.html': '/' }, 'it always leads on, at last to http://shop.localhost:21234/.'],
-  [
-    { '/index.html': 'https://shop.example/', '/about': 'https://shop.example/about' },
-    'All pages lead to https://shop.example,',
-  ],
-])('names what is missing, and lets the app go live: %j', async (files, missing) => {
-  expect(await look(files)).toContain(missing);
+it('The check of the first page finds only errors and wrong redirects without a browser', async () => {
+  vi.stubEnv(BROWSER_SETTING, '/nowhere');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(await check({ '/index.html': app('/a.js') })).toBeNull();
+  expect(await check({})).toContain('no page at / (error 404)');
+  const moved = { '/index.html': 'https://shop.example/', '/about': 'https://shop.example/about' };
+  expect(await check(moved)).toContain('All pages redirect to https://shop.example,');
+  await expect(check({ '/index.html': '500' })).rejects.toThrow('error 500');
 });

@@ -1,6 +1,7 @@
 import { saysDiskIsFull } from '../../../base/common/full-disk';
 import { messageOf } from '../../../base/common/message-of';
 import { namedError } from '../../../base/common/named-error';
+import { EMPTY_PAGE } from './first-page';
 import { LOG_SAYS_MORE } from './lost-start';
 import { missingBuild, missingFile } from './missing-file';
 import { missingValues } from './missing-values';
@@ -53,11 +54,13 @@ export async function describeRunFailure(error: unknown, failed: FailedVersion):
   if (saysDiskIsFull(message) || saysDiskIsFull(end)) return DISK_FULL;
   const program = missingProgram(message, end);
   if (program) return `${program} is not installed. Install it, then publish again.`;
-  if (!PROGRAM_ENDED.test(message) || FAULT_IN_CODE.test(message)) return message;
-  const advice =
-    (await missingBuild(folder, end)) ??
-    (await missingNode(failed)) ??
-    (await missingFile(folder, end)) ??
-    (await missingValues(folder, end, given));
+  const isEmptyPage = message.startsWith(EMPTY_PAGE);
+  if (!isEmptyPage && (!PROGRAM_ENDED.test(message) || FAULT_IN_CODE.test(message))) return message;
+  const advice = isEmptyPage
+    ? await missingValues(folder, message, given)
+    : ((await missingBuild(folder, end)) ??
+      (await missingNode(failed)) ??
+      (await missingFile(folder, end)) ??
+      (await missingValues(folder, end, given)));
   return advice ? `${message.replace(/(?<![.!?])$/, '.')} ${advice}` : message;
 }

@@ -1,0 +1,106 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { getMimeType } from 'hono/utils/mime';
+import type { BrowserProcess } from '../../../base/node/browser-process';
+import { ProtocolSession } from '../../../base/node/browser-session';
+
+const LOAD_MS = 5000;
+const QUIET_MS = 500;
+const CLICK_MS = 200;
+
+const THIS_COMPUTER = /^(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1\])$/;
+const PAGE_STATE = `({
+  isLoaded: document.readyState === 'complete',
+  isEmpty: !document.body?.innerText.trim() && ![...document.querySelectorAll('body *')].some((one) =>
+    one.shadowRoot || one.matches('img, svg, canvas, video, iframe, object, embed, input, button')),
+})`;
+const CLICK_BUTTONS = `
+  for (const form of document.forms) form.noValidate = true;
+  for (const button of document.querySelectorAll('button, [type=submit]')) button.click();`;
+
+/** Opens a tab, and returns a function that loads the page there and finds out what is wrong with it. */
+export async function openTab({ connection }: BrowserProcess, address: URL) {
+  const visit = {
+    /** Of the response, after all redirects. */
+    path: '/',
+    status: 0,
+    hasEndlessRedirects: false,
+    /** Whether nothing is visible, although no request was blocked that may have brought the content. */
+    isEmpty: false,
+    /** Paths of the app's scripts, styles, images, and data files that did not load. */
+    missing: new Set<string>(),
+    /** Addresses on this computer, other than the app's, to which the page sent requests. */
+    otherAddresses: new Set<string>(),
+    errors: [] as string[],
+  };
+  let isPage = false;
+  let lastRequest = 0;
+  let isBlocked = false;
+  function noteRequest(url: URL, isRead: boolean, mayBringContent: boolean): void {
+    const isOther = url.host !== address.host;
+    lastRequest = performance.now();
+    if (isOther && THIS_COMPUTER.test(url.hostname)) visit.otherAddresses.add(url.origin);
+    isBlocked ||= !isRead || (isOther && mayBringContent);
+  }
+
+  await connection.send('Browser.setDownloadBehavior', { behavior: 'deny' });
+  const { targetId } = await connection.send('Target.createTarget', { url: 'about:blank' });
+  const target = { targetId, flatten: true };
+  const { sessionId } = await connection.send('Target.attachToTarget', target);
+  const tab = new ProtocolSession(connection, sessionId, targetId);
+  tab.on('Network.requestWillBeSent', ({ request: { url, method }, type = '' }) =>
+    noteRequest(new URL(url), /GET|HEAD/.test(method), /Script|XHR|Fetch/.test(type)),
+  );
+  tab.on('Network.webSocketCreated', ({ url }) => noteRequest(new URL(url), false, true));
+  tab.on('Network.responseReceived', ({ type, frameId, response: { url, status, mimeType } }) => {
+    const { host, pathname } = new URL(url);
+    if (type === 'Document' && frameId === targetId) {
+      isPage = status < 400 && mimeType === 'text/html';
+      Object.assign(visit, { path: pathname, status });
+    }
+    const expected = getMimeType(pathname);
+    // Scripts also request APIs, whose errors may be intended. Their addresses have no file extension.
+    const isFile = /Script|Stylesheet|Image/.test(type) || (/XHR|Fetch/.test(type) && expected);
+    // Some apps reply with their first page instead of a 404.
+    const isOtherPage = mimeType === 'text/html' && expected && !expected.includes('html');
+    const isError = status >= 400 && status !== 401 && status !== 403;
+    if (host === address.host && isFile && (isError || isOtherPage)) visit.missing.add(pathname);
+  });
+  tab.on('Log.entryAdded', ({ entry: { source, text } }) => {
+    if (source === 'javascript') visit.errors.push(text);
+  });
+  tab.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception } }) =>
+    visit.errors.push(exception?.description?.split('\n')[0] ?? text),
+  );
+  tab.on('Page.javascriptDialogOpening', () => {
+    tab.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
+  });
+  const domains = ['Log', 'Network', 'Page', 'Runtime'] as const;
+  await Promise.all(domains.map((domain) => tab.send(`${domain}.enable`)));
+
+  const evaluate = async (expression: string) =>
+    (await tab.send('Runtime.evaluate', { expression, returnByValue: true })).result.value;
+  const takePicture = async () => (await tab.send('Page.captureScreenshot')).data;
+  return async () => {
+    let state = { isLoaded: false, isEmpty: true };
+    const isQuiet = () => state.isLoaded && performance.now() > lastRequest + QUIET_MS;
+    const mayBeEmpty = () => isPage && state.isEmpty && !isBlocked;
+    const { errorText } = await tab.send('Page.navigate', { url: address.href });
+    visit.hasEndlessRedirects = errorText === 'net::ERR_TOO_MANY_REDIRECTS';
+    const deadline = performance.now() + (errorText ? 0 : LOAD_MS);
+    while ((!isQuiet() || mayBeEmpty()) && performance.now() < deadline) {
+      await wait(50);
+      state = (await evaluate(PAGE_STATE).catch(() => null)) ?? state;
+    }
+    if (isQuiet() && mayBeEmpty()) {
+      // Some pages draw with nothing but styles.
+      const picture = await takePicture();
+      await evaluate('document.body.replaceChildren()');
+      visit.isEmpty = picture === (await takePicture());
+    }
+    // From here on, no request leaves the browser, because clicks may change data.
+    await tab.send('Fetch.enable');
+    await evaluate(CLICK_BUTTONS);
+    await wait(CLICK_MS);
+    return visit;
+  };
+}
