@@ -4,26 +4,34 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { getMimeType } from 'hono/utils/mime';
-import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { BROWSER_SETTING } from '../../../base/node/find-browser';
 import { filesOf } from '../../../base/node/project/project-files-fixture';
 import { prepareFirstPageCheck } from './first-page';
 
 type Files = Record<string, string>;
 
+const prepare = async () =>
+  prepareFirstPageCheck('shop.localhost:21234', await mkdtemp(join(tmpdir(), 'first-page-')));
+let firstPage: Awaited<ReturnType<typeof prepare>>;
+beforeAll(async () => {
+  firstPage = await prepare();
+});
+afterAll(() => firstPage[Symbol.asyncDispose]());
+
 /**
  * Checks an app with these files. A file that consists of an address is a redirect, and one that consists of a
  * number is an error. The file "*" is sent instead of error 404. Visitors with a cookie get "NAME+" instead of
  * "NAME".
  */
-async function check(files: Files, requests: string[] = []): Promise<string | null> {
+function check(files: Files, requests: string[] = [], use = firstPage): Promise<string | null> {
   const site = {
     async answer({ method, url = '', headers }: IncomingMessage, response: ServerResponse) {
       requests.push(`${method} ${url}`);
       const path = url === '/' ? '/index.html' : url;
       const text = files[headers.cookie ? `${path}+` : path] ?? files[path] ?? files['*'] ?? '404';
       const type = text === files['*'] ? 'text/html' : getMimeType(path);
-      response.setHeader('Set-Cookie', 'visitor=1; Path=/');
+      if (files[`${path}+`]) response.setHeader('Set-Cookie', 'visitor=1; Path=/');
       response.setHeader('Content-Type', type ?? 'application/octet-stream');
       if (/^\d+$/.test(text)) response.writeHead(Number(text)).end();
       else if (/^(?:\/|https:)\S*$/.test(text)) response.writeHead(302, { Location: text }).end();
@@ -31,9 +39,7 @@ async function check(files: Files, requests: string[] = []): Promise<string | nu
     },
   };
   const sources = filesOf({ 'data/sales.csv': '' });
-  const profile = await mkdtemp(join(tmpdir(), 'first-page-'));
-  await using firstPage = await prepareFirstPageCheck('shop.localhost:21234', profile);
-  return await firstPage.check(site, sources, new AbortController().signal);
+  return use.check(site, sources, new AbortController().signal);
 }
 
 const app = (source: string) =>
@@ -70,7 +76,6 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
       'never stops sending requests',
       { '/index.html': page(`${draw} setInterval(() => fetch("/api"), 100)`), '/api': '{}' },
     ],
-    ['is in an endless loop', { '/index.html': '<p>Hello</p><script>for (;;);</script>' }],
     ['is data', { '/index.html': '/api.json', '/api.json': ' ' }],
   ])('has no remark if the page %s', async (_kind, files) => {
     expect(await check(files)).toBeNull();
@@ -80,7 +85,7 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     [
       'a data file that the build left out',
       { '/index.html': page(`${draw} fetch("/data/sales.csv")`) },
-      'can’t load /data/sales.csv. The build leaves out data/sales.csv: move it to public/data/sales.csv.',
+      'can’t load /data/sales.csv. If everyone may read data/sales.csv, move it to public/data/sales.csv.',
     ],
     [
       'an image, for which the app sends its first page',
@@ -151,12 +156,20 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
   });
 });
 
-it('The check of the first page finds only errors and wrong redirects without a browser', async () => {
-  vi.stubEnv(BROWSER_SETTING, '/nowhere');
-  onTestFinished(() => void vi.unstubAllEnvs());
-  expect(await check({ '/index.html': app('/a.js') })).toBeNull();
-  expect(await check({})).toContain('no page at / (error 404)');
-  const moved = { '/index.html': 'https://shop.example/', '/about': 'https://shop.example/about' };
-  expect(await check(moved)).toContain('All pages redirect to https://shop.example,');
-  await expect(check({ '/index.html': '500' })).rejects.toThrow('error 500');
+describe('Without a useful browser, the check of the first page', () => {
+  it('finds only errors and wrong redirects', async () => {
+    vi.stubEnv(BROWSER_SETTING, '/nowhere');
+    onTestFinished(() => void vi.unstubAllEnvs());
+    await using alone = await prepare();
+    expect(await check({ '/index.html': app('/a.js') }, [], alone)).toBeNull();
+    expect(await check({}, [], alone)).toContain('no page at / (error 404)');
+    const moved = { '/index.html': 'https://a.example/', '/about': 'https://a.example/about' };
+    expect(await check(moved, [], alone)).toContain('All pages redirect to https://a.example,');
+    await expect(check({ '/index.html': '500' }, [], alone)).rejects.toThrow('error 500');
+  });
+
+  it('ends although the page is in an endless loop', { timeout: 60_000 }, async () => {
+    await using busy = await prepare();
+    expect(await check({ '/index.html': '<script>for (;;);</script>' }, [], busy)).toBeNull();
+  });
 });

@@ -14,7 +14,7 @@ type Ask = (path: string) => Promise<Response>;
 
 export const EMPTY_PAGE = 'The first page is empty.';
 const FIRST_PAGE_MS = 60_000;
-/** Some pages are in an endless loop, and never reply to the browser. */
+/** A page in an endless loop never replies to the browser. */
 const LONGEST_VISIT_MS = 15_000;
 
 /** Many pages fail without the libraries from these sites, which store no data of apps. */
@@ -24,11 +24,11 @@ const UNBUILT = /resolve module specifier|MIME type of "(?!text\/html)/;
 
 /** Says what to change so that browsers find a missing file. */
 async function adviseOnFile(ask: Ask, path: string, files: ProjectFiles): Promise<string> {
-  if (await files.has(path.slice(1))) {
-    return `The build leaves out ${path.slice(1)}: move it to public${path}.`;
-  }
+  const source = path.slice(1);
+  if (await files.has(source))
+    return `If everyone may read ${source}, move it to public/${source}.`;
   const [, folder, file] = /^(\/[^/]+)(\/.+)/.exec(path) ?? [];
-  const found = file ? await ask(file) : null;
+  const found = file ? await ask(file).catch(() => null) : null;
   return found?.ok && !found.headers.get('content-type')?.includes('html')
     ? `The page was built for the folder ${folder}/, but the app is at “/”: change the base path in the settings of the build, such as base: "/" for Vite.`
     : '';
@@ -43,7 +43,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
   let site: Pick<Site, 'answer'> | null = null;
   const door = createServer((request, response) => {
     const isRead = request.method === 'GET' || request.method === 'HEAD';
-    // Requests by `ask` have this host, because "fetch" can't send another one.
+    // The function "ask" can't send another host, because "fetch" sets it.
     if (request.headers.host === `${HERE}:${port}`) request.headers.host = host;
     const isAllowed = isRead && request.headers.host === host;
     if (site && isAllowed) site.answer(request, response).catch(() => response.destroy());
@@ -65,7 +65,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
   return {
     /** Returns a remark on what doesn't work, and throws an error if visitors would see nothing. */
     async check(version: Pick<Site, 'answer'>, files: ProjectFiles, parent: AbortSignal) {
-      // The tab of a former check lets no more requests out.
+      // The tab of an earlier check sends no more requests.
       if (site) opening = open();
       site = version;
       const signal = AbortSignal.any([parent, AbortSignal.timeout(FIRST_PAGE_MS)]);
@@ -77,27 +77,27 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
         parent.throwIfAborted();
         throw new Error('The first page of the app did not load.');
       });
-      const target = new URL(response.headers.get('location') ?? '/', address);
-      if (target.origin !== address.origin) {
+      const [target] = /^https?:\/\/[^/]+/.exec(response.headers.get('location') ?? '') ?? [];
+      if (target && target !== address.origin) {
         // Unlike a sign-in on another site, a wrong address in the settings keeps the path of each page.
-        const other = await ask('/about');
-        return other.headers.get('location') === `${target.origin}/about`
-          ? `All pages redirect to ${target.origin}, but the app is at ${address.origin}. Change the address in its settings.`
+        const other = await ask('/about').catch(() => null);
+        return other?.headers.get('location') === `${target}/about`
+          ? `All pages redirect to ${target}, but the app is at ${address.origin}. Change the address in its settings.`
           : null;
       }
+      if (response.ok && !response.headers.get('content-type')?.includes('html')) return null;
 
       const visiting = opening.then((visitPage) => visitPage?.()).catch(() => null);
       const limit = wait(LONGEST_VISIT_MS, null, { signal: parent, ref: false });
       const visit = await Promise.race([visiting, limit]);
       const { status, path } = visit ?? { status: response.status, path: '/' };
-      if (status >= 500) throw new Error(`The first page of the app has error ${status}.`);
+      if (status >= 500) throw new Error(`The first page returns error ${status}.`);
       // Servers that only accept websockets reply with 426.
       if (status === 404 || status === 426) {
         return `There is no page at ${path} (error ${status}). If the app has pages, the program that listens on PORT has to show them, too.`;
       }
       if (!visit) return null;
-      if (visit.hasEndlessRedirects)
-        return 'Browsers can’t show the first page, because it redirects without end.';
+      if (visit.hasEndlessRedirects) return 'The first page redirects without end.';
       const [file, ...others] = visit.missing;
       const [origin] = visit.otherAddresses;
       const remarks = [

@@ -17,10 +17,10 @@ const CLICK_BUTTONS = `
   for (const form of document.forms) form.noValidate = true;
   for (const button of document.querySelectorAll('button, [type=submit]')) button.click();`;
 
-/** Opens a tab, and returns a function that loads the page there and finds out what is wrong with it. */
+/** Opens a tab, and returns a function that loads the page in it and reports what a visitor would notice. */
 export async function openTab({ connection }: BrowserProcess, address: URL) {
   const visit = {
-    /** Of the response, after all redirects. */
+    /** The path and status after all redirects. */
     path: '/',
     status: 0,
     hasEndlessRedirects: false,
@@ -92,12 +92,12 @@ export async function openTab({ connection }: BrowserProcess, address: URL) {
       state = (await evaluate(PAGE_STATE).catch(() => null)) ?? state;
     }
     if (isQuiet() && mayBeEmpty()) {
-      // Some pages draw with nothing but styles.
+      // Some pages show only shapes that are drawn with CSS.
       const picture = await takePicture();
       await evaluate('document.body.replaceChildren()');
       visit.isEmpty = picture === (await takePicture());
     }
-    // From here on, no request leaves the browser, because clicks may change data.
+    // Because nothing handles its events, this holds back all requests that the clicks cause.
     await tab.send('Fetch.enable');
     await evaluate(CLICK_BUTTONS);
     await wait(CLICK_MS);
