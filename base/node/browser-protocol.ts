@@ -142,7 +142,7 @@ export class ProtocolConnection {
     pending?.reject(new ProtocolError(pending.method, 'the answer is larger than 128 MiB'));
     if (!pending && !this.hasRefused) {
       this.hasRefused = true;
-      console.warn('[shell] Refused a message of more than 128 MiB.');
+      console.warn('[browser] Refused a message of more than 128 MiB.');
     }
   }
 
@@ -199,7 +199,7 @@ export class ProtocolConnection {
         listener(params, sessionId);
       } catch (error) {
         // One broken listener must not swallow the event for the others.
-        console.error('[shell] A listener of the browser failed:', error);
+        console.error('[browser] A listener of the browser failed:', error);
       }
     }
   }

@@ -1,9 +1,9 @@
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
 import { expect, it } from 'vitest';
+import type { ProtocolSession } from '../../../base/node/browser-session';
 import type { ContentsEvents } from '../contents';
 import type { ShellImages } from '../images';
 import { ChromiumContents } from './contents';
-import type { ProtocolSession } from '../../../base/node/browser-session';
 
 type Events = ProtocolMapping.Events;
 

@@ -1,10 +1,10 @@
 import type { Protocol } from 'devtools-protocol';
+import type { ProtocolSession } from '../../../base/node/browser-session';
 import type { ConsoleMessage, ContentsEvents, EvaluateOptions } from '../contents';
 import { Emitter } from '../emitter';
 import type { Unsubscribe } from '../events';
 import type { ShellImage, ShellImages } from '../images';
 import { type NetworkError, networkErrorOf } from './network-errors';
-import type { ProtocolSession } from '../../../base/node/browser-session';
 
 let lastId = 0;
 

@@ -1,7 +1,7 @@
+import type { ProtocolSession } from '../../../base/node/browser-session';
 import { CHANNEL_STREAM, MOVE } from '../page-frames';
 import type { PageRoad } from './byte-road';
 import type { PageStream } from './guest-service';
-import type { ProtocolSession } from '../../../base/node/browser-session';
 
 interface Candidate {
   stream: PageStream;

@@ -1,6 +1,6 @@
+import type { ProtocolSession } from '../../../base/node/browser-session';
 import type { PageKey } from '../page-frames';
 import { EmbeddedPages } from './guests/embedded-pages';
-import type { ProtocolSession } from '../../../base/node/browser-session';
 
 const BINDING = '__applicationKey';
 

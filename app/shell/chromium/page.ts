@@ -1,3 +1,4 @@
+import type { ProtocolSession } from '../../../base/node/browser-session';
 import type { EventChannel } from '../../shared/channels/channel';
 import type { ChannelTable } from '../channel-table';
 import type {
@@ -18,7 +19,6 @@ import { DocumentLink } from './document-link';
 import { tellPaths } from './dropped-files';
 import { type FrameKey, followFrameKeys } from './frame-keys';
 import type { HostPage, PageStream } from './guest-service';
-import type { ProtocolSession } from '../../../base/node/browser-session';
 import { watchResponsiveness } from './responsiveness';
 import { governRequests, type WindowRequestsOptions } from './window-requests';
 

@@ -1,5 +1,5 @@
-import type { Unsubscribe } from '../events';
 import type { ProtocolSession } from '../../../base/node/browser-session';
+import type { Unsubscribe } from '../events';
 
 const QUESTION_EVERY_MS = 15_000;
 export const PATIENCE_MS = 30_000;

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { BrowserProcess, withoutFeatures } from '../../../base/node/browser-process';
+import { ProtocolSession } from '../../../base/node/browser-session';
 import { refuseOldBrowser } from '../../../base/node/find-browser';
 import type { ThemeSource } from '../system';
 import { afterLaunch, markLaunched } from '../system/after-start';
@@ -12,7 +13,6 @@ import type { WindowOptions } from '../window';
 import { settleBrowserPreferences } from './browser-preferences';
 import { INTERFACE_ORIGIN } from './interface-server';
 import { removeOldCaches } from './old-caches';
-import { ProtocolSession } from '../../../base/node/browser-session';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
 export interface WindowBrowserOptions {

@@ -1,9 +1,9 @@
 import type { Protocol } from 'devtools-protocol';
 import { succeeds } from '../../../base/common/succeeds';
 import { ProtocolError } from '../../../base/node/browser-protocol';
+import type { ProtocolSession } from '../../../base/node/browser-session';
 import type { Unsubscribe } from '../events';
 import { INTERFACE_ORIGIN, type InterfaceServer } from './interface-server';
-import type { ProtocolSession } from '../../../base/node/browser-session';
 import type { WindowSession } from './window-session';
 
 export interface WindowRequestsOptions {

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
+import type { ProtocolSession } from '../../../base/node/browser-session';
 import { Emitter } from '../emitter';
 import type { Unsubscribe } from '../events';
 import { DIALOG_IN_FRONT, type PageNotice } from '../page-frames';
@@ -9,7 +10,6 @@ import { markStartEnded } from '../system/after-start';
 import type { OverlayView, ShellWindow, WindowEvents, WindowOptions } from '../window';
 import type { GuestService } from './guest-service';
 import { ChromiumPage, type PageOptions } from './page';
-import type { ProtocolSession } from '../../../base/node/browser-session';
 import { DARK_PAPER, type OpenedWindow, type WindowBrowser } from './window-browser';
 import { WindowFrame } from './window-frame';
 

@@ -12,6 +12,7 @@ export interface Run {
   status: string;
   failure_stage: string | null;
   error: string | null;
+  stage_detail: string | null;
   runner_output: string | null;
   cloud_run_uri: string | null;
   deployed: boolean;

@@ -7,6 +7,7 @@ import { getMimeType } from 'hono/utils/mime';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { BROWSER_SETTING } from '../../../base/node/find-browser';
 import { filesOf } from '../../../base/node/project/project-files-fixture';
+import { startPublishingService } from './deployment-fixture';
 import { prepareFirstPageCheck } from './first-page';
 
 type Files = Record<string, string>;
@@ -172,4 +173,24 @@ describe('Without a useful browser, the check of the first page', () => {
     await using busy = await prepare();
     expect(await check({ '/index.html': '<script>for (;;);</script>' }, [], busy)).toBeNull();
   });
+});
+
+it('A version with an empty first page does not replace the live one', {
+  timeout: 120_000,
+}, async () => {
+  const service = await startPublishingService();
+  onTestFinished(service.close);
+  const project = await service.open('Shop');
+  const publish = async (index: string, ...statuses: string[]) =>
+    project.until(await project.publish(project.commit({ 'index.html': index })), ...statuses);
+  const live = await publish('<p>Hello</p><img src="a.png">', 'live');
+  expect(live.stage_detail).toBe('The first page can’t load /a.png.');
+  const failed = await publish(page('throw new Error("No key")'), 'failed');
+  expect(failed).toMatchObject({
+    error: 'The first page is empty. Error: No key',
+    deployed: false,
+  });
+  expect(await project.list()).toContainEqual(
+    expect.objectContaining({ id: live.id, deployed: true }),
+  );
 });

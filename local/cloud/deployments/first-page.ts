@@ -52,12 +52,9 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
   await once(door.listen(0, HERE), 'listening');
   const { port } = door.address() as AddressInfo;
   const rules = [`MAP * ${HERE}:${port}`, ...LIBRARY_SITES.map((name) => `EXCLUDE ${name}`)];
+  const switches = ['--headless', '--no-proxy-server', `--host-resolver-rules=${rules}`];
   const launching = findBrowser().then((executable) =>
-    BrowserProcess.launch({
-      executable,
-      profileFolder,
-      arguments: ['--headless', '--no-proxy-server', `--host-resolver-rules=${rules}`],
-    }),
+    BrowserProcess.launch({ executable, profileFolder, arguments: switches }),
   );
   const open = () => launching.then((browser) => openTab(browser, address)).catch(() => null);
   let opening = open();

@@ -1,5 +1,5 @@
-import type { FileDialogOptions } from '../../system';
 import type { ProtocolSession } from '../../../../base/node/browser-session';
+import type { FileDialogOptions } from '../../system';
 
 /**
  * Shows the system's dialog where a page or a frame in it wants files: the browser's own would open where

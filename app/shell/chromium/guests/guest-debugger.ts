@@ -1,7 +1,7 @@
+import type { ProtocolSession } from '../../../../base/node/browser-session';
 import type { DebuggerEvents, GuestDebugger } from '../../contents';
 import { Emitter } from '../../emitter';
 import type { Unsubscribe } from '../../events';
-import type { ProtocolSession } from '../../../../base/node/browser-session';
 
 interface Attachment {
   page: ProtocolSession;

@@ -1,5 +1,5 @@
-import type { Unsubscribe } from '../../events';
 import type { ProtocolSession } from '../../../../base/node/browser-session';
+import type { Unsubscribe } from '../../events';
 
 /** Pictures on their way to the screen; more would only grow old there. */
 const MOST_UNDRAWN = 3;

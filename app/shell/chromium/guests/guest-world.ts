@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Protocol } from 'devtools-protocol';
 import { InTurn } from '../../../../base/common/in-turn';
+import type { ProtocolSession } from '../../../../base/node/browser-session';
 import type { ChannelTable } from '../../channel-table';
 import type { GuestContents } from '../../contents';
 import {
@@ -9,7 +10,6 @@ import {
   type GuestOrder,
   type SynchronousAnswer,
 } from '../../guest-frames';
-import type { ProtocolSession } from '../../../../base/node/browser-session';
 import { EmbeddedPages } from './embedded-pages';
 import { PAGE_CLIPBOARD } from './page-clipboard';
 import { PAGE_WISHES } from './page-wishes';

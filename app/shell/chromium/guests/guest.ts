@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
+import type { ProtocolSession } from '../../../../base/node/browser-session';
 import type { EventChannel } from '../../../shared/channels/channel';
 import type { ChannelTable } from '../../channel-table';
 import type {
@@ -30,7 +31,6 @@ import {
 import type { ShellImage, ShellImages } from '../../images';
 import type { ShellDialogs, ShellTheme } from '../../system';
 import { ChromiumContents, documentAddress } from '../contents';
-import type { ProtocolSession } from '../../../../base/node/browser-session';
 import { FileChoosers } from './file-choosers';
 import type { GuestPage } from './guest-browser';
 import type { BrowserLease, GuestBrowsers } from './guest-browsers';
