@@ -142,3 +142,12 @@ it('says how to start a program that the build puts into the folder "build"', as
   const text = await describeRunFailure(new Error(ENDED), failed);
   expect(text).toContain('write "start": "cd build && node bin/server.js" into the scripts');
 });
+
+it('names the value that an empty first page needs, by the error in the browser', async () => {
+  const folder = folderWith({ 'main.js': 'createClient(import.meta.env.VITE_SUPABASE_URL)' });
+  const failed = { folder, log: 'Error: API_TOKEN is missing', given: [], live: null };
+  const error = new Error('The first page is empty. Error: supabaseUrl is required.');
+  expect(await describeRunFailure(error, failed)).toContain(
+    `${error.message} The app seems to lack a value: write “VITE_SUPABASE_URL=”`,
+  );
+});
