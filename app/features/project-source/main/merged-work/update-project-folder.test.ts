@@ -266,3 +266,25 @@ it('follows later where git gives no answer, which would pass for commits of its
   await followDueMerges(folder, () => {});
   expect(await head()).toBe(newest);
 });
+
+it.each([
+  ['untracked', 'main', 'Commit your other changes there, if you have any, then run'],
+  ['ignored', 'main', 'Commit your other changes there, if you have any, then run'],
+  ['ignored', 'other', 'To have it there, run'],
+])(
+  'asks the user to move an %s file on the branch %s that git merge would fail on or overwrite',
+  async (kind, branch, command) => {
+    await git('reset', '--quiet', '--hard', 'origin/main');
+    const name = `${kind}-${branch}.json`;
+    await project.commit(name, 'merged');
+    await git('push', '--quiet', 'origin', 'main');
+    await git('checkout', '--quiet', '-B', branch, first);
+    await writeFile(join(folder, name), 'own');
+    if (kind === 'ignored') await writeFile(join(folder, '.git/info/exclude'), name);
+    expect(tellOfMerge('Merged PR #7.', await update())).toContain(
+      `Move ${name} out of your project folder first. ${command} git merge origin/main.`,
+    );
+    expect(await readFile(join(folder, name), 'utf8')).toBe('own');
+    await rm(join(folder, name));
+  },
+);

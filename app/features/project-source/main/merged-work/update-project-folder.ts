@@ -18,6 +18,7 @@ import { explainTrouble } from '../publishing/push-failure';
 import { findCheckout } from '../workspace/worktrees/checkout';
 import { readHead } from '../workspace/worktrees/take-over-state';
 import { settleDueUpdate } from './due-updates';
+import { askToMoveFiles } from './files-in-the-way';
 import { fastForward, followBranch } from './follow-branch';
 import { followSubmodules } from './follow-submodules';
 import { findMergeRemote } from './merge-remote';
@@ -84,13 +85,17 @@ export async function updateProjectFolder(
         const reason = operation
           ? `a ${operation} there waits to be finished.`
           : `it is on ${place}.`;
-        wayOn = wayTo(merge);
+        const request = await askToMoveFiles(repoRoot, `refs/remotes/${remote.name}/${branch}`);
+        wayOn = `${request} ${wayTo(merge)}`.trim();
         return { isUpdated: false, reason, wayOn };
       }
       let replaced: ReplacedFiles | null = null;
       await followBranch(repoRoot, remote, branch, async (root, commit) => {
-        wayOn = `Commit your changes there, then ${merge}.`;
         replaced = await moveForward(root, commit).catch(async (error) => {
+          const request = await askToMoveFiles(root, commit);
+          wayOn = request
+            ? `${request} Commit your other changes there, if you have any, then ${merge}.`
+            : `Commit your changes there, then ${merge}.`;
           if (!isOpen(error)) await settleDueUpdate(root, branch);
           throw error;
         });
