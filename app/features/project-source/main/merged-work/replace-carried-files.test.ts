@@ -155,6 +155,14 @@ describe('changes nothing', () => {
     await stays(merged, 'it has other changes to page.');
   });
 
+  it('when the merged work lacks changes of the user that would still fit into it', async () => {
+    const lines = Array.from({ length: 9 }, (_, place) => `line ${place}\n`).join('');
+    await commitFile(folder, 'long', lines);
+    await write('long', `${lines}begun\n`);
+    const merged = await merge(await beginChat(), { long: `done\n${lines}` });
+    await stays(merged, 'it has other changes to long.');
+  });
+
   it('when a merge is under way', async () => {
     const merged = await merge(await beginChat(), { page: 'done' });
     await git('update-ref', 'MERGE_HEAD', 'HEAD');

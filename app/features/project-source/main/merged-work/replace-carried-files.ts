@@ -1,4 +1,5 @@
-import { lstat } from 'node:fs/promises';
+import { lstat, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
 import {
@@ -108,11 +109,40 @@ async function findInTheWay(
   return found.flat();
 }
 
+interface FileStates {
+  /** The commit of the folder. */
+  head: string;
+  /** A tree with the user's uncommitted files. */
+  files: string;
+  merged: string;
+}
+
 /**
- * Brings a folder to a commit that follows its own, though files lie open there that the commit changes:
- * those that a chat took along, and whose newer version has come back with its work. The old version
- * is put aside. Fails, and changes nothing, when any of them has been changed since. Null where none
- * had another version.
+ * Whether merged work has left out the user's changes to a committed file, such as when the agent has committed only its
+ * own: then they still fit into the merged version. After a conflict, the work counts as a continuation of these changes.
+ */
+async function lacksOwnChanges(folder: string, name: string, { head, files, merged }: FileStates) {
+  const read = (state: string) =>
+    runCheckpointGit(['cat-file', 'blob', `${state}:${readablePath(name)}`], folder);
+  const states = await Promise.all([merged, head, files].map(read));
+  // It was added or deleted.
+  if (states.some(({ code }) => code !== 0)) return false;
+  const place = await mkdtemp(join(tmpdir(), 'merge-'));
+  try {
+    const paths = states.map((_, at) => join(place, String(at)));
+    await Promise.all(states.map(({ stdout }, at) => writeFile(paths[at] ?? '', stdout, 'latin1')));
+    const { code, stdout } = await runCheckpointGit(['merge-file', '-p', ...paths], folder);
+    return code === 0 && stdout !== states[0]?.stdout;
+  } finally {
+    await rm(place, { recursive: true, force: true });
+  }
+}
+
+/**
+ * Brings a folder to a commit that follows its own, though the commit changes files that are uncommitted there: those
+ * that a chat took along, and whose newer version has come back with its work. The old version is put aside. Fails, and
+ * changes nothing, if any of them has changed since, or if the work lacks the user's changes. Returns null if none had
+ * another version.
  */
 export async function replaceCarriedFiles(
   folder: string,
@@ -150,6 +180,10 @@ export async function replaceCarriedFiles(
       if (!isOurs) throw new Error(`it has other changes to ${listNames(names)}.`);
     }
     replaced = replaced.filter(isKnown);
+    for (const [name] of replaced) {
+      const isLacking = await lacksOwnChanges(folder, name, { head, files, merged });
+      if (isLacking) throw new Error(`it has other changes to ${readablePath(name)}.`);
+    }
     if (replaced.length > 0) {
       kept = await putAside(git, { head, files, staged }, KEPT);
     }
