@@ -2,9 +2,15 @@ import { join } from 'node:path';
 import { hasGitEntry } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { listOf } from '../worktrees/carry-changes';
-import { type Arrival, type FileVersions, readOpenVersions } from '../worktrees/file-versions';
+import {
+  type Arrival,
+  type FileVersions,
+  filterFiles,
+  readOpenVersions,
+} from '../worktrees/file-versions';
 import { readVersionsAtSource } from '../worktrees/versions-at-source';
 import { readFirstCommit, readList, writeNote } from './chat-notes';
+import { digestUncommittedLines } from './same-lines';
 
 /** What a fresh worktree has taken along, by its names. */
 interface TakenAlong {
@@ -14,14 +20,18 @@ interface TakenAlong {
   submodules: readonly string[];
 }
 
-/** Earlier builds didn't note whether no commit had the file. */
-type Entry = [name: string, version: string, isNew?: 0 | 1];
+/** The flags of an entry, which add up. Earlier builds noted none. */
+const IS_NEW = 1;
+const IS_LEFT_OUT = 2;
+type Entry = [name: string, version: string, flags?: number];
 
-/** What lay open in the user's folder when a chat began. */
+/** The files that were uncommitted in the user's folder when a chat began. */
 export interface Carried {
   versions: FileVersions;
-  /** Those that no commit had. */
+  /** The names of those that no commit had. */
   added: ReadonlySet<string>;
+  /** The names of those that were then left out of the chat. */
+  leftOut: ReadonlySet<string>;
 }
 
 /** Only those that are at another commit than the project names. */
@@ -36,13 +46,15 @@ async function readMovedSubmodules(
   return readOpenVersions(worktree, names.filter(isThere), arrival);
 }
 
-const write = (worktree: string, { versions, added }: Carried): Promise<void> => {
-  const entries = Array.from(
-    versions,
-    ([name, version]): Entry => [name, version, added.has(name) ? 1 : 0],
-  );
+const write = (worktree: string, { versions, added, leftOut }: Carried): Promise<void> => {
+  const flagsOf = (name: string) =>
+    (added.has(name) ? IS_NEW : 0) + (leftOut.has(name) ? IS_LEFT_OUT : 0);
+  const entries = Array.from(versions, ([name, version]): Entry => [name, version, flagsOf(name)]);
   return writeNote(worktree, 'carried-changes', JSON.stringify(entries));
 };
+
+const writeLines = (worktree: string, digests: Iterable<string>): Promise<void> =>
+  writeNote(worktree, 'carried-lines', JSON.stringify([...digests]));
 
 /** Notes in which versions a fresh worktree has taken files along that lie open elsewhere: they are the user's. */
 export async function noteCarriedChanges(
@@ -58,43 +70,66 @@ export async function noteCarriedChanges(
     files.length > 0 ? readFiles() : [],
     readMovedSubmodules(worktree, submodules, arrival),
   ]);
-  await write(worktree, { versions: new Map([...versions, ...moved]), added: new Set(added) });
-}
-
-/** Those of the names that a commit lacks. */
-async function withoutCommitted(
-  worktree: string,
-  commit: string,
-  names: ReadonlySet<string>,
-): Promise<ReadonlySet<string>> {
-  const list = ['ls-tree', '-r', '-z', '--name-only', '--full-tree', commit];
-  const committed = new Set(await listOf(worktree, ...list));
-  return new Set([...names].filter((name) => !committed.has(name)));
+  const all = new Map([...versions, ...moved]);
+  const list = ['ls-tree', '-z', '--name-only', '--full-tree', arrival.commit, '--'];
+  const paths = [...moved.keys()].map(readablePath);
+  const committed = new Set(paths.length > 0 ? await listOf(worktree, ...list, ...paths) : []);
+  const isNew = new Set([...added, ...[...moved.keys()].filter((name) => !committed.has(name))]);
+  await write(worktree, { versions: all, added: isNew, leftOut: new Set() });
+  const edited = files.filter((name) => !isNew.has(name));
+  if (edited.length === 0) return;
+  await arrival.whenThere;
+  await writeLines(worktree, await digestUncommittedLines(worktree, edited));
 }
 
 export async function readCarried(worktree: string): Promise<Carried> {
   const versions = new Map<string, string>();
   const added = new Set<string>();
+  const leftOut = new Set<string>();
   const unknown = new Set<string>();
-  await readList<Entry>(worktree, 'carried-changes', ([name, version, isNew]) => {
+  await readList<Entry>(worktree, 'carried-changes', ([name, version, flags]) => {
     versions.set(name, version);
-    if (isNew === undefined) unknown.add(name);
-    else if (isNew) added.add(name);
+    if (flags === undefined) unknown.add(name);
+    else if (flags & IS_NEW) added.add(name);
+    if (flags && flags & IS_LEFT_OUT) leftOut.add(name);
   });
-  if (unknown.size === 0) return { versions, added };
+  if (unknown.size === 0) return { versions, added, leftOut };
   const first = (await readFirstCommit(worktree)) || 'HEAD';
-  return { versions, added: await withoutCommitted(worktree, first, unknown) };
+  const list = ['ls-tree', '-r', '-z', '--name-only', '--full-tree', first];
+  const committed = new Set(await listOf(worktree, ...list));
+  for (const name of unknown) if (!committed.has(name)) added.add(name);
+  return { versions, added, leftOut };
 }
 
-export const readCarriedChanges = async (worktree: string): Promise<FileVersions> =>
-  (await readCarried(worktree)).versions;
-
-/** Of what came along, what the user has agreed to send: by the names and versions with which it came. */
-export async function readAgreed(worktree: string): Promise<ReadonlySet<string>> {
-  const agreed = new Set<string>();
-  await readList(worktree, 'agreed-changes', (origin: string) => agreed.add(origin));
-  return agreed;
+/** The files that came along and that nobody has left out since. */
+export async function readCarriedChanges(worktree: string): Promise<FileVersions> {
+  const { versions, leftOut } = await readCarried(worktree);
+  return filterFiles(versions, (name) => !leftOut.has(name));
 }
+
+/**
+ * Notes that files were left out of a chat, so that its merged work doesn't replace them in the project's folder. They
+ * remain the user's, in case that the agent writes them again.
+ */
+export async function noteLeftOut(worktree: string, names: Iterable<string>): Promise<void> {
+  const carried = await readCarried(worktree);
+  await write(worktree, { ...carried, leftOut: new Set([...carried.leftOut, ...names]) });
+}
+
+async function readTexts(
+  worktree: string,
+  note: 'agreed-changes' | 'carried-lines',
+): Promise<ReadonlySet<string>> {
+  const texts = new Set<string>();
+  await readList(worktree, note, (text: string) => texts.add(text));
+  return texts;
+}
+
+/** The files that the user has agreed to send, by the names and versions with which they came along. */
+export const readAgreed = (worktree: string) => readTexts(worktree, 'agreed-changes');
+
+/** The lines that the user had changed in committed files when the chat began, as digests. */
+export const readCarriedLines = (worktree: string) => readTexts(worktree, 'carried-lines');
 
 /** He is asked once, also after a restart, and where the agent makes the commit anew. */
 export async function noteAgreed(worktree: string, origins: readonly string[]): Promise<void> {
@@ -106,5 +141,6 @@ export async function noteAgreed(worktree: string, origins: readonly string[]): 
 /** Where a chat goes on from a worktree of its own, only that is the user's which was his there. */
 export async function passOnNotes(from: string, to: string): Promise<void> {
   await write(to, await readCarried(from));
+  await writeLines(to, await readCarriedLines(from));
   await noteAgreed(to, [...(await readAgreed(from))]);
 }

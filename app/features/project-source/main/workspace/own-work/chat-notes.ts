@@ -14,16 +14,20 @@ import { listLinkedWorktrees } from '../worktrees/linked-worktrees';
 const KEPT_MS = 90 * 24 * 60 * 60 * 1000;
 
 /**
- * Where an entry of each list ends: with a version, and perhaps a number. In names a backslash stands before a quote,
- * and never a digit.
+ * Where an entry of each list ends: with a hexadecimal ID, and perhaps a number. In names, the character before a quote
+ * is a backslash, and never a digit.
  */
-const ENDS = { 'carried-changes': /^.*[\da-f]"(?:,[01])?\],/s, 'agreed-changes': /^.*[\da-f]",/s };
+const ENDS = {
+  'carried-changes': /^.*[\da-f]"(?:,[0-3])?\],/s,
+  'carried-lines': /^.*[\da-f]",/s,
+  'agreed-changes': /^.*[\da-f]",/s,
+};
 
 type List = keyof typeof ENDS;
 type Note = List | 'first-commit';
 
 /** Earlier builds kept more there: logs, copies of the user's texts, and who had a file first. */
-const IS_NOTE = /^(?:carried-changes|agreed-changes|first-commit)/;
+const IS_NOTE = /^(?:carried-changes|carried-lines|agreed-changes|first-commit)/;
 
 /** A linked worktree has its git folder in the common one. */
 function sharedFolderOf(worktree: string): string {

@@ -25,17 +25,24 @@ async function listLost(worktree: string, head: string, own: FileVersions): Prom
 interface LeftOut {
   names: string[];
   commit: string;
+  /** The commit is in the repository of the submodule with this name. */
+  isInSubmodule?: true;
 }
 
 /**
- * Takes the user's own files out of a worktree, as they were found there, so that nothing stays open of them: one that
- * a commit has gets back its committed text. What has no original any more is put aside; null for nothing.
+ * Removes the user's own files from a worktree, as they were found there, so that nothing of them is uncommitted: one that
+ * a commit has gets back its committed text. Returns what was put aside, as nobody else has it.
  */
-export async function removeOwnFiles(worktree: string, own: FileVersions): Promise<LeftOut | null> {
-  const submodules = [...own].filter(([, version]) => isSubmodule(version));
-  for (const [name] of submodules) await putSubmoduleBack(worktree, name);
+export async function removeOwnFiles(worktree: string, own: FileVersions): Promise<LeftOut[]> {
+  const kept: LeftOut[] = [];
+  for (const [name, version] of own) {
+    if (!isSubmodule(version)) continue;
+    const work = await putSubmoduleBack(worktree, name);
+    if (work) kept.push({ names: [name], commit: work.commit, isInSubmodule: true });
+  }
   const files = new Map([...own].filter(([, version]) => !isSubmodule(version)));
-  return files.size > 0 ? removeFiles(worktree, files) : null;
+  const lost = files.size > 0 ? await removeFiles(worktree, files) : null;
+  return lost ? [lost, ...kept] : kept;
 }
 
 async function removeFiles(worktree: string, own: FileVersions): Promise<LeftOut | null> {

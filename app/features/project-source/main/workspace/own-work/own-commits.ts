@@ -12,7 +12,7 @@ import { checkedOutBranch } from '../branch-names';
 import { readHead } from '../worktrees/take-over-state';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import { headsOfChats, readFirstCommit } from './chat-notes';
-import { type CommittedFile, findCommittedFiles } from './own-files';
+import { findCommittedFiles, type OwnFile } from './own-files';
 import { withoutSame } from './same-lines';
 import { findHost, type Host, tipsOf } from './sent-to';
 
@@ -23,7 +23,7 @@ export interface OwnCommit {
   /** The chat began on it, and neither his branch nor his folder has its change any more. */
   isTakenBack: boolean;
   /** It is the chat's, but has these files of the user's own. */
-  files?: readonly CommittedFile[];
+  files?: readonly OwnFile[];
 }
 
 export interface OwnCommits {

@@ -17,7 +17,9 @@ const namesOf = async () => [...(await listOwnFiles(chat)).keys()].sort();
 /** All that is his, as it lies there now. */
 async function remove() {
   const own = await findOwnFiles(chat);
-  return removeOwnFiles(chat, new Map([...own].map(([name, { version }]) => [name, version])));
+  const versions = new Map([...own].map(([name, { version }]) => [name, version]));
+  const [kept = null] = await removeOwnFiles(chat, versions);
+  return kept;
 }
 
 beforeEach(async () => {
@@ -162,7 +164,7 @@ it('are known by the notes of earlier builds, whose copies of his texts are dele
   const { versions } = await readCarried(chat);
   const former = join(project, '.git/worktrees/chat/carried-changes');
   await writeFile(former, JSON.stringify([...versions]));
-  await rm(join(notes, 'carried-changes'));
+  for (const name of ['carried-changes', 'carried-lines']) await rm(join(notes, name));
   await mkdir(join(notes, 'carried-texts'));
   const gone = ['carried-texts/0a', 'begun-files', 'log-7', '../../vostrel-stashes'];
   for (const name of gone) await writeFile(join(notes, name), 'private');

@@ -10,18 +10,26 @@ import {
   STATUS,
 } from '../worktrees/file-versions';
 import { isSubmodule } from '../worktrees/submodule-at-commit';
-import { type Carried, readCarried } from './carried-files';
+import { readHead } from '../worktrees/take-over-state';
+import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
+import { type Carried, readCarried, readCarriedLines } from './carried-files';
 import { readFirstCommit } from './chat-notes';
+import { findContentsWithOnly } from './same-lines';
 import { findHost, tipsOf } from './sent-to';
 
-/** A file that goes to others with the chat's work, and is the user's own. */
-export interface OwnFile {
-  /** As the chat has it. */
-  version: string;
+/** A version of a file that the chat has, committed or not. */
+type ChatFile = Pick<Change, 'name' | 'version' | 'isNew'>;
+
+/** A file that would leave this computer with the chat's work, and is the user's own. */
+export interface OwnFile extends ChatFile {
   /** Its name and version when it came along. */
   origin: string;
-  /** He has never committed it, and the agent has changed or moved it. */
+  /** No commit had the file when it came along. */
+  isAdded: boolean;
+  /** No commit had it, and the agent has changed or moved it. */
   isReworked: boolean;
+  /** If the user has renamed the file without committing that, the origin of its other name. */
+  renamed?: string;
 }
 
 /** Many files begin so. Git calls them by one of these ids, as the repository names its objects. */
@@ -29,59 +37,91 @@ const EMPTY_FILES = [
   'e69de29bb2d1d6434b8b29ae775ad8c2e48c5391',
   '473a0f4c3be8a93681a267e3b1e9a7dcda1185436fe141f7749120a303721813',
 ];
-const isGone = (version: string): boolean => version.startsWith('000000 ');
+const isGone = (version = ''): boolean => version.startsWith('000000 ');
 const hasText = (content: string): boolean =>
   /[^0]/.test(content) && !EMPTY_FILES.includes(content);
 
-/** Says of a version that the chat has of a file which of the user's it is; undefined for the chat's own. */
-type FindOrigin = (file: Pick<Change, 'name' | 'version' | 'isNew'>) => string | undefined;
-
-function* originsInPieces(
+function* ownInPieces<File extends ChatFile>(
+  files: readonly File[],
   { versions, added }: Carried,
   committed: readonly string[],
   undone: readonly Change[],
-): Pieces<FindOrigin> {
+  ownContents: ReadonlySet<string>,
+): Pieces<(File & OwnFile)[]> {
   const byContent = new Map<string, string>();
-  const removed = new Set<string>();
   for (const name of added) {
     yield;
     const version = versions.get(name) ?? '';
     if (hasText(contentOf(version))) byContent.set(contentOf(version), `${name}\n${version}`);
   }
-  // He may have copied a committed file, which the chat has moved.
+  const [copied, renamed] = [new Set<string>(), new Map<string, string>()];
   for (const entry of committed) {
     yield;
-    byContent.delete(entry.slice(0, entry.indexOf('\t')).split(' ')[2] ?? '');
+    const end = entry.indexOf('\t');
+    const [content = '', name] = [entry.slice(0, end).split(' ')[2], entry.slice(end + 1)];
+    const copy = byContent.get(content);
+    if (copy) copied.add(content);
+    const former = `${name}\n${versions.get(name)}`;
+    if (copy && isGone(versions.get(name))) renamed.set(copy, former).set(former, copy);
   }
-  for (const { name, version } of undone) {
+  // The user may have copied a committed file, which the chat has moved.
+  for (const content of copied) byContent.delete(content);
+  const [removed, created] = [new Set<string>(), new Map<string, string>()];
+  for (const { name, version, isNew } of undone) {
     yield;
+    if (isNew) created.set(name, `${name}\n${version}`);
     if (isGone(version)) removed.add(`${name}\n${version}`);
     else if (hasText(contentOf(version))) byContent.set(contentOf(version), `${name}\n${version}`);
   }
-  return ({ name, version, isNew }) => {
-    const own = versions.get(name);
-    const isHis = own === version || (own && isNew && added.has(name));
-    if (isHis) return `${name}\n${own}`;
-    const same = `${name}\n${version}`;
-    return removed.has(same) ? same : byContent.get(contentOf(version));
-  };
+  const own: (File & OwnFile)[] = [];
+  for (const file of files) {
+    yield;
+    const { name, version, isNew } = file;
+    const [same, former] = [`${name}\n${version}`, versions.get(name)];
+    const isEdit = !added.has(name) && !isGone(version) && ownContents.has(contentOf(version));
+    const isHis = former === version || isEdit || (isNew && added.has(name));
+    const found = removed.has(same) ? same : byContent.get(contentOf(version));
+    const origin = former && isHis ? `${name}\n${former}` : (found ?? (isNew && created.get(name)));
+    if (!origin) continue;
+    own.push({
+      ...file,
+      origin,
+      isAdded: added.has(partsOfOrigin(origin)[0]),
+      isReworked: origin !== same && !isEdit,
+      renamed: renamed.get(origin),
+    });
+  }
+  return own;
 }
 
 /**
- * His files are those that lay open in his folder when the chat began. One that no commit had stays his under any
- * name with the same content, and at its path also when changed. One that a commit had is his only as it came. By their
- * content those are his, too, that he had committed before, and whose commits the agent has undone. Null for none.
+ * Lists those of the chat's files that are the user's own: they were uncommitted in the project's folder when the chat
+ * began. If no commit had a file, it remains the user's under any name with the same content, and at its path even if it
+ * has changed. If a commit had it, it's the user's as long as the chat has no other changes to it than the user's. Files
+ * of the user's commits that the agent has undone count like files that no commit had.
  */
-async function findOrigins(
+async function listOwn<File extends ChatFile>(
   worktree: string,
-  carried: Carried,
   undone: readonly string[],
-): Promise<FindOrigin | null> {
-  if (carried.versions.size + undone.length === 0) return null;
-  const first = carried.added.size > 0 ? await readFirstCommit(worktree) : '';
+  listFiles: (carried: Carried) => Promise<readonly File[]>,
+  commits?: readonly string[],
+): Promise<(File & OwnFile)[]> {
+  const carried = await readCarried(worktree);
+  const { versions, added } = carried;
+  if (versions.size + undone.length === 0) return [];
+  const first = added.size > 0 ? await readFirstCommit(worktree) : '';
   const list = ['ls-tree', '-r', '-z', '--full-tree', first];
   const committed = first ? await listOf(worktree, ...list).catch(ifNothing([])) : [];
-  return inPieces(originsInPieces(carried, committed, await listChanges(worktree, undone)));
+  const files = await listFiles(carried);
+  const isEdited = ({ name, version }: File) =>
+    versions.has(name) && !added.has(name) && versions.get(name) !== version;
+  const edited = new Set(files.filter(isEdited).map(({ name }) => name));
+  const ownContents =
+    edited.size > 0
+      ? await findContentsWithOnly(await readCarriedLines(worktree), worktree, [...edited], commits)
+      : new Set<string>();
+  const changes = await listChanges(worktree, undone);
+  return inPieces(ownInPieces(files, carried, committed, changes, ownContents));
 }
 
 /** Of the user's commits with which a chat began, those that its agent has undone, and that nobody has sent. */
@@ -96,11 +136,7 @@ async function listUndone(worktree: string): Promise<string[]> {
   return list(...tipsOf(await findHost(worktree)));
 }
 
-/** By the names of what lies open whether it is new. */
-function* openInPieces(
-  entries: readonly string[],
-  carried: FileVersions,
-): Pieces<Map<string, boolean>> {
+function* openInPieces(entries: readonly string[], carried: Carried): Pieces<Map<string, boolean>> {
   const open = new Map<string, boolean>();
   for (const entry of entries) {
     yield;
@@ -109,38 +145,28 @@ function* openInPieces(
     const isOwn = !/^[MDT]{2}/.test(entry) && !name.endsWith('/');
     if (isOwn) open.set(name, /^(?:[?A]| A)/.test(entry));
   }
-  for (const [name, version] of carried) {
+  for (const [name, version] of carried.versions) {
     yield;
-    // The status leaves them out.
-    if (isSubmodule(version)) open.set(name, false);
+    // The status leaves out submodules.
+    if (isSubmodule(version)) open.set(name, carried.added.has(name));
   }
   return open;
 }
 
-function* ownInPieces(
-  versions: FileVersions,
-  open: ReadonlyMap<string, boolean>,
-  findOrigin: FindOrigin,
-): Pieces<Map<string, OwnFile>> {
-  const own = new Map<string, OwnFile>();
-  for (const [name, version] of versions) {
-    yield;
-    const origin = findOrigin({ name, version, isNew: open.get(name) === true });
-    if (origin) own.set(name, { version, origin, isReworked: origin !== `${name}\n${version}` });
-  }
-  return own;
-}
-
-/** What lies open in a chat's worktree and is the user's own, by its names. */
+/** Lists the uncommitted files of a chat's worktree that are the user's own, by their names. */
 export async function findOwnFiles(worktree: string): Promise<ReadonlyMap<string, OwnFile>> {
   if (!isMadeForConversation(worktree)) return new Map();
-  const carried = await readCarried(worktree);
-  const findOrigin = await findOrigins(worktree, carried, await listUndone(worktree));
-  if (!findOrigin) return new Map();
-  const entries = await listOf(worktree, '--no-optional-locks', ...STATUS);
-  const open = await inPieces(openInPieces(entries, carried.versions));
-  const versions = await readOpenVersions(worktree, [...open.keys()]);
-  return inPieces(ownInPieces(versions, open, findOrigin));
+  const own = await listOwn(worktree, await listUndone(worktree), async (carried) => {
+    const entries = await listOf(worktree, '--no-optional-locks', ...STATUS);
+    const open = await inPieces(openInPieces(entries, carried));
+    const versions = await readOpenVersions(worktree, [...open.keys()]);
+    return Array.from(versions, ([name, version]) => ({
+      name,
+      version,
+      isNew: open.get(name) === true,
+    }));
+  });
+  return new Map(own.map((file) => [file.name, file]));
 }
 
 /** Those of them that the chat has as they came along. */
@@ -149,37 +175,21 @@ export const listOwnFiles = async (worktree: string): Promise<FileVersions> => {
   return new Map(Array.from(own, ([name, { version }]) => [name, version]));
 };
 
-/** A file of the user's own that is in a commit of the chat's. */
-export interface CommittedFile extends OwnFile {
-  name: string;
-}
-
-function* committedInPieces(
-  changes: readonly Change[],
-  findOrigin: FindOrigin,
-): Pieces<Map<string, CommittedFile[]>> {
-  const own = new Map<string, CommittedFile[]>();
-  for (const change of changes) {
-    yield;
-    const { commit, name, version } = change;
-    const origin = findOrigin(change);
-    if (!origin) continue;
-    const file = { name, version, origin, isReworked: origin !== `${name}\n${version}` };
-    own.set(commit, [...(own.get(commit) ?? []), file]);
-  }
-  return own;
-}
-
-/** Of a chat's commits the user's own files that are in them, by the ids; it may have undone some of his. */
+/** Finds the user's own files in commits of a chat, by the IDs of these. The chat may have undone some of the user's. */
 export async function findCommittedFiles(
   worktree: string,
   commits: readonly string[],
   undone: readonly string[],
-): Promise<ReadonlyMap<string, readonly CommittedFile[]>> {
-  const findOrigin =
-    commits.length > 0 && (await findOrigins(worktree, await readCarried(worktree), undone));
-  if (!findOrigin) return new Map();
-  return inPieces(committedInPieces(await listChanges(worktree, commits), findOrigin));
+): Promise<ReadonlyMap<string, readonly OwnFile[]>> {
+  const found = new Map<string, OwnFile[]>();
+  if (commits.length === 0) return found;
+  const own = await listOwn(worktree, undone, () => listChanges(worktree, commits), commits);
+  for (const file of own) {
+    const files = found.get(file.commit);
+    if (files) files.push(file);
+    else found.set(file.commit, [file]);
+  }
+  return found;
 }
 
 /** The name with which a file came along, and its version then. */
@@ -193,22 +203,40 @@ const keyOf = (name: string, version: string): string => {
   return hasText(content) ? content : `${name}\n${content}`;
 };
 
-function* keysInPieces(changes: readonly Change[]): Pieces<ReadonlySet<string>> {
-  const keys = new Set<string>();
+/** Collects what identifies the files of some changes, the newest first, and the newest version of each by its name. */
+function* sentFilesInPieces(
+  changes: readonly Change[],
+): Pieces<[keys: ReadonlySet<string>, newest: ReadonlyMap<string, string>]> {
+  const [keys, newest] = [new Set<string>(), new Map<string, string>()];
   for (const { name, version } of changes) {
     yield;
     keys.add(keyOf(name, version));
+    if (!newest.has(name)) newest.set(name, version);
   }
-  return keys;
+  return [keys, newest];
 }
 
-/** Says of the user's files whether the host has got them since the chat began, as they are or as they came along. */
+/**
+ * Returns a function that tells whether the host has received a file of the user's since the chat began, as the chat has
+ * it or as it came along. What only other chats have sent doesn't count: the user has agreed to that for these chats.
+ */
 export async function findSentFiles(worktree: string) {
   const first = await readFirstCommit(worktree);
-  const list = ['rev-list', '--ignore-missing', '--max-count=1000'];
-  const range = [...tipsOf(await findHost(worktree)), ...(first ? [`^${first}`] : [])];
-  const ids = (await runGit([...list, ...range, '--'], worktree)).split('\n').filter(Boolean);
-  const keys = await inPieces(keysInPieces(await listChanges(worktree, ids)));
-  return (name: string, { version, origin }: OwnFile): boolean =>
-    keys.has(keyOf(name, version)) || keys.has(keyOf(...partsOfOrigin(origin)));
+  const { branch } = await readHead(worktree);
+  const { remotes } = await findHost(worktree);
+  const tips = remotes.flatMap((name) => [
+    `--exclude=${name}/${WORKTREE_BRANCH_PREFIX}*`,
+    `--remotes=${name}`,
+    `refs/remotes/${name}/${branch}`,
+  ]);
+  const list = ['rev-list', '--ignore-missing', '--max-count=1000', ...tips];
+  const ids = await runGit([...list, ...(first ? [`^${first}`] : []), '--'], worktree);
+  const changes = await listChanges(worktree, ids.split('\n').filter(Boolean));
+  const [keys, newest] = await inPieces(sentFilesInPieces(changes));
+  return ({ name, version, origin, isAdded, isReworked }: OwnFile, isCommitted: boolean) => {
+    // If the chat still committed an older version of a new file, its work would conflict with the newer one.
+    const isOutdated = isAdded && !isReworked && (newest.get(name) ?? version) !== version;
+    if (isOutdated && !isCommitted) return false;
+    return keys.has(keyOf(name, version)) || keys.has(keyOf(...partsOfOrigin(origin)));
+  };
 }

@@ -1,54 +1,90 @@
+import { createHash } from 'node:crypto';
 import { inPieces, type Pieces, partsOf } from '../../../../../../base/common/in-pieces';
 import { GIT_LIST_MAX_OUTPUT_BYTES, listWithGit, runGit } from '../../../../../../base/node/git';
+import { readablePath } from '../checkpoints/checkpoint-git';
 
 const MOST_PATHS = 200;
 const MOST_COMMITS = 1000;
-/** As it is: a program of the user's own could show less. Longer files are compared as a whole. */
-const SHOW =
-  '-c core.bigFileThreshold=1m --literal-pathspecs log --format=%x00%H%x09%s --root -p -U0 --no-renames --full-index --no-ext-diff --no-textconv --no-color'.split(
+/** Compares longer files as a whole. */
+const SETTINGS = ['-c', 'core.bigFileThreshold=1m', '--literal-pathspecs'];
+/** Shows the changes themselves, whatever programs or formats the user has configured for them. */
+const PATCH =
+  '-p -U0 --no-renames --full-index --no-prefix --diff-algorithm=default --indent-heuristic --no-ext-diff --no-textconv --no-color'.split(
     ' ',
   );
+const LOG = ['log', '--format=%x00%H%x09%s', '--root', ...PATCH];
+const WITHOUT_PARENTS = ['--no-walk=unsorted', '--ignore-missing'];
 
-type Lines = ReadonlyMap<string, readonly string[]>;
+interface ChangedFile {
+  /** The ID of the new content. */
+  content: string;
+  /** The added and removed lines, each with the name of the file. A binary file has its new content instead. */
+  lines: string[];
+}
 
-/** By the commits, what they have added and taken out in which files; of one that is no text what it has become. */
-function* linesInPieces(log: string): Pieces<Lines> {
-  const commits = new Map<string, string[]>();
-  const subjects = new Map<string[], string>();
-  let lines: string[] = [];
-  let [file, content, isInside] = ['', '', false];
-  for (const line of partsOf(log, '\n')) {
+/** The files that each commit changes, by its ID. Changes outside of a log have an empty ID. */
+type Changes = ReadonlyMap<string, readonly ChangedFile[]>;
+
+function* changesInPieces(patch: string): Pieces<Changes> {
+  let files: ChangedFile[] = [];
+  const commits = new Map([['', files]]);
+  const subjects = new Map<ChangedFile[], string>();
+  let file: ChangedFile = { content: '', lines: [] };
+  let [header, isInside] = ['', false];
+  for (const line of partsOf(patch, '\n')) {
     yield;
     if (line.startsWith('\0')) {
       const [id = '', subject = ''] = line.slice(1).split('\t');
-      [lines, isInside] = [[], false];
-      commits.set(id, lines);
-      subjects.set(lines, subject);
+      [files, isInside] = [[], false];
+      commits.set(id, files);
+      subjects.set(files, subject);
     } else if (line.startsWith('diff --git ')) {
-      [file, isInside] = [line, false];
-      lines.push(file);
+      [header, isInside] = [line, false];
+      file = { content: '', lines: [header] };
+      files.push(file);
     } else if (line.startsWith('@@')) isInside = true;
-    else if (isInside && !line.startsWith('\\')) lines.push(`${line}\n${file}`);
-    else if (line.startsWith('index ')) content = /\.\.[0-9a-f]+/.exec(line)?.[0] ?? '';
-    else if (line.startsWith('Binary files ')) lines.push(`${content}\n${file}`);
+    else if (isInside && !line.startsWith('\\')) file.lines.push(`${line}\n${header}`);
+    else if (line.startsWith('index ')) file.content = /\.\.([0-9a-f]+)/.exec(line)?.[1] ?? '';
+    else if (line.startsWith('Binary files ')) file.lines.push(`${file.content}\n${header}`);
   }
-  // One without changes has only its words.
-  for (const [own, subject] of subjects) if (own.length === 0) own.push(subject);
+  // Commits without changes are compared by their subjects.
+  for (const [own, subject] of subjects) {
+    if (own.length === 0) own.push({ content: '', lines: [subject] });
+  }
   return commits;
 }
 
-function* lackingInPieces(own: Lines, others: readonly Lines[]): Pieces<string[]> {
+/** Reads the changes that a git command prints. */
+async function readChanges(checkout: string, ...command: string[]): Promise<Changes> {
+  const whole = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES, preserveOutput: true };
+  const options = { ...whole, encoding: 'latin1' as const };
+  return inPieces(changesInPieces(await runGit([...SETTINGS, ...command], checkout, options)));
+}
+
+async function readCommits(checkout: string, ids: readonly string[], paths: Iterable<string> = []) {
+  if (ids.length === 0) return new Map();
+  return readChanges(checkout, ...LOG, ...WITHOUT_PARENTS, ...ids, '--', ...paths);
+}
+
+/** Git gets no paths if there are too many for a command line, and then looks at all files. */
+const pathsOf = (names: readonly string[]) => (names.length > MOST_PATHS ? [] : names);
+
+const linesOf = (files: readonly ChangedFile[]): string[] => files.flatMap(({ lines }) => lines);
+
+function* lackingInPieces(own: Changes, others: readonly Changes[]): Pieces<string[]> {
   const known = new Set<string>();
-  for (const line of others.flatMap((commits) => [...commits.values()].flat())) {
+  for (const line of others.flatMap((commits) => linesOf([...commits.values()].flat()))) {
     yield;
     known.add(line);
   }
   // Whoever squashes them has nothing to take out of what came in between.
-  for (const line of [...own.values()].flat()) {
+  for (const line of linesOf([...own.values()].flat())) {
     yield;
     if (line.startsWith('+')) known.add(`-${line.slice(1)}`);
   }
-  return [...own].flatMap(([id, lines]) => (lines.every((line) => known.has(line)) ? [] : [id]));
+  return [...own].flatMap(([id, files]) =>
+    linesOf(files).every((line) => known.has(line)) ? [] : [id],
+  );
 }
 
 /**
@@ -63,23 +99,65 @@ export async function withoutSame(
   others: readonly string[] = [],
 ): Promise<string[]> {
   if (ids.length === 0 || branches.length + others.length === 0) return [...ids];
-  const read = async (...range: string[]): Promise<Lines> => {
-    const whole = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES, encoding: 'latin1' as const };
-    return inPieces(linesInPieces(await runGit([...SHOW, ...range], checkout, whole)));
-  };
   try {
-    const readAlone = (some: readonly string[]) =>
-      some.length > 0 ? read('--no-walk=unsorted', '--ignore-missing', ...some, '--') : new Map();
-    const own = await readAlone(ids);
+    const own = await readCommits(checkout, ids);
     const list = ['diff-tree', '--stdin', '-r', '--root', '--no-renames', '--no-commit-id'];
     const input = `${ids.join('\n')}\n`;
     const names = new Set(await listWithGit([...list, '--name-only', '-z'], checkout, { input }));
-    const paths = names.size > MOST_PATHS ? [] : names;
+    const paths = pathsOf([...names]);
     const range = ['--no-merges', `--max-count=${MOST_COMMITS}`, ...branches, `^${ids.at(-1)}`];
-    const known = [await read(...range, '--', ...paths), await readAlone(others)];
+    const known = [
+      await readChanges(checkout, ...LOG, ...range, '--', ...paths),
+      await readCommits(checkout, others),
+    ];
     return await inPieces(lackingInPieces(own, known));
   } catch {
     // Whatever can't be compared is asked about.
     return [...ids];
   }
+}
+
+const readUncommitted = (worktree: string, names: readonly string[]): Promise<Changes> =>
+  readChanges(worktree, 'diff-index', ...PATCH, 'HEAD', '--', ...pathsOf(names.map(readablePath)));
+
+/** Identifies the added and removed lines of each changed file, by the ID of its new content. */
+function* digestsInPieces(changes: Changes): Pieces<[content: string, digests: string[]][]> {
+  const files: [string, string[]][] = [];
+  for (const { content, lines } of [...changes.values()].flat()) {
+    const digests: string[] = [];
+    files.push([content, digests]);
+    for (const line of lines) {
+      yield;
+      digests.push(createHash('sha256').update(line).digest('hex').slice(0, 20));
+    }
+  }
+  return files;
+}
+
+/** Returns digests of the lines that the uncommitted changes to some files add and remove. */
+export async function digestUncommittedLines(
+  worktree: string,
+  names: readonly string[],
+): Promise<string[]> {
+  const files = await inPieces(digestsInPieces(await readUncommitted(worktree, names)));
+  return files.flatMap(([, digests]) => digests);
+}
+
+/**
+ * Finds versions of some files that differ from the commit before only in lines with these digests, and returns their
+ * content IDs. Without a list of commits, it looks at the uncommitted changes.
+ */
+export async function findContentsWithOnly(
+  known: ReadonlySet<string>,
+  worktree: string,
+  names: readonly string[],
+  commits?: readonly string[],
+): Promise<ReadonlySet<string>> {
+  const changes = commits
+    ? await readCommits(worktree, commits, pathsOf(names.map(readablePath)))
+    : await readUncommitted(worktree, names);
+  const files = await inPieces(digestsInPieces(changes));
+  return new Set(
+    files.flatMap(([content, digests]) => (digests.every((one) => known.has(one)) ? content : [])),
+  );
 }

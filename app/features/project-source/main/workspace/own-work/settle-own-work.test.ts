@@ -164,8 +164,7 @@ it('asks nothing about what the user has sent himself since, also where the agen
   await inProject('switch', '-q', '-c', 'feature');
   await inProject('add', 'notes-mine.md', 'readme.md');
   await inProject('commit', '-qm', 'Mine');
-  // Another chat may have sent it, with his yes.
-  await inProject('push', '-q', 'origin', 'feature:vostrel/other');
+  await inProject('push', '-q', 'origin', 'feature');
   expect(await act('push')).toMatchObject({ ownFiles: ['logo.png'] });
   await inChat('add', 'notes-mine.md', 'work.ts');
   await inChat('commit', '-qm', 'Work');

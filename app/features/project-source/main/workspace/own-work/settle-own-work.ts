@@ -6,7 +6,8 @@ import { MOST_NAMED, nameCommits } from '../../publishing/name-commits';
 import { hasOtherHost } from '../../publishing/other-host';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { filterFiles } from '../worktrees/file-versions';
-import { noteAgreed, readAgreed } from './carried-files';
+import { isSubmodule } from '../worktrees/submodule-at-commit';
+import { noteAgreed, noteLeftOut, readAgreed } from './carried-files';
 import { readLeftOut, writeLeftOut } from './chat-notes';
 import { rebaseWithout } from './go-on-without';
 import { removeOwnFiles } from './leave-out';
@@ -25,6 +26,10 @@ interface Unsettled {
   leftOut: OwnFiles;
 }
 
+/** Under what "Leave out" is remembered: new edits of a committed file are asked about again. */
+const rememberedAs = ({ isAdded, origin }: OwnFile): string =>
+  isAdded ? partsOfOrigin(origin)[0] : origin;
+
 /** By their names as git has them. */
 async function findUnsettled(checkout: string, isSent: IsSent): Promise<Unsettled> {
   const nothing: Unsettled = { asked: new Map(), leftOut: new Map() };
@@ -36,12 +41,22 @@ async function findUnsettled(checkout: string, isSent: IsSent): Promise<Unsettle
     !agreed.has(origin) && !secrets.has(readablePath(path));
   const open = await filterFiles(own, isOpen);
   if (open.size === 0) return nothing;
-  const names = await readLeftOut(checkout);
-  const isLeftOut = (path: string, { isReworked }: OwnFile) => !isReworked && names.has(path);
+  const known = await readLeftOut(checkout);
   const isOnHost = await findSentFiles(checkout);
+  const isLeftOut = (_: string, file: OwnFile) => !file.isReworked && known.has(rememberedAs(file));
+  const leftOut = await filterFiles(open, isLeftOut);
+  const isUnknown = (path: string, file: OwnFile) => !leftOut.has(path) && !isOnHost(file, false);
+  const asked = await filterFiles(open, isUnknown);
+  // If only one name of a renamed file were sent, others would have the file twice, or not at all. A submodule can't be
+  // committed without its entry in .gitmodules.
+  const origins = new Set(Array.from(asked.values(), ({ origin }) => origin));
+  const hasSubmodule = [...asked.values()].some(({ version }) => isSubmodule(version));
+  const isNeeded = (path: string, { renamed = '' }: OwnFile) =>
+    origins.has(renamed) || agreed.has(renamed) || (hasSubmodule && path === '.gitmodules');
+  const others = await filterFiles(leftOut, isNeeded);
   return {
-    asked: await filterFiles(open, (path, file) => !isLeftOut(path, file) && !isOnHost(path, file)),
-    leftOut: await filterFiles(open, isLeftOut),
+    asked: new Map([...asked, ...others]),
+    leftOut: await filterFiles(leftOut, (path) => !others.has(path)),
   };
 }
 
@@ -57,13 +72,20 @@ function nameFiles(paths: readonly string[]): string {
   return others > 0 ? `${named} and ${others} more` : named;
 }
 
-/** Answers a sentence for the user; empty where all originals are still there. */
+/** Returns sentences for the user about what was put aside, if anything. */
 async function leaveOut(checkout: string, files: OwnFiles): Promise<string> {
+  if (files.size === 0) return '';
   const versions = new Map(Array.from(files, ([path, { version }]) => [path, version]));
-  const kept = versions.size > 0 ? await removeOwnFiles(checkout, versions) : null;
-  if (!kept) return '';
-  const [first = ''] = kept.names.map(readablePath);
-  return `Your project folder doesn't have the same ${nameFiles(kept.names)}. What was left out is kept: git show ${kept.commit.slice(0, 10)}:${first}`;
+  const kept = await removeOwnFiles(checkout, versions);
+  const names = Array.from(files.values(), ({ origin }) => partsOfOrigin(origin)[0]);
+  await noteLeftOut(checkout, names);
+  const sentences = kept.map(({ names, commit, isInSubmodule }) => {
+    const [first = ''] = names.map(readablePath);
+    const id = commit.slice(0, 10);
+    const command = isInSubmodule ? `git -C ${first} show ${id}` : `git show ${id}:${first}`;
+    return `Your project folder doesn't have the same ${nameFiles(names)}. What was left out is kept: ${command}`;
+  });
+  return sentences.join(' ');
 }
 
 /** What he leaves out so, by the names that he knows. */
@@ -101,7 +123,7 @@ async function noteAnswer(checkout: string, files: readonly OwnFile[], takesAlon
   if (files.length === 0) return;
   const origins = files.map(({ origin }) => origin);
   if (takesAlong) await noteAgreed(checkout, origins);
-  const named = new Set(origins.map((origin) => partsOfOrigin(origin)[0]));
+  const named = new Set(files.map(rememberedAs));
   const known = await readLeftOut(checkout);
   const others = [...known].filter((name) => !named.has(name));
   if (takesAlong && others.length === known.size) return;
@@ -177,7 +199,7 @@ export async function findUnaskedCommits(checkout: string, isSent: IsSent, isPus
   const isOnHost = hasFiles ? await findSentFiles(checkout) : undefined;
   const unasked = found.commits.flatMap((commit) => {
     const files = commit.files?.filter(
-      (file) => !agreed.has(file.origin) && !isOnHost?.(file.name, file),
+      (file) => !agreed.has(file.origin) && !isOnHost?.(file, true),
     );
     const isAgreed = files?.length === 0 || agreedCommits.has(commit.id);
     if (isAgreed && !commit.isTakenBack) return [];

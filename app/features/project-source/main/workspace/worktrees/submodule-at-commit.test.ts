@@ -103,3 +103,22 @@ it("is pushed by a command that names the user's own commits in it", async () =>
   await runGit(['reset', '-q', '--hard', 'origin/main'], join(chat, 'lib'));
   expect(await commit()).toContain('To push it, run git -C ');
 });
+
+it.each(['uncommitted', 'committed'])(
+  'keeps %s work of the agent when the user leaves out a submodule that no commit has',
+  async (kind) => {
+    await inProject('submodule', '--quiet', 'add', source, 'new');
+    await begin();
+    const submodule = join(chat, 'new');
+    await setGitIdentity(submodule);
+    await commitFile(submodule, 'work.ts', 'By the agent');
+    if (kind === 'uncommitted') await runGit(['reset', '-q', 'HEAD^'], submodule);
+    const own = await findOwnFiles(chat);
+    expect([...own.keys()].sort()).toEqual(['.gitmodules', 'new']);
+    const versions = new Map([...own].map(([name, { version }]) => [name, version]));
+    const [kept] = await removeOwnFiles(chat, versions);
+    expect(await statusOf(chat)).toBe('');
+    const show = ['show', `${kept?.commit}:work.ts`];
+    expect(await runGit(show, join(project, 'new'))).toBe('By the agent');
+  },
+);

@@ -2,13 +2,35 @@ import { join } from 'node:path';
 import { checkOutSubmodule, hasGitEntry, ifNothing, runGit } from '../../../../../../base/node/git';
 import { removeTree } from '../../../../../../base/node/remove-tree';
 import { readablePath } from '../checkpoints/checkpoint-git';
-import { gitIn } from './file-versions';
+import { listOf } from './carry-changes';
+import { gitIn, STATUS, storeOpenVersions } from './file-versions';
+import { type PutAside, putAside } from './put-aside';
 
 const SUBMODULE_MODE = '160000';
 export const isSubmodule = (version = ''): boolean => version.startsWith(`${SUBMODULE_MODE} `);
 
-/** Puts a submodule back to the commit that its project names; one that this doesn't know goes. */
-export async function putSubmoduleBack(worktree: string, name: string): Promise<void> {
+const KEPT = 'Work in a submodule that was left out of a chat';
+
+/**
+ * Keeps what a chat has done in a submodule before its folder is removed. The user's own copy of the submodule shares the
+ * repository. Returns null if there is nothing to keep.
+ */
+async function keepWork(folder: string): Promise<PutAside | null> {
+  const git = gitIn(folder);
+  const names = (await listOf(folder, ...STATUS)).map((entry) => entry.slice(3));
+  const head = await git(['rev-parse', 'HEAD']);
+  const isReachable = await git(['for-each-ref', '--count=1', '--contains', head]);
+  if (names.length === 0 && isReachable) return null;
+  const staged = await git(['write-tree']);
+  const { tree } = await storeOpenVersions(folder, names);
+  return putAside(git, { head, files: tree, staged }, KEPT);
+}
+
+/**
+ * Puts a submodule back to the commit that its project names, or removes it if the project doesn't have it. Returns where
+ * the work in a removed one is kept, if there was any.
+ */
+export async function putSubmoduleBack(worktree: string, name: string): Promise<PutAside | null> {
   const path = readablePath(name);
   const folder = join(worktree, path);
   const git = gitIn(worktree);
@@ -16,10 +38,12 @@ export async function putSubmoduleBack(worktree: string, name: string): Promise<
     ifNothing(''),
   );
   if (!commit) {
+    const kept = hasGitEntry(folder) ? await keepWork(folder) : null;
     await removeTree(folder);
     await git(['update-index', '--force-remove', '-z', '--stdin'], [name]);
-    return;
+    return kept;
   }
   if (hasGitEntry(folder)) await checkOutSubmodule(worktree, path, commit);
   await git(['update-index', '--add', '--cacheinfo', `${SUBMODULE_MODE},${commit},${name}`]);
+  return null;
 }

@@ -1,0 +1,192 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { updateProjectFolder } from '../../merged-work/update-project-folder';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { takeOverState } from '../worktrees/take-over-state';
+import { noteFirstCommit } from './chat-notes';
+import { leaveTakenBack } from './go-on-without';
+import { findUnaskedCommits, settleOwnFiles } from './settle-own-work';
+
+const LINES = Array.from({ length: 20 }, (_, place) => `line ${place}\n`).join('');
+const isSent = async () => true;
+
+let project: string;
+let chat: string;
+const inProject = (...args: string[]) => runGit(args, project);
+const inChat = (...args: string[]) => runGit(args, chat);
+const write = (name: string, text: string) => writeFile(join(project, name), text);
+
+/** Starts a chat with the current state of the project folder, and lets its agent write a file. */
+async function startChat(name: string) {
+  chat = join(`${project}-vostrel-worktrees`, name);
+  const branch = `vostrel/${name}`;
+  await inProject('worktree', 'add', '-q', '--no-checkout', '-b', branch, chat);
+  await inProject('config', `branch.${branch}.vostrelbase`, 'main');
+  await noteFirstCommit(chat, (await takeOverState(project, chat)).commit);
+  await writeFile(join(chat, `${name}.ts`), 'done');
+}
+
+/** Returns the names of the uncommitted files that the user is asked about. */
+async function askAboutFiles(): Promise<string[]> {
+  const { question } = await settleOwnFiles(chat, undefined, { isSent });
+  return question?.ownFiles ?? [];
+}
+
+const answer = (names: string[], takesAlong: boolean) =>
+  settleOwnFiles(chat, { names, takesAlong }, { isSent });
+
+const countAskedCommits = async () => (await findUnaskedCommits(chat, isSent)).commits.length;
+
+async function commitAll(message = 'All') {
+  await inChat('add', '--all');
+  await inChat('commit', '-qm', message);
+}
+
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const folder = await makeFolder(onTestFinished);
+  project = join(folder, 'shop');
+  await mkdir(project);
+  await makeRepository(project);
+  await setGitIdentity(project);
+  await commitFile(project, 'long.ts', LINES);
+  await runGit(['clone', '-q', '--bare', project, 'origin.git'], folder);
+  await inProject('remote', 'add', 'origin', join(folder, 'origin.git'));
+  await inProject('fetch', '-q');
+});
+
+describe('an uncommitted edit of a committed file', () => {
+  /** Pushes a change to the beginning of the file, while the user's edit at its end stays uncommitted. */
+  async function changeFirstLineOnMain() {
+    await inProject('stash', '-q');
+    await commitFile(project, 'long.ts', `new\n${LINES}`);
+    await inProject('push', '-q', 'origin', 'main');
+    await inProject('stash', 'pop', '-q');
+  }
+
+  it('is asked about after the agent has rebased the chat on a newer version of the file', async () => {
+    await write('long.ts', `${LINES}private\n`);
+    await startChat('chat');
+    await changeFirstLineOnMain();
+    await inChat('rebase', '-q', '--autostash', 'origin/main');
+    expect(await askAboutFiles()).toEqual(['long.ts']);
+    await commitAll();
+    expect(await countAskedCommits()).toBe(1);
+    await inChat('reset', '-q', 'HEAD^');
+    await writeFile(join(chat, 'long.ts'), `new\n${LINES}private, finished by the agent\n`);
+    expect(await askAboutFiles()).toEqual([]);
+  });
+
+  it('is asked about after the agent has committed it and rebased that commit', async () => {
+    await write('long.ts', `${LINES}private\n`);
+    await startChat('chat');
+    await changeFirstLineOnMain();
+    await commitAll();
+    await inChat('rebase', '-q', 'origin/main');
+    expect(await countAskedCommits()).toBe(1);
+  });
+
+  it('is asked about after the chat has gone on without a commit that the user has amended', async () => {
+    await commitFile(project, 'long.ts', `tpyo\n${LINES}`);
+    await write('long.ts', `tpyo\n${LINES}private\n`);
+    await startChat('chat');
+    await inProject('stash', '-q');
+    await write('long.ts', `typo\n${LINES}`);
+    await inProject('commit', '-qa', '--amend', '--no-edit');
+    expect(await leaveTakenBack(chat, async () => null)).toBeNull();
+    expect(await askAboutFiles()).toEqual(['long.ts']);
+  });
+
+  it('is left out of later chats until the user edits the file again', async () => {
+    await write('long.ts', `${LINES}one\n`);
+    await startChat('first');
+    await answer(['long.ts'], false);
+    await startChat('second');
+    expect(await askAboutFiles()).toEqual([]);
+    expect(await inChat('status', '--porcelain')).toBe('?? second.ts');
+    await inProject('commit', '-qam', 'One');
+    await inProject('push', '-q', 'origin', 'main');
+    await write('long.ts', `${LINES}two\n`);
+    await startChat('third');
+    expect(await askAboutFiles()).toEqual(['long.ts']);
+  });
+});
+
+describe('a file that the user has never committed', () => {
+  it('is asked about if the host has a newer version, which the older one would conflict with', async () => {
+    await write('mine.ts', 'one');
+    await startChat('chat');
+    await commitFile(project, 'mine.ts', 'one');
+    await inProject('push', '-q', 'origin', 'main');
+    expect(await askAboutFiles()).toEqual([]);
+    await commitFile(project, 'mine.ts', 'two');
+    await inProject('push', '-q', 'origin', 'main');
+    expect(await askAboutFiles()).toEqual(['mine.ts']);
+  });
+
+  it('is asked about in each chat, until a branch of the user has it on the host', async () => {
+    await write('mine.ts', 'one');
+    await startChat('first');
+    await answer(['mine.ts'], true);
+    await commitAll();
+    await inChat('push', '-q', 'origin', 'HEAD');
+    expect(await askAboutFiles()).toEqual([]);
+    await startChat('second');
+    expect(await askAboutFiles()).toEqual(['mine.ts']);
+    await inProject('push', '-q', 'origin', 'vostrel/first:refs/heads/feature');
+    expect(await askAboutFiles()).toEqual([]);
+  });
+});
+
+it('asks about both names of a renamed file if the agent has edited it under the new one', async () => {
+  await inProject('mv', 'readme.md', 'guide.md');
+  const names = ['guide.md', 'readme.md'];
+  await startChat('first');
+  expect(await askAboutFiles()).toEqual(names);
+  await answer(names, false);
+  await startChat('second');
+  expect(await askAboutFiles()).toEqual([]);
+  await startChat('third');
+  await writeFile(join(chat, 'guide.md'), 'A project, described by the agent');
+  expect(await askAboutFiles()).toEqual(names);
+});
+
+it('asks about .gitmodules together with a new submodule in which the agent has committed', async () => {
+  const library = join(project, '../library');
+  await mkdir(library);
+  await makeRepository(library);
+  const clone = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add'];
+  await inProject(...clone, library, 'lib');
+  await setGitIdentity(join(project, 'lib'));
+  await startChat('first');
+  await answer(['.gitmodules', 'lib'], false);
+  await startChat('second');
+  await commitFile(join(chat, 'lib'), 'work.ts', 'By the agent');
+  expect((await askAboutFiles()).sort()).toEqual(['.gitmodules', 'lib']);
+});
+
+it('asks about a file of an unpushed commit that the agent has undone and edited', async () => {
+  await commitFile(project, 'keys.ts', 'key\n');
+  await startChat('chat');
+  await inChat('reset', '-q', '--soft', 'origin/main');
+  await writeFile(join(chat, 'keys.ts'), 'key\nmore\n');
+  await commitAll();
+  expect(await countAskedCommits()).toBe(1);
+});
+
+it.each(['notes.md', 'readme.md'])(
+  'keeps %s in the project folder if it was left out of a chat whose agent then wrote another one',
+  async (name) => {
+    await write(name, 'By the user');
+    await startChat('chat');
+    await answer([name], false);
+    await writeFile(join(chat, name), 'By the agent');
+    await commitAll();
+    await inChat('push', '-q', 'origin', 'HEAD:main');
+    const reason = `it has other changes to ${name}.`;
+    expect(await updateProjectFolder(chat, 'main')).toMatchObject({ isUpdated: false, reason });
+    expect(await readFile(join(project, name), 'utf8')).toBe('By the user');
+  },
+);
