@@ -465,7 +465,7 @@ describe('a conversation that is about to change something', () => {
       git: { resolved_project_path: path, repo_root: moved },
       note: expect.stringContaining('mine.txt'),
     });
-    expect(await removeOwnFiles(path, await listOwnFiles(path))).toBeNull();
+    expect(await removeOwnFiles(path, await listOwnFiles(path))).toEqual([]);
   });
 
   it('gets a new worktree where the project was deleted and came back from a backup', async () => {

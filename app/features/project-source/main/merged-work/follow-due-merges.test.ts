@@ -112,7 +112,7 @@ it('says nothing of a merge that the host has refused', async () => {
   await noteDueUpdate(folder, 'main');
   await follow();
   expect(told).toEqual([
-    expect.stringContaining('it is on the branch other. To have it there, run'),
+    expect.stringContaining('it is on the branch other. To add the merged work there, run'),
   ]);
   await git('switch', '--quiet', 'main');
 });

@@ -72,7 +72,7 @@ it.each<[string, () => Promise<unknown>, string]>([
   [
     'another branch',
     () => git('checkout', '--quiet', '-B', 'other'),
-    'it is on the branch other. To have it there, run git merge origin/main.',
+    'it is on the branch other. To add the merged work there, run git merge origin/main.',
   ],
   [
     'no branch',
@@ -270,7 +270,7 @@ it('follows later where git gives no answer, which would pass for commits of its
 it.each([
   ['untracked', 'main', 'Commit your other changes there, if you have any, then run'],
   ['ignored', 'main', 'Commit your other changes there, if you have any, then run'],
-  ['ignored', 'other', 'To have it there, run'],
+  ['ignored', 'other', 'To add the merged work there, run'],
 ])(
   'asks the user to move an %s file on the branch %s that git merge would fail on or overwrite',
   async (kind, branch, command) => {

@@ -63,21 +63,16 @@ export async function updateProjectFolder(
   checkout: string,
   branch: string,
 ): Promise<ProjectFolderUpdate> {
-  let wayOn = `Run git pull origin ${branch} there.`;
+  let wayOn = 'It follows when your next chat begins.';
   let repoRoot = '';
   try {
     ({ repoRoot } = await findCheckout(checkout, checkout));
     return await withProjectGitLock(repoRoot, async () => {
       const remote = await findMergeRemote(repoRoot);
-      wayOn = `Run git pull ${remote.name} ${branch} there.`;
       const merge = `run git merge ${remote.name}/${branch}`;
       const { branch: current, commit: before } = await readHead(repoRoot);
       if (current !== branch) {
-        // The user goes on where he is, and so does his next chat.
-        const wayTo = (command: string) =>
-          current ? `To have it there, ${command}.` : `Switch it to ${branch}, then ${command}.`;
-        wayOn = wayTo(`run git pull --no-rebase ${remote.name} ${branch}`);
-        // Else git would find nothing to merge.
+        // The folder stays on the user's branch. Without the fetch, git merge would find nothing new.
         await fetchPinnedGitBranch(repoRoot, remote, branch);
         await settleDueUpdate(repoRoot, branch);
         const operation = current ? null : findOpenOperation(repoRoot);
@@ -86,17 +81,21 @@ export async function updateProjectFolder(
           ? `a ${operation} there waits to be finished.`
           : `it is on ${place}.`;
         const request = await askToMoveFiles(repoRoot, `refs/remotes/${remote.name}/${branch}`);
-        wayOn = `${request} ${wayTo(merge)}`.trim();
+        const command = current
+          ? `To add the merged work there, ${merge}.`
+          : `Switch it to ${branch}, then ${merge}.`;
+        wayOn = `${request} ${command}`.trim();
         return { isUpdated: false, reason, wayOn };
       }
       let replaced: ReplacedFiles | null = null;
       await followBranch(repoRoot, remote, branch, async (root, commit) => {
         replaced = await moveForward(root, commit).catch(async (error) => {
+          if (isOpen(error)) throw error;
           const request = await askToMoveFiles(root, commit);
           wayOn = request
             ? `${request} Commit your other changes there, if you have any, then ${merge}.`
             : `Commit your changes there, then ${merge}.`;
-          if (!isOpen(error)) await settleDueUpdate(root, branch);
+          await settleDueUpdate(root, branch);
           throw error;
         });
         await flushFiles(root);
