@@ -20,7 +20,7 @@ interface TakenAlong {
   submodules: readonly string[];
 }
 
-/** The flags of an entry, which add up. Earlier builds noted none. */
+/** The flags of an entry, which add up. The earliest builds noted none. */
 const IS_NEW = 1;
 const IS_LEFT_OUT = 2;
 type Entry = [name: string, version: string, flags?: number];
@@ -109,7 +109,7 @@ export async function readCarriedChanges(worktree: string): Promise<FileVersions
 
 /**
  * Notes that files were left out of a chat, so that its merged work doesn't replace them in the project's folder. They
- * remain the user's, in case that the agent writes them again.
+ * remain the user's, in case the agent writes them again.
  */
 export async function noteLeftOut(worktree: string, names: Iterable<string>): Promise<void> {
   const carried = await readCarried(worktree);

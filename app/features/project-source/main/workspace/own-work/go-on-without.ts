@@ -50,9 +50,11 @@ async function listOtherSubmodules(worktree: string, from: string, to: string): 
   return names;
 }
 
-/** Git makes them anew: what somebody has changed while he merged would be gone. */
+/** Fails if merges have changes of their own: a rebase makes them anew, without these. */
 async function assertPlainMerges(git: (...args: string[]) => Promise<string>, last: string) {
   const merges = ['log', '--merges', '--ancestry-path', `${last}..HEAD`];
+  // Git older than 2.36 can't show such changes.
+  if (!(await git(...merges, '--format=%H', '--'))) return;
   const changed = await git(...merges, '--remerge-diff', '--format=', '--name-only', '--');
   if (changed) throw new Error(`Merges here have changes of their own: ${changed}`);
 }
