@@ -3,8 +3,8 @@ import { foldersOf, ifNothing, listWithGit } from '../../../../../base/node/git'
 import { pathIn, readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { readOpenVersions } from '../workspace/worktrees/file-versions';
 
-/** A command line has room for these. */
-const MOST_FILES = 1000;
+/** As many as fit on a command line. */
+const PATHS_AT_ONCE = 1000;
 
 /**
  * Lists the untracked and ignored files of a checkout that are where a commit has other files or folders. If the user
@@ -21,9 +21,12 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
     const status = await lstat(pathIn(root, name)).catch(() => null);
     if (status && (files.has(name) || !status.isDirectory())) found.push(readablePath(name));
   }
-  if (found.length === 0) return [];
-  const paths = found.slice(0, MOST_FILES);
-  const others = await list('--literal-pathspecs', 'ls-files', '--others', '-z', '--', ...paths);
+  const others: string[] = [];
+  for (let start = 0; start < found.length; start += PATHS_AT_ONCE) {
+    const paths = found.slice(start, start + PATHS_AT_ONCE);
+    const untracked = ['--literal-pathspecs', 'ls-files', '--others', '-z', '--', ...paths];
+    others.push(...(await list(...untracked)));
+  }
   const isRepository = (name: string) => name.endsWith('/');
   const single = others.filter((name) => !isRepository(name));
   const different = await readOpenVersions(root, single, { commit });
