@@ -1,4 +1,5 @@
 import { connect } from 'node:net';
+import { text } from 'node:stream/consumers';
 import { expect, it } from 'vitest';
 import { startTestService } from './test-service';
 
@@ -24,6 +25,21 @@ it('outlives every request for a websocket that cannot be read', async () => {
     expect(await ask('/connection/websocket?%ff')).toBe('400');
     expect(await ask('/agents/runtime-link', 'Authorization: Bearer \xff.\r\n')).toBe('401');
     expect((await fetch(`${service.address}/health`)).status).toBe(200);
+  } finally {
+    await service.close();
+  }
+});
+
+it('handles a request as usual if it only offers HTTP/2', async () => {
+  const service = await startTestService();
+  const { host, port, hostname } = new URL(service.address);
+  try {
+    const socket = connect(Number(port), hostname);
+    socket.write(
+      `POST /auth/dev-login HTTP/1.1\r\nHost: ${host}\r\nConnection: Upgrade, HTTP2-Settings, close\r\n` +
+        'Upgrade: h2c\r\nHTTP2-Settings: AAMAAABkAAQ\r\nContent-Length: 18\r\n\r\n{"profile":"host"}',
+    );
+    expect(await text(socket)).toMatch(/^HTTP\/1.1 200 [\s\S]*access_token/);
   } finally {
     await service.close();
   }

@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, connect } from 'node:net';
+import { text } from 'node:stream/consumers';
 import { expect, it, onTestFinished } from 'vitest';
 import { freePort } from '../../../base/node/free-port';
-import { forwardRequest, HERE } from './forward';
+import { forwardRequest, forwardUpgrade, HERE } from './forward';
 
 async function listen(answer: RequestListener): Promise<number> {
   const server = createServer(answer).listen(0, HERE);
@@ -41,3 +42,19 @@ it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
     expect(await (await fetch(`http://${HERE}:${front}/`)).text()).toBe('nothing');
   },
 );
+
+it('gives a visitor nothing but the status if an app ignores the request for a WebSocket', async () => {
+  const port = await listen((_request, response) => response.end('a private file'));
+  const front = createServer().listen(0, HERE);
+  onTestFinished(() => void front.close());
+  front.on(
+    'upgrade',
+    (request, socket, head) => void forwardUpgrade({ port }, request, socket, head),
+  );
+  await once(front, 'listening');
+  const socket = connect((front.address() as AddressInfo).port, HERE);
+  const ask = 'GET / HTTP/1.1\r\nHost: app\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n';
+  // The second request would reach the app, too, if the connection stayed open.
+  socket.write(ask + ask);
+  expect(await text(socket)).toBe('HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n');
+});

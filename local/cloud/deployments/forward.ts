@@ -6,8 +6,9 @@ import {
   type ServerResponse,
 } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { buffer } from 'node:stream/consumers';
 import { connectToOwn } from '../is-own-program';
+import { messageHead, refuseWebsocket } from '../websockets';
+import type { AnswerCheck } from './withheld-answers';
 
 export const HERE = '127.0.0.1';
 /** Where an app listens, and the process that was started for it. */
@@ -35,31 +36,48 @@ function withoutConnection(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
   return rest;
 }
 
-/** Asks for the whole file as it is, with which an answer can be compared. */
+/** Asks for the whole file as it is, so that the answer can be compared with a private file. */
 function askingForAll(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
-  const { range, 'accept-encoding': _, ...rest } = headers;
-  return rest;
+  const { range, ...rest } = headers;
+  return { ...rest, 'accept-encoding': 'identity' };
 }
 
-async function answerUnless(
-  withheld: Buffer,
+/** Sends an answer of which `read` was already taken. */
+function sendAnswer(answer: IncomingMessage, response: ServerResponse, read?: Buffer): void {
+  // A short answer leaves as one piece. Its own cork has Node.js 22 end it before its last pieces.
+  const { socket } = response;
+  socket?.cork();
+  setImmediate(() => socket?.uncork());
+  response.writeHead(
+    answer.statusCode ?? 502,
+    answer.statusMessage,
+    withoutConnection(answer.headers),
+  );
+  if (read?.length) response.write(read);
+  if (answer.readableEnded) response.end();
+  else answer.pipe(response);
+  answer.once('error', () => response.destroy());
+}
+
+async function sendUnlessPrivate(
   answer: IncomingMessage,
   response: ServerResponse,
+  check: AnswerCheck,
 ): Promise<void> {
-  const text = await buffer(answer);
-  if (text.equals(withheld)) response.writeHead(404).end('Not found.\n');
-  else response.writeHead(answer.statusCode ?? 502, withoutConnection(answer.headers)).end(text);
+  const read = await check(answer);
+  if (read) return sendAnswer(answer, response, read);
+  response.writeHead(404).end('Not found.\n');
+  // The connection of a whole answer serves the next request.
+  if (answer.complete) answer.resume();
+  else answer.destroy();
 }
 
-/**
- * Brings a request to the app, and its answer back unless that is the file to be withheld; fails only while
- * nothing was answered.
- */
+/** Sends a request to the app, and the app's answer back if it passes the check. Rejects only before an answer. */
 export function forwardRequest(
   app: AppPlace,
   request: IncomingMessage,
   response: ServerResponse,
-  withheld: Buffer | null = null,
+  check: AnswerCheck | null = null,
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     // Nobody waits any more: the app took its time to start.
@@ -69,26 +87,14 @@ export function forwardRequest(
         ...app,
         host: HERE,
         agent,
-        method: request.method,
+        // An answer to HEAD has nothing to compare.
+        method: check && request.method === 'HEAD' ? 'GET' : request.method,
         path: request.url,
-        headers: withoutConnection(withheld ? askingForAll(request.headers) : request.headers),
+        headers: withoutConnection(check ? askingForAll(request.headers) : request.headers),
       },
       (answer) => {
-        if (withheld) {
-          answerUnless(withheld, answer, response).catch(() => response.destroy());
-          return;
-        }
-        // A short answer leaves as one piece. Its own cork has Node.js 22 end it before its last pieces.
-        const { socket } = response;
-        socket?.cork();
-        setImmediate(() => socket?.uncork());
-        response.writeHead(
-          answer.statusCode ?? 502,
-          answer.statusMessage,
-          withoutConnection(answer.headers),
-        );
-        answer.pipe(response);
-        answer.once('error', () => response.destroy());
+        if (check) sendUnlessPrivate(answer, response, check).catch(() => response.destroy());
+        else sendAnswer(answer, response);
       },
     );
     forwarded.once('error', (error) => {
@@ -96,7 +102,7 @@ export function forwardRequest(
       if (response.headersSent) response.destroy();
       // The app has just given up this connection; a read can be asked for again.
       else if (forwarded.reusedSocket && isRead) {
-        forwardRequest(app, request, response, withheld).then(resolve, reject);
+        forwardRequest(app, request, response, check).then(resolve, reject);
       } else reject(error);
     });
     response.once('close', () => {
@@ -110,33 +116,37 @@ export function forwardRequest(
   });
 }
 
-/** Brings a websocket to the app: from here on both sides talk to each other. */
-export async function forwardUpgrade(
-  { port, pid }: AppPlace,
+/**
+ * Connects a WebSocket to the app. If the app doesn't switch protocols, the visitor gets only its status: the
+ * answer could be a private file, and further requests on the same connection would reach the app unchecked.
+ */
+export function forwardUpgrade(
+  app: AppPlace,
   request: IncomingMessage,
   socket: Duplex,
   head: Buffer,
 ): Promise<void> {
-  socket.once('error', () => socket.destroy());
-  const app = await connectToOwn(port, pid).catch(() => null);
-  if (!app) {
-    socket.destroy();
-    return;
-  }
   return new Promise((resolve) => {
-    const lines = [`${request.method} ${request.url} HTTP/1.1`];
-    for (let place = 0; place < request.rawHeaders.length; place += 2) {
-      lines.push(`${request.rawHeaders[place]}: ${request.rawHeaders[place + 1]}`);
-    }
+    const { method, url: path, headers } = request;
+    const forwarded = ask({ ...app, host: HERE, agent: new OwnAgent(), method, path, headers });
     const end = () => {
-      app.destroy();
+      forwarded.destroy();
       socket.destroy();
       resolve();
     };
-    for (const side of [app, socket]) side.once('error', end).once('close', end);
-    if (socket.destroyed) return end();
-    app.write(`${lines.join('\r\n')}\r\n\r\n`);
-    app.write(head);
-    app.pipe(socket).pipe(app);
+    forwarded.once('error', end);
+    socket.once('error', end).once('close', end);
+    forwarded.once('response', ({ statusCode, statusMessage }) => {
+      refuseWebsocket(socket.once('finish', end), `${statusCode} ${statusMessage}`);
+    });
+    forwarded.once('upgrade', ({ statusCode, statusMessage, rawHeaders }, appSocket, appHead) => {
+      appSocket.once('error', end).once('close', end);
+      socket.write(messageHead(`HTTP/1.1 ${statusCode} ${statusMessage}`, rawHeaders), 'latin1');
+      socket.write(appHead);
+      appSocket.write(head);
+      appSocket.pipe(socket).pipe(appSocket);
+    });
+    if (socket.destroyed) end();
+    else forwarded.end();
   });
 }

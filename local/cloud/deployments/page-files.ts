@@ -6,10 +6,12 @@ import { pipeline } from 'node:stream/promises';
 import { getMimeType } from 'hono/utils/mime';
 import { HIDDEN, type PrivateFiles } from './private-files';
 
-/** Null for one that can't be a file's. */
-export const pathOf = (request: IncomingMessage): string | null => {
+/** Returns null for an address that can't be a file's. */
+const pathOf = (request: IncomingMessage): string | null => {
   try {
-    const path = decodeURIComponent(new URL(request.url ?? '/', 'http://site').pathname);
+    // Two slashes at the beginning would be read as a host.
+    const address = (request.url ?? '/').replace(/^[/\\]+/, '/');
+    const path = decodeURIComponent(new URL(address, 'http://site').pathname);
     return path.includes('\0') ? null : path;
   } catch {
     return null;

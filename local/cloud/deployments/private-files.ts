@@ -1,49 +1,50 @@
-import { readdir, readFile, realpath, stat } from 'node:fs/promises';
-import { dirname, join, relative, sep } from 'node:path';
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { basename, dirname, join, normalize, sep } from 'node:path';
 import { isSensitiveOnceCommitted } from '../../../base/common/sensitive-project-path';
 import { isServerSource } from '../../../base/node/project/find-server';
+import type { ProjectFiles } from '../../../base/node/project/project-files';
 
-/** Names with a dot in front are the project's own affair, such as its history. */
+/** A name that begins with a dot, such as `.git` or `.env`. Browsers may ask for `.well-known`. */
 export const HIDDEN = /(?:^|\/)\.(?!well-known(?:\/|$))/;
-/** Browsers can't run it: they would only show what it says. */
-const RUN_BY_SERVERS = /\.(?:phtml|php\d?|inc|rb|erb|pl|cgi|aspx?|jsp)$/i;
-/** Mostly a server's, and sometimes a page's, which names it then. */
-const LOADED_BY_NAME =
-  /(?:^|\/)(?:package(?:-lock)?\.json|(?:docker-)?compose[^/]*\.ya?ml)$|\.(?:py|[cm]?ts|sql|db|sqlite3?|ini|go|java|cs|rs|kt)$/i;
-/** The rest of such a file is a page. */
-const RUN_WITHIN = /<[?%][\s\S]*?(?:[?%]>|$)/g;
-const SCRIPT = /\.[cm]?[jt]sx?$/i;
+const DATABASE = /\.(?:db|sqlite3?|sql|ini)$/i;
+/** Usually a server's, like databases. Pages name the files that they need. */
+const SERVER_LANGUAGE =
+  /(?:^|\/)(?:package(?:-lock)?\.json|(?:docker-)?compose[^/]*\.ya?ml)$|\.(?:py|[cm]?ts|go|java|cs|rs|kt)$/i;
+const PROGRAM = /\.(?:inc|rb|pl|cgi|pyc)$/i;
+/** Pages with server code in them. */
+const TEMPLATE = /\.(?:phtml|php\d?|erb|aspx?|jsp)$/i;
+const SERVER_CODE = /<[?%][\s\S]*?(?:[?%]>|$)/g;
+/** What programs append to a file's name for its journal, source map, or copy. */
+const APPENDED = /(?:-(?:wal|shm|journal)|\.(?:map|bak|old|orig|tmp|gz|br)|~)+$/i;
 const PAGE = /\.(?:html?|ejs|hbs|njk|pug|m3u8?)$/i;
-const PLAYLIST = /\.m3u8?$/i;
-/** Besides scripts, what names further files. */
-const SETTINGS = /\.(?:json|toml|ya?ml|ini|cfg|conf)$/i;
-/** Of languages that some pages have, too. */
+/** Languages of both servers and pages. */
 const SOURCE = /\.(?:[cm]?[jt]sx?|py|go)$/i;
+const DATA = /\.(?:json|jsonl|ndjson|csv|tsv|txt|log|dat|toml|ya?ml|ini|cfg|conf)$/i;
+const PUBLIC_FOLDER = /(?:^|\/)(?:public|static)\//;
 
-/** In a page or a script. */
+/** A file name in a page or in a page's script. */
 const NAMED = /["'`=]([^\s"'`<>]+)/g;
 const LISTED = /^([^#\s]\S*)/gm;
-/** By a server. What it writes into a page stands behind "src=" or "href=". */
-const LOADED =
-  /(?<!=)["'`](\.{1,2}\/[^\s"'`<>]+|[^\s"'`<>]+\.(?:json|toml|ya?ml|ini|cfg|conf))["'`]/g;
-/** Nobody writes a longer program; films can have the same ending. */
+/** A file name in a server's source, except in HTML that it writes (`src="…"`). */
+const LOADED = /(?<!=)["'`]([^\s"'`<>]+)["'`]/g;
+/** In bytes. Films can have the same ending as programs, but are longer. */
 const LONGEST_SOURCE = 256 * 1024;
-const ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '/index.js', '/index.ts'];
+const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '/index.js', '/index.ts'];
 
-interface ServerParts {
-  /** Programs that answer requests. */
-  servers: ReadonlySet<string>;
-  /** What these load, or write later. */
-  loaded: ReadonlySet<string>;
+/** Whether a name is that of a secret or a database. */
+export function hasPrivateName(name: string): boolean {
+  const path = name.replace(APPENDED, '');
+  return HIDDEN.test(path) || DATABASE.test(path) || isSensitiveOnceCommitted(path);
 }
 
-async function listFiles(root: string, folder = ''): Promise<string[]> {
+/** Lists files, links, and hidden folders, but not what hidden folders contain. */
+export async function listFiles(root: string, folder = ''): Promise<string[]> {
   const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
   const found = entries.map(async (entry) => {
-    if (entry.name === 'node_modules' || HIDDEN.test(entry.name)) return [];
+    if (entry.name === 'node_modules') return [];
     const path = folder ? `${folder}/${entry.name}` : entry.name;
-    if (entry.isDirectory()) return listFiles(root, path);
-    return entry.isFile() ? [path] : [];
+    if (entry.isDirectory() && !HIDDEN.test(entry.name)) return listFiles(root, path);
+    return entry.isFIFO() ? [] : [path];
   });
   return (await Promise.all(found)).flat();
 }
@@ -52,17 +53,19 @@ const namesIn = (text: string, form: RegExp) =>
   Array.from(text.matchAll(form), ([, name = '']) => name.replace(/[?#].*/, ''));
 
 /**
- * Which files of a folder no visitor may read: what holds secrets, and the source of servers. `isBuilt` says
- * whether a build has written one, which is for browsers where a page names it.
+ * Decides which files of a folder no visitor may read: secrets, and the code and data of servers. `built` has the
+ * files that a build has written, and `start` is the script that starts the app's server.
  */
-export function createPrivateFiles(root: string, isBuilt: (path: string) => Promise<boolean>) {
+export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'>, start = '') {
+  const started = start.split(/[\s;&|'"]+/).map(normalize);
+
   async function read(path: string): Promise<string> {
     const file = join(root, path);
-    const { size } = await stat(file).catch(() => ({ size: Number.POSITIVE_INFINITY }));
-    if (size > LONGEST_SOURCE && !PAGE.test(path)) return '';
+    const status = await stat(file).catch(() => null);
+    if (!status || (status.size > LONGEST_SOURCE && !PAGE.test(path))) return '';
     return readFile(file, 'utf8').catch(() => '');
   }
-  /** Looked up once somebody asks for a file that may be private. */
+  /** Runs at the first call, and returns the same result from then on. */
   const once = <Value>(find: () => Promise<Value>) => {
     let value: Promise<Value> | undefined;
     return () => {
@@ -70,47 +73,55 @@ export function createPrivateFiles(root: string, isBuilt: (path: string) => Prom
       return value;
     };
   };
-  const allFiles = once(async () => new Set(await listFiles(root)));
+  const firstFiles = once(async () => new Set(await listFiles(root)));
 
-  const serverParts = once(async (): Promise<ServerParts> => {
-    const files = await allFiles();
+  const serverParts = once(async () => {
+    const files = await firstFiles();
     const servers = new Set<string>();
+    /** What servers load, and other files that only some pages need. */
     const loaded = new Set<string>();
+    /** The names of all data files that servers mention. Some are created later. */
+    const dataNames = new Set<string>();
     const follow = async (path: string, text: string): Promise<void> => {
       for (const name of namesIn(text, LOADED)) {
+        if (DATA.test(name)) dataNames.add(basename(name));
+        else if (!name.startsWith('.')) continue;
         const places = [join(dirname(path), name), join(name)];
-        const found = places.flatMap((place) => ENDINGS.map((ending) => place + ending));
+        const found = places.flatMap((place) => MODULE_ENDINGS.map((ending) => place + ending));
         const file = found.find((one) => files.has(one));
-        if (!file) for (const place of places) loaded.add(place);
         if (!file || loaded.has(file)) continue;
         loaded.add(file);
-        if (SCRIPT.test(file)) await follow(file, await read(file));
+        if (SOURCE.test(file)) await follow(file, await read(file));
       }
     };
     for (const path of files) {
-      const isServers = RUN_BY_SERVERS.test(path);
-      if (!isServers && !SOURCE.test(path)) continue;
+      const isTemplate = TEMPLATE.test(path);
+      const isStarted = started.includes(path) && !PAGE.test(path);
+      const isProgram = isTemplate || isStarted || PROGRAM.test(path);
+      if (!isProgram && !SOURCE.test(path)) continue;
       const text = await read(path);
-      if (!isServers && !isServerSource(path, text)) continue;
+      if (!isProgram && !isServerSource(path, text)) continue;
       servers.add(path);
-      await follow(path, isServers ? (text.match(RUN_WITHIN) ?? []).join('\n') : text);
+      await follow(path, isTemplate ? (text.match(SERVER_CODE) ?? []).join('\n') : text);
     }
-    return { servers, loaded };
+    for (const path of files) if (SERVER_LANGUAGE.test(path)) loaded.add(path);
+    const codeNames = new Set([...servers, ...loaded].map((path) => basename(path)));
+    return { servers, loaded, dataNames, codeNames };
   });
 
   const namedByPages = once(async (): Promise<ReadonlySet<string>> => {
-    const [files, { servers }] = await Promise.all([allFiles(), serverParts()]);
+    const [files, { servers }] = await Promise.all([firstFiles(), serverParts()]);
     const named = new Set<string>();
     const follow = async (path: string, page: string): Promise<void> => {
-      for (const name of namesIn(await read(path), PLAYLIST.test(path) ? LISTED : NAMED)) {
-        // Scripts import from beside themselves, and load from beside their page.
-        for (const folder of new Set([dirname(path), page])) {
-          const file = name.startsWith('/') ? name.slice(1) : join(folder, name);
+      for (const name of namesIn(await read(path), /m3u8?$/i.test(path) ? LISTED : NAMED)) {
+        // Scripts import from their own folder, and load from the page's, which may be the top one of the site.
+        for (const folder of new Set([name.startsWith('/') ? '' : dirname(path), page])) {
+          const file = join(folder, name).replace(/^\//, '');
           if (named.has(file)) continue;
           named.add(file);
           if (!files.has(file)) continue;
-          const isOthers = PAGE.test(file) || (servers.has(file) && !(await isBuilt(file)));
-          if (!isOthers && (SCRIPT.test(file) || SETTINGS.test(file))) await follow(file, page);
+          const isOthers = PAGE.test(file) || (servers.has(file) && !(await built.has(file)));
+          if (!isOthers && (SOURCE.test(file) || DATA.test(file))) await follow(file, page);
         }
       }
     };
@@ -118,31 +129,23 @@ export function createPrivateFiles(root: string, isBuilt: (path: string) => Prom
     return named;
   });
 
-  /** By a file's own path in the folder, and not by a link to it. */
+  /** Judges a symbolic link by its own path. */
   async function isPrivate(place: string): Promise<boolean> {
-    const path = place.replaceAll(sep, '/');
-    if (RUN_BY_SERVERS.test(path) || isSensitiveOnceCommitted(path)) return true;
-    let isLoadedByName = LOADED_BY_NAME.test(path);
-    if (SOURCE.test(path) || SETTINGS.test(path)) {
-      const { servers, loaded } = await serverParts();
-      if (servers.has(path) && !(await isBuilt(path))) return true;
-      isLoadedByName ||= servers.has(path) || loaded.has(path);
-    }
-    return isLoadedByName && !(await namedByPages()).has(path);
+    const fullPath = place.replaceAll(sep, '/');
+    const path = fullPath.replace(APPENDED, '');
+    if (HIDDEN.test(path) || PROGRAM.test(path) || isSensitiveOnceCommitted(path)) return true;
+    // Pages without any server code can have such names, too.
+    if (TEMPLATE.test(path)) return /<[?%]|^$/.test(await read(path));
+    const { servers, loaded, dataNames } = await serverParts();
+    const isForBrowsers = PUBLIC_FOLDER.test(path) || (await built.has(path));
+    if (servers.has(path) && !isForBrowsers) return true;
+    const isData = DATABASE.test(path) || (dataNames.has(basename(path)) && !isForBrowsers);
+    if (!isData && !servers.has(path) && !loaded.has(path)) return false;
+    const named = await namedByPages();
+    return !named.has(path) && !named.has(fullPath);
   }
 
-  return {
-    isPrivate,
-
-    /** What a program must not answer with, though it may show whatever lies beside it; null for most requests. */
-    async withheldAt(path: string): Promise<Buffer | null> {
-      const file = await realpath(join(root, path)).catch(() => null);
-      const top = file && (await realpath(root));
-      if (!file?.startsWith(top + sep)) return null;
-      const isWithheld = HIDDEN.test(path) || (await isPrivate(relative(top ?? '', file)));
-      return isWithheld ? readFile(file).catch(() => null) : null;
-    },
-  };
+  return { isPrivate, firstFiles, serverParts, namedByPages };
 }
 
 export type PrivateFiles = ReturnType<typeof createPrivateFiles>;

@@ -12,9 +12,10 @@ import { portsOf } from './app-ports';
 import { builtPart } from './built-files';
 import { forwardRequest, forwardUpgrade, HERE } from './forward';
 import { LostStart } from './lost-start';
-import { answerWithFile, pathOf } from './page-files';
+import { answerWithFile } from './page-files';
 import { createPrivateFiles } from './private-files';
 import type { OnOutput, StartCommand } from './version-commands';
+import { createAnswerChecks } from './withheld-answers';
 
 /** One version that answers requests. */
 export interface Site {
@@ -90,15 +91,14 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
     await app.end();
     throw error;
   }
-  const { withheldAt } = createPrivateFiles(folder, built.has);
+  const checkFor = createAnswerChecks(folder, createPrivateFiles(folder, built, script));
   return {
     otherPorts: async () => (await portsOf(app.pid)).filter((other) => other !== port),
     ended: app.ended,
     end: app.end,
     async answer(request, response) {
-      const path = pathOf(request);
-      const withheld = path?.includes('.') ? await withheldAt(path) : null;
-      await forwardRequest({ port, pid: app.pid }, request, response, withheld);
+      const check = await checkFor(request.url ?? '/');
+      await forwardRequest({ port, pid: app.pid }, request, response, check);
     },
     upgrade: (request, socket, head) =>
       forwardUpgrade({ port, pid: app.pid }, request, socket, head),
@@ -114,7 +114,9 @@ export async function startSite(options: SiteStart): Promise<Site> {
   if (!app) throw new Error(await whatToWrite(files));
   if ('script' in app) return startApp(app.script, built, options);
   const pages = join(options.folder, app.pages);
-  const privateFiles = createPrivateFiles(pages, (path) => built.has(join(app.pages, path)));
+  const privateFiles = createPrivateFiles(pages, {
+    has: (path) => built.has(join(app.pages, path)),
+  });
   return {
     isMerePages: true,
     answer: (request, response) => answerWithFile(pages, privateFiles, request, response),

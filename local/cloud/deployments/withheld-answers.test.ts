@@ -1,0 +1,130 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type RequestOptions, request, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { type Site, startSite } from './site';
+import { createVersionCommands } from './version-commands';
+
+/** Offers its own folder to visitors, as `express.static(__dirname)` does. */
+const SERVER = `const { createServer } = require('node:http');
+  const { readFileSync, writeFileSync } = require('node:fs');
+  const path = require('node:path');
+  const { gzipSync } = require('node:zlib');
+  const GUESTS = path.join(__dirname, 'data', 'guests.json');
+  const routes = {
+    '/api/guests.db': (response) => response.end('an export'),
+    '/accept-invitation'(response) {
+      writeFileSync(GUESTS, '["sesame"]');
+      response.end();
+    },
+    '/data/guests.json?while-changing'(response) {
+      const before = readFileSync(GUESTS);
+      writeFileSync(GUESTS, '["Bob", "sesame"]');
+      response.end(before);
+    },
+  };
+  createServer(({ url, headers }, response) => {
+    if (routes[url]) return routes[url](response);
+    const address = decodeURIComponent(url.replace(/^http:..[^/]*|[?].*/g, ''));
+    let file;
+    try {
+      file = readFileSync(path.join(__dirname, address.replace(/[/]+$/, '')));
+    } catch {
+      return response.writeHead(404).end();
+    }
+    const [, from] = /^bytes=(\\d+)-/.exec(headers.range) ?? [];
+    if (from) return response.writeHead(206).end(file.subarray(from));
+    if (headers['x-as-text']) return response.end(file.toString());
+    if (!headers['accept-encoding']?.includes('gzip')) return response.end(file);
+    response.writeHead(200, { 'Content-Encoding': 'gzip' }).end(gzipSync(file));
+  }).listen(process.env.PORT, '127.0.0.1'); // sesame`;
+const FILES: Record<string, string | Buffer> = {
+  'package.json': '{"scripts":{"start":"node app/server.js"}}',
+  'app/server.js': SERVER,
+  'app/.env': 'PASSWORD=sesame',
+  'app/guests.db': Buffer.concat([Buffer.from([0xff, 0, 0xfe]), Buffer.from('sesame')]),
+  'app/index.html': '<script src="server/page.js"></script>',
+  'app/server/page.js': 'play("goods.db")',
+  'app/goods.db': 'tea, coffee',
+};
+
+describe('an app whose server offers its own folder', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'offered-'));
+  let site: Site;
+  let door: Server;
+
+  beforeAll(async () => {
+    for (const [path, content] of Object.entries(FILES)) {
+      mkdirSync(dirname(join(folder, path)), { recursive: true });
+      writeFileSync(join(folder, path), content);
+    }
+    mkdirSync(join(folder, 'app/data'));
+    const { signal } = new AbortController();
+    const startCommand = createVersionCommands();
+    site = await startSite({ folder, variables: {}, startCommand, signal, onOutput() {} });
+    door = createServer((asked, response) => void site.answer(asked, response));
+    await new Promise<void>((resolve) => door.listen(0, '127.0.0.1', resolve));
+  });
+  afterAll(async () => {
+    door.close();
+    await site.end();
+    rmSync(folder, { recursive: true });
+  });
+
+  /** Sends the address as it is, which `fetch` would tidy up. */
+  const ask = (path: string, options: RequestOptions = {}): Promise<[number?, string?]> =>
+    new Promise((resolve, reject) => {
+      const { port } = door.address() as AddressInfo;
+      request({ host: '127.0.0.1', port, path, ...options }, async (answer) => {
+        resolve([answer.statusCode, await text(answer)]);
+      })
+        .once('error', reject)
+        .end();
+    });
+
+  it('sends no private file, however its address is spelled', async () => {
+    expect(await ask('/data/guests.json')).toEqual([404, '']);
+    await ask('/accept-invitation');
+    const withheld = [404, 'Not found.\n'];
+    for (const file of ['server.js', '.env', 'guests.db', 'data/guests.json']) {
+      const encoded = file.replace(/\w/, (letter) => `%${letter.charCodeAt(0).toString(16)}`);
+      for (const address of [
+        `/${file}`,
+        `//${file}`,
+        `/${file}/`,
+        `/a//../${file}`,
+        `/${encoded}`,
+        `/a%2f..%2f${file}`,
+        `http://app/${file}`,
+        `/${file}?a=b`,
+      ]) {
+        expect([address, await ask(address)]).toEqual([address, withheld]);
+      }
+      for (const headers of [
+        { Range: 'bytes=1-' },
+        { 'Accept-Encoding': 'gzip' },
+        { 'X-As-Text': 'yes' },
+      ]) {
+        expect([headers, await ask(`/${file}`, { headers })]).toEqual([headers, withheld]);
+      }
+      expect(await ask(`/${file}`, { method: 'HEAD' })).toEqual([404, '']);
+    }
+  });
+
+  it('sends no private file that is changed at the same time', async () => {
+    await ask('/accept-invitation');
+    expect(await ask('/data/guests.json?while-changing')).toEqual([404, 'Not found.\n']);
+  });
+
+  it('answers at other addresses that contain the name of a private file', async () => {
+    expect(await ask('/api/guests.db')).toEqual([200, 'an export']);
+  });
+
+  it('sends the parts of a database that its page asks for', async () => {
+    const headers = { Range: 'bytes=5-' };
+    expect(await ask('/goods.db', { headers })).toEqual([206, 'coffee']);
+  });
+});

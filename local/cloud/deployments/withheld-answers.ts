@@ -1,0 +1,94 @@
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import type { IncomingMessage } from 'node:http';
+import { basename, join } from 'node:path';
+import { unescape as decodePercents } from 'node:querystring';
+import { buffer } from 'node:stream/consumers';
+import { HIDDEN, hasPrivateName, listFiles, type PrivateFiles } from './private-files';
+
+/** Returns what had to be read of an answer, or null if that reveals a private file. */
+export type AnswerCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
+
+/** In bytes. An answer that begins with so much of a private file is withheld. */
+const COMPARED = 64 * 1024;
+/** In characters. If a file has just changed, the app may have sent its former content. */
+const COMPARED_AFTER_CHANGE = 2;
+/** File systems round the times of changes down, by up to 10 ms. */
+const ROUNDED_MS = 20;
+/** Journals of databases may exist only for a moment, and caches of packages can contain server code. */
+const NEVER_PUBLIC = /\.(?:db|sqlite3?)-|\/node_modules\/\.(?!vite\/)/;
+
+/** Ignores what some file systems ignore in names. */
+const plain = (name: string) => name.normalize('NFKC').toLowerCase();
+
+/** Leaves out what may change if a server reads a file as text: line endings, and all but ASCII characters. */
+const textOf = (bytes: Buffer) => bytes.toString('latin1').replace(/[\r\u0080-\u00ff]/g, '');
+
+/** Decodes an address as often as any server might. */
+function decode(url: string): string {
+  let address = Buffer.from(url, 'latin1').toString();
+  for (let pass = 0; pass < 3; pass += 1) address = decodePercents(address);
+  return plain(address).replaceAll('\\', '/');
+}
+
+/** Recognizes answers in which an app sends its private files. Many servers offer their whole folder. */
+export function createAnswerChecks(root: string, privateFiles: PrivateFiles) {
+  const { isPrivate, firstFiles, serverParts, namedByPages } = privateFiles;
+
+  /** Whether a page names an address, or all files that it can mean are public. */
+  async function isPublic(url: string): Promise<boolean> {
+    const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
+    const found = [...(await firstFiles())].filter((file) => `/${file}`.endsWith(`/${path}`));
+    if (found.length === 0) return (await namedByPages()).has(path);
+    return !(await Promise.all(found.map(isPrivate))).includes(true);
+  }
+
+  async function startOf(path: string, askedAt: number): Promise<string> {
+    const file = join(root, path);
+    const text = textOf(await buffer(createReadStream(file, { end: COMPARED })));
+    const isChanged = (await stat(file)).ctimeMs > askedAt - ROUNDED_MS;
+    return isChanged ? text.slice(0, COMPARED_AFTER_CHANGE) : text;
+  }
+
+  /** Returns how the private files that an address may mean begin. Every answer begins with ''. */
+  async function privateStarts(address: string, files: Iterable<string>, askedAt: number) {
+    if (NEVER_PUBLIC.test(address)) return [''];
+    const secret = new Set<string>();
+    const shown = new Set<string>();
+    for (const path of files) {
+      const name = plain(basename(path));
+      if (!address.includes(name)) continue;
+      if (HIDDEN.test(name) && address.includes(`/${name}`)) return [''];
+      const start = await startOf(path, askedAt).catch(() => null);
+      if (start !== null) ((await isPrivate(path)) ? secret : shown).add(start);
+    }
+    return [...secret].filter((start) => !shown.has(start));
+  }
+
+  /** Returns null if no private file can be at an address. */
+  return async (url: string): Promise<AnswerCheck | null> => {
+    const askedAt = Date.now();
+    const address = decode(url);
+    const { codeNames, dataNames } = await serverParts();
+    const hasAny = (names: Set<string>) => [...names].some((name) => address.includes(plain(name)));
+    const parts = [address, ...address.split(/[^\p{L}\p{N}_.~+@-]+/u)];
+    // Unlike code, secrets and data can be created at any time.
+    const mayBeNew = parts.some(hasPrivateName) || hasAny(dataNames);
+    if (!(mayBeNew || hasAny(codeNames)) || (await isPublic(url))) return null;
+
+    return async (answer) => {
+      const files = mayBeNew ? await listFiles(root) : await firstFiles();
+      const starts = await privateStarts(address, files, askedAt);
+      let read = Buffer.alloc(0);
+      if (starts.length === 0) return read;
+      if (starts.includes('')) return null;
+      for await (const piece of answer.iterator({ destroyOnReturn: false })) {
+        read = Buffer.concat([read, piece]);
+        const text = textOf(read);
+        if (starts.some((start) => text.startsWith(start))) return null;
+        if (!starts.some((start) => start.startsWith(text)) || read.length > 4 * COMPARED) break;
+      }
+      return read;
+    };
+  };
+}
