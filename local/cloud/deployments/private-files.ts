@@ -1,6 +1,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, join, normalize, sep } from 'node:path';
 import { isSensitiveOnceCommitted } from '../../../base/common/sensitive-project-path';
+import { someAtOnce } from '../../../base/common/some-at-once';
 import { isServerSource } from '../../../base/node/project/find-server';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 
@@ -29,7 +30,11 @@ const LISTED = /^([^#\s]\S*)/gm;
 const LOADED = /(?<!=)["'`]([^\s"'`<>]+)["'`]/g;
 /** In bytes. Films can have the same ending as programs, but are longer. */
 const LONGEST_SOURCE = 256 * 1024;
+const READ_AT_ONCE = 16;
 const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '/index.js', '/index.ts'];
+
+/** Returns a file's name without the differences that some file systems ignore. */
+export const plainName = (path: string) => basename(path).normalize('NFKC').toLowerCase();
 
 /** Whether a name is that of a secret or a database. */
 export function hasPrivateName(name: string): boolean {
@@ -84,7 +89,7 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
     const dataNames = new Set<string>();
     const follow = async (path: string, text: string): Promise<void> => {
       for (const name of namesIn(text, LOADED)) {
-        if (DATA.test(name)) dataNames.add(basename(name));
+        if (DATA.test(name)) dataNames.add(plainName(name));
         else if (!name.startsWith('.')) continue;
         const places = [join(dirname(path), name), join(name)];
         const found = places.flatMap((place) => MODULE_ENDINGS.map((ending) => place + ending));
@@ -94,18 +99,18 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
         if (SOURCE.test(file)) await follow(file, await read(file));
       }
     };
-    for (const path of files) {
+    await someAtOnce(READ_AT_ONCE, [...files], async (path) => {
       const isTemplate = TEMPLATE.test(path);
       const isStarted = started.includes(path) && !PAGE.test(path);
       const isProgram = isTemplate || isStarted || PROGRAM.test(path);
-      if (!isProgram && !SOURCE.test(path)) continue;
+      if (!isProgram && !SOURCE.test(path)) return;
       const text = await read(path);
-      if (!isProgram && !isServerSource(path, text)) continue;
+      if (!isProgram && !isServerSource(path, text)) return;
       servers.add(path);
       await follow(path, isTemplate ? (text.match(SERVER_CODE) ?? []).join('\n') : text);
-    }
+    });
     for (const path of files) if (SERVER_LANGUAGE.test(path)) loaded.add(path);
-    const codeNames = new Set([...servers, ...loaded].map((path) => basename(path)));
+    const codeNames = new Set([...servers, ...loaded].map(plainName));
     return { servers, loaded, dataNames, codeNames };
   });
 
@@ -125,7 +130,8 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
         }
       }
     };
-    for (const path of files) if (PAGE.test(path)) await follow(path, dirname(path));
+    const pages = [...files].filter((path) => PAGE.test(path));
+    await someAtOnce(READ_AT_ONCE, pages, (path) => follow(path, dirname(path)));
     return named;
   });
 
@@ -139,7 +145,7 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
     const { servers, loaded, dataNames } = await serverParts();
     const isForBrowsers = PUBLIC_FOLDER.test(path) || (await built.has(path));
     if (servers.has(path) && !isForBrowsers) return true;
-    const isData = DATABASE.test(path) || (dataNames.has(basename(path)) && !isForBrowsers);
+    const isData = DATABASE.test(path) || (dataNames.has(plainName(path)) && !isForBrowsers);
     if (!isData && !servers.has(path) && !loaded.has(path)) return false;
     const named = await namedByPages();
     return !named.has(path) && !named.has(fullPath);

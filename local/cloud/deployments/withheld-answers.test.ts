@@ -46,7 +46,7 @@ const FILES: Record<string, string | Buffer> = {
   'app/server.js': SERVER,
   'app/.env': 'PASSWORD=sesame',
   'app/guests.db': Buffer.concat([Buffer.from([0xff, 0, 0xfe]), Buffer.from('sesame')]),
-  'app/index.html': '<script src="server/page.js"></script>',
+  'app/index.html': '<a href="/">Home</a><script src="server/page.js"></script>',
   'app/server/page.js': 'play("goods.db")',
   'app/goods.db': 'tea, coffee',
 };

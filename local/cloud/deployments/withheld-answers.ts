@@ -1,10 +1,10 @@
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { unescape as decodePercents } from 'node:querystring';
 import { buffer } from 'node:stream/consumers';
-import { HIDDEN, hasPrivateName, listFiles, type PrivateFiles } from './private-files';
+import { HIDDEN, hasPrivateName, listFiles, type PrivateFiles, plainName } from './private-files';
 
 /** Returns what had to be read of an answer, or null if that reveals a private file. */
 export type AnswerCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
@@ -18,9 +18,6 @@ const ROUNDED_MS = 20;
 /** Journals of databases may exist only for a moment, and caches of packages can contain server code. */
 const NEVER_PUBLIC = /\.(?:db|sqlite3?)-|\/node_modules\/\.(?!vite\/)/;
 
-/** Ignores what some file systems ignore in names. */
-const plain = (name: string) => name.normalize('NFKC').toLowerCase();
-
 /** Leaves out what may change if a server reads a file as text: line endings, and all but ASCII characters. */
 const textOf = (bytes: Buffer) => bytes.toString('latin1').replace(/[\r\u0080-\u00ff]/g, '');
 
@@ -28,7 +25,7 @@ const textOf = (bytes: Buffer) => bytes.toString('latin1').replace(/[\r\u0080-\u
 function decode(url: string): string {
   let address = Buffer.from(url, 'latin1').toString();
   for (let pass = 0; pass < 3; pass += 1) address = decodePercents(address);
-  return plain(address).replaceAll('\\', '/');
+  return address.normalize('NFKC').toLowerCase().replaceAll('\\', '/');
 }
 
 /** Recognizes answers in which an app sends its private files. Many servers offer their whole folder. */
@@ -37,7 +34,8 @@ export function createAnswerChecks(root: string, privateFiles: PrivateFiles) {
 
   /** Whether a page names an address, or all files that it can mean are public. */
   async function isPublic(url: string): Promise<boolean> {
-    const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
+    const [, path] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
+    if (!path) return false;
     const found = [...(await firstFiles())].filter((file) => `/${file}`.endsWith(`/${path}`));
     if (found.length === 0) return (await namedByPages()).has(path);
     return !(await Promise.all(found.map(isPrivate))).includes(true);
@@ -56,7 +54,7 @@ export function createAnswerChecks(root: string, privateFiles: PrivateFiles) {
     const secret = new Set<string>();
     const shown = new Set<string>();
     for (const path of files) {
-      const name = plain(basename(path));
+      const name = plainName(path);
       if (!address.includes(name)) continue;
       if (HIDDEN.test(name) && address.includes(`/${name}`)) return [''];
       const start = await startOf(path, askedAt).catch(() => null);
@@ -70,7 +68,7 @@ export function createAnswerChecks(root: string, privateFiles: PrivateFiles) {
     const askedAt = Date.now();
     const address = decode(url);
     const { codeNames, dataNames } = await serverParts();
-    const hasAny = (names: Set<string>) => [...names].some((name) => address.includes(plain(name)));
+    const hasAny = (names: Set<string>) => [...names].some((name) => address.includes(name));
     const parts = [address, ...address.split(/[^\p{L}\p{N}_.~+@-]+/u)];
     // Unlike code, secrets and data can be created at any time.
     const mayBeNew = parts.some(hasPrivateName) || hasAny(dataNames);
