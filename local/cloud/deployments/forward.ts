@@ -56,7 +56,6 @@ function sendAnswer(answer: IncomingMessage, response: ServerResponse, read?: Bu
   if (read?.length) response.write(read);
   if (answer.readableEnded) response.end();
   else answer.pipe(response);
-  answer.once('error', () => response.destroy());
 }
 
 async function sendUnlessPrivate(
@@ -93,6 +92,7 @@ export function forwardRequest(
         headers: withoutConnection(check ? askingForAll(request.headers) : request.headers),
       },
       (answer) => {
+        answer.once('error', () => response.destroy());
         if (check) sendUnlessPrivate(answer, response, check).catch(() => response.destroy());
         else sendAnswer(answer, response);
       },

@@ -16,7 +16,7 @@ const COMPARED_AFTER_CHANGE = 2;
 /** File systems round the times of changes down, by up to 10 ms. */
 const ROUNDED_MS = 20;
 /** Journals of databases may exist only for a moment, and caches of packages can contain server code. */
-const NEVER_PUBLIC = /\.(?:db|sqlite3?)-|\/node_modules\/\.(?!vite\/)/;
+const NEVER_PUBLIC = /\.(?:db|sqlite3?)-(?:wal|shm|journal)|\/node_modules\/\.(?!vite\/)/;
 
 /** Leaves out what may change if a server reads a file as text: line endings, and all but ASCII characters. */
 const textOf = (bytes: Buffer) => bytes.toString('latin1').replace(/[\r\u0080-\u00ff]/g, '');
