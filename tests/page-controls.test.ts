@@ -204,7 +204,7 @@ const endless = (scrolls: 'the page' | 'the list') =>
   </script>`,
   );
 
-/** Call themselves something else when they were pressed; the first one says that it has states. */
+/** Buttons whose text changes when they are clicked. */
 const RENAMED = page(
   'Renamed',
   `<button aria-expanded="false" onclick="tell(textContent); textContent = 'Less'">More</button>
@@ -274,32 +274,77 @@ const DRAWN = page(
   <input type="text" name="own" aria-hidden="true" style="opacity: 0">`,
 );
 
-/** Days of two plans; below them two months, days that say nothing of theirs, and seats, drawn anew with each press. */
-const NUMBERS = page(
-  'Numbers',
-  `${['Trip', 'Party']
-    .map(
-      (plan) =>
-        `<section><h3>${plan}</h3><button aria-label="Day 1">1</button><button aria-label="Day 2">2</button></section>`,
-    )
-    .join('')}
-  <div id="months"></div><div id="days"></div><div id="seats"></div><script>
-    let month = 6;
-    let taken = 0;
-    const button = (text, record, onclick) =>
-      '<button ' + record + ' onclick="' + onclick + '">' + text + '</button>';
-    const draw = () => {
-      months.innerHTML = [month, month + 1].map((of) =>
-        '<p>' + button(['May', 'Jun', 'Jul'][of - 5], 'aria-label="Choose a month"', 'press(' + of + ')') +
-        '<i>' + (of % 2 ? 31 : 28) + '</i></p>').join('');
-      days.innerHTML = [[month - 1, 31], [month, 5], [month, 6]].map(([of, day]) =>
-        button(day, 'data-month="' + of + '"', 'month = ' + of + '; press(' + day + ')')).join('');
-      seats.innerHTML = [7, 8].map((seat) =>
-        button(seat, 'title="Seat ' + seat + (taken === seat ? ', taken"' : ', free"'),
-          'taken = ' + seat + '; press(' + seat + ')')).join('');
+/** The date picker of Element Plus writes each month into the same cells, below a separate heading. */
+const ELEMENT_PLUS = page(
+  'Date picker of Element Plus',
+  `<div><span id="heading"></span><button aria-label="Next Month" onclick="show(++month)">›</button></div>
+  <table role="grid" aria-label="Use the arrow keys and enter to select the day of the month"><tbody>
+    <tr>${'<th>Day</th>'.repeat(7)}</tr>
+    ${`<tr>${'<td tabindex="-1" aria-selected="false"><span></span></td>'.repeat(7)}</tr>`.repeat(6)}
+  </tbody></table>
+  <script>
+    let month = 11;
+    const cells = document.querySelectorAll('td');
+    const show = () => {
+      const before = new Date(2026, month, 1).getDay();
+      heading.textContent = new Date(2026, month, 1).toLocaleDateString('en', { year: 'numeric', month: 'long' });
+      for (const [index, cell] of cells.entries()) {
+        const date = new Date(2026, month, index + 1 - before);
+        cell.firstChild.textContent = date.getDate();
+        cell.onclick = () => tell(date.toLocaleDateString('en'));
+      }
     };
-    const press = (number) => { tell(month + '/' + number); draw() };
-    draw();
+    show();
+  </script>`,
+);
+
+const WEEK = ['Su', 'Mo', 'Tu', 'We', 'Th', 'Fr', 'Sa'];
+const MARCH = `<div><a><span>Prev</span></a><a><span>Next</span></a>
+    <div><span>March</span>&nbsp;<span>2027</span></div></div>
+  <table><thead><tr>${WEEK.map((day) => `<th><span>${day}</span></th>`).join('')}</tr></thead>
+  <tbody>${[0, 1, 2, 3, 4]
+    .map((week) => {
+      const days = WEEK.map((_, index) => 7 * week + index).filter((day) => day < 32);
+      const cells = days.map(
+        (day) => `<td>${day > 0 ? `<a href="#" aria-current="false">${day}</a>` : '&nbsp;'}</td>`,
+      );
+      return `<tr>${cells.join('')}</tr>`;
+    })
+    .join('')}</tbody></table>`;
+
+/** Two date pickers of jQuery UI that show the same month. The one over the page closes after a click. */
+const JQUERY_UI = page(
+  'Date pickers of jQuery UI',
+  `<div id="inline"><div>${MARCH}</div></div>
+  <div id="popup" style="position: absolute; top: 0; left: 300px">${MARCH}</div>
+  <script>
+    for (const picker of [inline, popup]) {
+      picker.onclick = ({ target }) => {
+        tell(picker.id + ' ' + target.textContent);
+        popup.style.display = 'none';
+      };
+    }
+  </script>`,
+);
+
+/** The range picker of Ant Design has the same arrows above each of its two months, and hides the inner ones. */
+const RANGE_PICKER = page(
+  'Range picker of Ant Design',
+  `<style>div:first-child > .next, div + div > .previous { visibility: hidden }</style>
+  <section>${`<div><button class="previous" aria-label="Previous month" onclick="turn(-1)"></button>
+    <b></b><button class="next" aria-label="Next month" onclick="turn(1)"></button></div>`.repeat(
+    2,
+  )}</section>
+  <script>
+    let month = 11;
+    const turn = (by) => {
+      month += by;
+      for (const [index, heading] of document.querySelectorAll('b').entries()) {
+        heading.textContent = new Date(2026, month + index, 1).toLocaleDateString('en', { month: 'long' });
+      }
+      if (by) tell(document.querySelector('b').textContent);
+    };
+    turn(0);
   </script>`,
 );
 
@@ -330,23 +375,6 @@ const NAMESAKES = page(
   </script>`,
 );
 
-/** Customers, and a month whose days say nothing else; the keyboard reaches one of them. */
-const turned = (months: [string, string]) =>
-  page(
-    'Turned',
-    `<ul></ul><div><p></p><table role="grid"></table></div><script>
-    const show = (at, customers) => {
-      document.querySelector('ul').innerHTML = customers.map((name) =>
-        '<li><a href="#" onclick="tell(' + at + ' + textContent)">' + name + '</a> 2 orders <button data-order="' + at + '">77</button></li>').join('');
-      document.querySelector('div p').innerHTML = ${JSON.stringify(months)}[at];
-      document.querySelector('table').innerHTML = [0, 7, 14, 21].map((week) => '<tr>' + [1, 2, 3, 4, 5, 6, 7].map((day) =>
-        '<td><i ' + (week + day === 1 ? 'tabindex="0"' : '') + ' onclick="tell(' + at + ' + textContent)">' +
-          (week + day) + '</i></td>').join('') + '</tr>').join('');
-    };
-    show(0, ['Ann', 'Bob', 'Cid']);
-  </script>`,
-  );
-
 /** Goods turned from within their list, tasks that move when done, mails that others follow, and days of which the last is told. */
 const REFILLED = page(
   'Refilled',
@@ -374,21 +402,21 @@ const REFILLED = page(
   </script>`,
 );
 
-/** A basket, cards and people, drawn anew with each press: what they count sets nothing apart. */
+/** After each click, everyone has one more like, only two people are left, and the appointment is another one. */
 const COUNTED = page(
   'Counted',
-  `<div id="shop"></div><script>
-    const people = 'Ann Bob Cid Dora Eve Fox Gil Hal Ida Jon Kim Lea Ann-Lou'.split(' ');
-    let count = 0;
-    const press = (what) => { tell(what); count++; draw() };
-    const draw = (sought = '') => {
-      shop.innerHTML = '<a href="#" title="Basket: ' + count + ' items" onclick="press(title)">€' + 9 * count + '.00</a>' +
-        ['Chair', 'Lamp'].map((name, at) => '<p tabindex="0" onclick="press(firstChild.textContent)"><b>' + name +
-          '</b> May ' + (at + 4) + ', 2026 <i>' + (count + 8) + ' likes</i></p>').join('') + '<ul>' +
-        people.filter((name) => name.includes(sought)).map((name) => '<li><b>' + name +
-          '</b> <button onclick="press(parentNode.firstChild.textContent)">Add</button></li>').join('') + '</ul>';
+  `<ul></ul><script>
+    const row = (text, button) => '<li>' + text + ' <button onclick="press(this)">' + button + '</button></li>';
+    const draw = (people, likes, day) => {
+      document.querySelector('ul').innerHTML =
+        people.map((name) => row('<b>' + name + '</b> <i>' + likes + ' likes</i>', 'Follow')).join('') +
+        row('Dentist, ' + day + ' May', 'Cancel');
     };
-    draw();
+    const press = (button) => {
+      tell(button.parentNode.firstChild.textContent);
+      draw(['Ann', 'Ann-Lou'], 9, 11);
+    };
+    draw(['Ann', 'Bob', 'Ann-Lou'], 8, 4);
   </script>`,
 );
 
@@ -508,7 +536,9 @@ beforeAll(async () => {
     '/loose': LOOSE,
     '/alike': ALIKE,
     '/calendar': CALENDAR,
-    '/numbers': NUMBERS,
+    '/element-plus': ELEMENT_PLUS,
+    '/jquery-ui': JQUERY_UI,
+    '/range-picker': RANGE_PICKER,
     '/endless': endless('the page'),
     '/endless-box': endless('the list'),
     '/renamed': RENAMED,
@@ -516,8 +546,6 @@ beforeAll(async () => {
     '/covered': COVERED,
     '/drawn': DRAWN,
     '/namesakes': NAMESAKES,
-    '/turned': turned(['<button>June</button> 2026', '<button>July</button> 2026']),
-    '/turned-numbers': turned(['06/2026', '07/2026']),
     '/refilled': REFILLED,
     '/counted': COUNTED,
     '/nested': NESTED,
@@ -588,7 +616,9 @@ it.each(['same', 'moved', 'anew', 'sorted', 'loaded', 'routed'])(
     }
     await hears(presses.map((each) => `${each.join(' ')},`).join(' '));
     const gone = await press('Open', 'Ann Smith');
-    expect(gone.error.message).toMatch(/“Open” of “Ann Smith” is no longer there/);
+    expect(gone.error.message).toBe(
+      "“Open” of “Ann Smith” can't be found any more. The page has changed: take a fresh snapshot.",
+    );
   },
 );
 
@@ -633,7 +663,7 @@ it('presses on the next page only what was meant on the last one, until that is 
   expect(JSON.stringify(await read())).not.toContain(':not(');
 });
 
-it('tells rows of pages without boxes for them, and forms that say other things by now', async () => {
+it('finds buttons without a row of their own by their order, until the text around them changes', async () => {
   await open('/loose');
   const { elements } = await read();
   await browser.program.obey({
@@ -641,38 +671,37 @@ it('tells rows of pages without boxes for them, and forms that say other things 
       const { activeTabId } = await call('browser_tab_list');
       await (await guestOf(activeTabId)).evaluate('change()');`,
   });
-  const press = (word: string, row: string) => {
-    const found = elements.find(
+  const press = async (word: string, row: string, at = 0) => {
+    const found = elements.filter(
       (each: Record<string, string>) => each.description === word && each.row === row,
     );
-    return call('browser_click', locatorOf(found));
+    return (await call('browser_click', locatorOf(found[at]))).error.code;
   };
-  for (const row of ['Bob, Team Two', 'Bob, Team One']) {
-    expect(await press('Delete', row)).toMatchObject({ clicked: true });
-  }
-  expect(await press('Save', 'Mail')).toMatchObject({ clicked: true });
-  expect((await press('Delete', 'Ann, Team One')).error.code).toBe('element_changed');
-  await hears('Two Bob One Bob mail');
+  expect(await press('Delete', 'Team Two', 1)).toBe('');
+  expect(await press('Save', 'Phone')).toBe('');
+  expect(await press('Delete', 'Team One', 1)).toBe('element_changed');
+  expect(await press('Save', 'Mail')).toBe('element_changed');
+  await hears('Two Bob phone');
 });
 
-it('tells what only others set apart, as it stands and when its list was sorted', async () => {
+it('finds one of two fields in a row by their order, also after the list was sorted', async () => {
   await open('/alike');
   const { elements } = await read();
   const press = async (tag: string, at: number) => {
     const found = elements.filter((each: Record<string, string>) => each.tag === tag)[at];
-    return call('browser_click', locatorOf(found));
+    return (await call('browser_click', locatorOf(found))).error.message;
   };
-  for (const at of [1, 0]) expect(await press('div', at)).toMatchObject({ clicked: true });
-  expect(await press('input', 1)).toMatchObject({ clicked: true });
+  expect(await press('div', 1)).toBe('');
+  expect(await press('input', 1)).toBe('');
   await browser.program.obey({
     script: `
       const { activeTabId } = await call('browser_tab_list');
       await (await guestOf(activeTabId)).evaluate('draw(["Dan", "Cid", "Ann"])');`,
   });
-  expect(await press('input', 0)).toMatchObject({ clicked: true });
-  expect((await press('input', 2)).error.message).toMatch(/of “Bob”|“Bob” is no longer there/);
-  expect(await press('input', 5)).toMatchObject({ clicked: true });
-  await hears('Note Letter Ann sent Ann paid Cid sent');
+  expect(await press('input', 0)).toBe('');
+  expect(await press('input', 2)).toMatch(/^The input element of “Bob” can't be found any more/);
+  expect(await press('input', 5)).toBe('');
+  await hears('Note Ann sent Ann paid Cid sent');
 });
 
 it('lists all days of a calendar, and a field that lies under its label', async () => {
@@ -690,24 +719,6 @@ it('lists all days of a calendar, and a field that lies under its label', async 
   await hears('24');
 });
 
-it('presses no day of another month, and finds other numbers after a press', async () => {
-  await open('/numbers');
-  const { elements } = await read();
-  expect(elements[5]).toMatchObject({ description: 'Day 2', row: 'Party' });
-  const press = (name: string, at = 0) => {
-    const found = elements.filter((each: Record<string, string>) => each.description === name)[at];
-    return call('browser_click', locatorOf(found));
-  };
-  for (const name of ['7', '7', '6', '31', 'Choose a month']) {
-    expect(await press(name)).toMatchObject({ clicked: true });
-  }
-  expect((await press('6')).error.message).toContain('“6” stands for something else now');
-  expect((await press('Choose a month', 1)).error.message).toContain('“Jul” is no longer there');
-  // Told of it, the agent means the one of this month.
-  expect(await press('6')).toMatchObject({ clicked: true });
-  await hears('6/7 6/7 6/6 5/31 5/6 5/6');
-});
-
 it('takes nothing for another of the same name when that is gone, or says something else', async () => {
   await open('/namesakes');
   const { elements } = await read();
@@ -716,7 +727,7 @@ it('takes nothing for another of the same name when that is gone, or says someth
     return call('browser_click', locatorOf(found));
   };
   expect(await press('Delete')).toMatchObject({ clicked: true });
-  expect((await press('Delete')).error.message).toContain('“Ann” is no longer there');
+  expect((await press('Delete')).error.code).toBe('element_changed');
   await browser.program.obey({
     script: `
       const { activeTabId } = await call('browser_tab_list');
@@ -736,37 +747,49 @@ it('takes nothing for another of the same name when that is gone, or says someth
   await hears('Ann. June Next Next');
 });
 
-it.each(['/turned', '/turned-numbers'])(
-  'takes neither a namesake on the next page of a list, nor a day of another month, for the other: %s',
-  async (path) => {
-    await open(path);
-    const { elements } = await read();
-    const pressAll = async () => {
-      const codes = [];
-      for (const name of ['Ann', '1', '24']) {
-        const found = elements.find((each: Record<string, string>) => each.description === name);
-        codes.push((await call('browser_click', locatorOf(found))).error.code);
-      }
-      return codes;
-    };
-    const show = (page: string) =>
-      browser.program.obey({
-        script: `
-        const { activeTabId } = await call('browser_tab_list');
-        await (await guestOf(activeTabId)).evaluate('show(${page})');`,
-      });
-    expect(await pressAll()).toEqual(['', '', '']);
-    await show('1, ["Dora", "Ann", "Eve"]');
-    expect(await pressAll()).toEqual(Array(3).fill('element_changed'));
-    // Nothing is offered that is refused once more.
-    const order = elements.find((each: Record<string, string>) => each.description === '77');
-    const { error } = await call('browser_click', locatorOf(order));
-    expect(error.message).toMatch(/changed(?!.*do the same again)/);
-    await show('0, ["Dora", "Cid", "Ann"]');
-    expect(await pressAll()).toEqual(['', '', '']);
-    await hears('0Ann 01 024 0Ann 01 024');
-  },
-);
+it('refuses a day that was read before a date picker turned to the next month', async () => {
+  await open('/element-plus');
+  const { elements } = await read();
+  const press = (name: string) => {
+    const found = elements.find((each: Record<string, string>) => each.description === name);
+    return call('browser_click', locatorOf(found));
+  };
+  expect(await press('15')).toMatchObject({ clicked: true });
+  expect(await press('Next Month')).toMatchObject({ clicked: true });
+  expect((await press('15')).error.message).toBe(
+    "“15” can't be found any more. The page has changed: take a fresh snapshot.",
+  );
+  await hears('12/15/2026');
+});
+
+it('refuses a day of a date picker that has closed while another one shows the same month', async () => {
+  await open('/jquery-ui');
+  const { elements } = await read('#popup');
+  const press = (name: string) => {
+    const found = elements.find((each: Record<string, string>) => each.description === name);
+    return call('browser_click', locatorOf(found));
+  };
+  expect(await press('9')).toMatchObject({ clicked: true });
+  expect((await press('10')).error.code).toBe('element_changed');
+  await hears('popup 9');
+});
+
+it.each([
+  [
+    'the arrows of a range picker after each turn',
+    '/range-picker',
+    ['Next month', 'Next month', 'Previous month'],
+    'January February January',
+  ],
+])('clicks %s, having read them once', async (_, path, clicks, result) => {
+  await open(path);
+  const { elements } = await read();
+  for (const name of clicks) {
+    const found = elements.find((each: Record<string, string>) => each.description === name);
+    expect(await call('browser_click', locatorOf(found))).toMatchObject({ clicked: true });
+  }
+  await hears(result);
+});
 
 it('finds what stayed where all beside it are others by now', async () => {
   await open('/refilled');
@@ -779,24 +802,19 @@ it('finds what stayed where all beside it are others by now', async () => {
   await hears(presses.join(' ').replace('Add', 'Desk'));
 });
 
-it('finds what counts something else by now, and who is left of a list that was searched', async () => {
+it('finds a button again after a count in its row has changed, but not after a date has', async () => {
   await open('/counted');
   const { elements } = await read();
   const press = async (name: string, row?: string) => {
     const found = elements.find(
-      (each: Record<string, string>) => each.description?.startsWith(name) && each.row === row,
+      (each: Record<string, string>) => each.description === name && each.row === row,
     );
-    const locator = locatorOf(found);
-    return (await call('browser_click', locator)).error.message;
+    return (await call('browser_click', locatorOf(found))).error.code;
   };
-  expect([await press('Add', 'Bob'), await press('Chair'), await press('€')]).toEqual(['', '', '']);
-  await browser.program.obey({
-    script: `
-      const { activeTabId } = await call('browser_tab_list');
-      await (await guestOf(activeTabId)).evaluate('draw("Ann")');`,
-  });
-  expect(await press('Add', 'Ann')).toBe('');
-  await hears('Bob Chair Basket: 2 items Ann');
+  expect(await press('Follow', 'Bob')).toBe('');
+  expect(await press('Follow', 'Ann')).toBe('');
+  expect(await press('Cancel')).toBe('element_changed');
+  await hears('Bob Ann');
 });
 
 it.each(['/endless', '/endless-box'])(
@@ -840,29 +858,24 @@ it.each(['/endless', '/endless-box'])(
   },
 );
 
-it('presses what says something else by now only when the agent knows of it', async () => {
+it('refuses a button whose text has changed', async () => {
   await open('/renamed');
   const { elements } = await read();
   const press = async (word: string, row?: string) => {
     const found = elements.find(
       (each: Record<string, string>) => each.description === word && each.row === row,
     );
-    const locator = locatorOf(found);
-    return (await call('browser_click', locator)).error.message;
+    return (await call('browser_click', locatorOf(found))).error.message;
   };
-  expect([await press('More'), await press('More')]).toEqual(['', '']);
-  expect([await press('Next'), await press('Add', 'Chair')]).toEqual(['', '']);
-  expect(await press('Next')).toMatch(
-    /“Next” says “Order” now. If you mean that, do the same again/,
-  );
-  expect(await press('Add', 'Chair')).toMatch(/“Add” of “Chair” says “Drop” now/);
-  await hears('More Less Next AddChair');
-  expect([await press('Next'), await press('Add', 'Chair')]).toEqual(['', '']);
-  await hears('More Less Next AddChair Order DropChair');
-  expect(await press('Delete order 1001')).toBe('');
-  expect(await press('Delete order 1001')).toMatch(/says “Delete order 1002” now/);
+  const presses = [['More'], ['Next'], ['Add', 'Chair'], ['Delete order 1001']] as const;
+  for (const [word, row] of presses) expect(await press(word, row)).toBe('');
+  for (const [word, row] of presses) {
+    const name = row ? `“${word}” of “${row}”` : `“${word}”`;
+    expect(await press(word, row)).toContain(`${name} can't be found any more.`);
+  }
   expect(await press('Go to page 2')).toBe('');
-  expect(await press('Page 1')).toMatch(/“Page 1” is no longer there/);
+  expect(await press('Page 1')).toContain("“Page 1” can't be found any more.");
+  await hears('More Next AddChair gone 2');
 });
 
 it('leaves a field before it presses a button that is still disabled, or says why it can’t', async () => {

@@ -7,6 +7,11 @@ export interface ElementQuery {
   index?: number;
   /** Waited for: what an agent has read of before doesn't count. */
   isToCome?: boolean;
+  /**
+   * The same call has just found the element. It is used as long as it is in the page, because its row may
+   * change when the pointer reaches it, or when its value changes.
+   */
+  isFound?: boolean;
 }
 
 export interface ProbeRequest extends ElementQuery {
@@ -46,7 +51,7 @@ export interface LocatorProbe {
   visibleCount?: number;
   /** Null without a match at the position, or with several where one is wanted. */
   selected: ProbedElement | null;
-  /** Why an element that the agent has read of can't be told any more; empty when it can. */
+  /** Why an element that the agent has read can't be found again; otherwise empty. */
   lost: string;
   error: string;
 }
@@ -97,8 +102,6 @@ export interface PageTools {
   /** For a page that was loaded again. */
   recall(looks: string[]): void;
   probe(request: ProbeRequest): Promise<LocatorProbe>;
-  /** The agent has been told why the element can't be found again. */
-  noteRefusal(query: ElementQuery): void;
   /** What would have been pressed in place of the guarded element, and wasn't; empty when all went well. */
   endPress(): string;
   /** What a field holds, if that isn't what has been typed into it. */

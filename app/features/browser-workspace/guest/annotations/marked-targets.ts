@@ -7,7 +7,7 @@ import {
   BROWSER_ANNOTATION_LIMITS as LIMITS,
 } from '../../contract/annotations';
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
-import { ElementNames } from '../tools/named-elements';
+import { ElementIdentifier } from '../tools/remembered-elements';
 import { shortText as wordsOnPage } from '../tools/short-text';
 import { Visibility } from '../tools/visibility';
 import { findBySelector, selectorFor } from './element-selector';
@@ -62,13 +62,14 @@ export function elementTarget(element: Element): BrowserAnnotationElement | null
     .map((each) => element.getAttribute(each))
     .find(Boolean);
   const field = element instanceof HTMLInputElement ? wordsOnPage(element, new Visibility()) : '';
-  const noted = new ElementNames().note({ selector: selectorFor(element) }, element);
-  const row = shortText(noted.row, LIMITS.nameChars);
+  const query = { selector: selectorFor(element) };
+  const remembered = new ElementIdentifier().remember(query, element);
+  const row = shortText(remembered.row, LIMITS.nameChars);
   return {
     kind: 'element',
     id: makeId('element'),
     rect,
-    selector: noted.selector,
+    selector: remembered.selector,
     tag: element.localName.slice(0, LIMITS.tagChars),
     role: shortText(element.getAttribute('role'), LIMITS.roleChars),
     name: shortText(name ?? field, LIMITS.nameChars),

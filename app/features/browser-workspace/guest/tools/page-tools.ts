@@ -4,10 +4,10 @@
  */
 import type { PageTools } from '../../contract/page-tools';
 import { pasteText } from './focused-field';
-import { noteRefusal, recallNames } from './named-elements';
 import { endPress } from './press-guard';
 import { probeLocator } from './probe-locator';
 import { readBack } from './read-back';
+import { recallElements } from './remembered-elements';
 import { selectOptions } from './select-options';
 import { setValue } from './set-value';
 import { snapshot } from './snapshot';
@@ -18,9 +18,8 @@ declare global {
 
 globalThis.__vostrelPageTools = {
   snapshot,
-  recall: recallNames,
+  recall: recallElements,
   probe: probeLocator,
-  noteRefusal,
   endPress,
   readBack,
   select: selectOptions,

@@ -10,10 +10,10 @@ import {
   takesWholeValue,
 } from './fields';
 import { leaveField } from './focused-field';
-import { type Found, find } from './named-elements';
 import { renderedParent } from './page-tree';
 import { guardPress } from './press-guard';
 import { findPressPlace, isLargerThanView, middleOf } from './press-place';
+import { type FoundElements, findElements } from './remembered-elements';
 import { Visibility } from './visibility';
 
 /** A page that nobody sees may not draw itself at all. */
@@ -77,9 +77,9 @@ function describe(element: Element, flags: Partial<ProbeRequest> = {}): ProbedEl
 
 /** What a locator finds, and whether a press would reach it. */
 export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe> {
-  let found: Found;
+  let found: FoundElements;
   try {
-    found = find(request);
+    found = findElements(request);
   } catch (error) {
     const reason = messageOf(error) || 'Invalid locator.';
     return { matchCount: 0, selected: null, lost: '', error: reason };

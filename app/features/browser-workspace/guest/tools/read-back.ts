@@ -1,5 +1,5 @@
 import type { ElementQuery } from '../../contract/page-tools';
-import { find } from './named-elements';
+import { findElements } from './remembered-elements';
 
 /** A field may write the same thing in its own way: spaces, capitals, or the signs of a telephone number. */
 const essence = (text: string) =>
@@ -26,7 +26,7 @@ function isKept(held: string, typed: string): boolean {
 
 /** What stands in a field in place of what was typed there; null where the field took it. */
 export function readBack(request: ElementQuery & { value: string }): string | null {
-  const { element: field } = find(request);
+  const { element: field } = findElements(request);
   let held: string;
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) held = field.value;
   else if (field instanceof HTMLElement && field.isContentEditable) held = field.textContent;

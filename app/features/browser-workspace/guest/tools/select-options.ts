@@ -2,7 +2,7 @@ import type { PageOutcome, SelectionRequest } from '../../contract/page-tools';
 import { failed, mayChange, pending, tellOfChange } from './authorised';
 import { engine } from './engine';
 import { leaveField } from './focused-field';
-import { find } from './named-elements';
+import { findElements } from './remembered-elements';
 import { Visibility } from './visibility';
 
 const SINGLE = ['invalid_selection', 'A single select requires exactly one option.'] as const;
@@ -71,7 +71,7 @@ function verify(
 
 /** Chooses in a native list, as far as the main process still wants it. */
 export function selectOptions(request: SelectionRequest): PageOutcome {
-  const { matches: found, element: select, lost } = find(request);
+  const { matches: found, element: select, lost } = findElements(request);
   const matchCount = found.length;
   const fail = (code: string, message: string) => failed(matchCount, code, message);
   if (request.index === undefined && matchCount > 1) {

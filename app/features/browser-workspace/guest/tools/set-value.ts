@@ -2,7 +2,7 @@ import type { PageOutcome, ValueRequest } from '../../contract/page-tools';
 import { failed, mayChange, pending, tellOfChange } from './authorised';
 import { engine } from './engine';
 import { isEditable, takesWholeValue } from './fields';
-import { find } from './named-elements';
+import { findElements } from './remembered-elements';
 import { Visibility } from './visibility';
 
 const EXAMPLES: Record<string, string> = {
@@ -33,7 +33,7 @@ function explain({ type, min, max }: HTMLInputElement): string {
 /** Fills a field that takes no typed text, as far as the main process still wants it. */
 export function setValue(request: ValueRequest): PageOutcome {
   const { value, token } = request;
-  const { matches, element: field, lost } = find(request);
+  const { matches, element: field, lost } = findElements(request);
   const matchCount = matches.length;
   const fail = (code: string, message: string) => failed(matchCount, code, message);
   if (!field || !takesWholeValue(field)) return pending(matchCount, lost);

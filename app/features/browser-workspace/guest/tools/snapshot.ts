@@ -3,11 +3,10 @@ import { elementEntry } from './element-entry';
 import { engine } from './engine';
 import { isField } from './fields';
 import { ElementLocator } from './locate-element';
-import { ElementNames, forgetOtherPages } from './named-elements';
-import { numbersAround } from './number-record';
 import { openLayers } from './open-layers';
 import { childrenOf, isWithin } from './page-tree';
 import { partsInView } from './parts-in-view';
+import { ElementIdentifier, forgetOtherPages, readMonth } from './remembered-elements';
 import { shortText } from './short-text';
 import { UNREAD, Visibility } from './visibility';
 import { writtenTexts } from './written-words';
@@ -50,7 +49,7 @@ const HEADERS = '[role=columnheader]:not([tabindex],[aria-sort])';
 /** Nothing but controls stands there, which are listed themselves: so do the days of a calendar. */
 function isBare(part: Element): boolean {
   const controls = part.querySelectorAll(CONTROLS);
-  return controls.length > 0 && writtenTexts([part], new Set(controls)).length === 0;
+  return controls.length > 0 && writtenTexts(part, new Set(controls)).length === 0;
 }
 
 /** "Mo" and "Tu" stand over days that say so themselves. */
@@ -70,7 +69,7 @@ class PageReader {
   private readonly visited = new Set<Node>();
   private readonly listed: Element[] = [];
   private readonly entries: object[] = [];
-  private readonly names = new ElementNames();
+  private readonly identifier = new ElementIdentifier();
   private steps = 0;
   private text = '';
   isTruncated = false;
@@ -89,7 +88,7 @@ class PageReader {
     this.startedAt = performance.now();
     this.walk([...before, ...shown]);
     this.describeListed();
-    return { page: this.write(), names: this.names.write() };
+    return { page: this.write(), names: this.identifier.save() };
   }
 
   private get elapsedMs(): number {
@@ -151,7 +150,7 @@ class PageReader {
   private listedFor(element: Element): Element | null {
     if (!element.matches(LISTED) || !this.visibility.visibleElement(element)) return null;
     if (element.matches(PARTS_OF_TABLES) && isBare(element)) return null;
-    if (element.matches(DAY) && !numbersAround(element)) return null;
+    if (element.matches(DAY) && !readMonth(element)) return null;
     if (element.matches(HEADERS) && isOverControls(element)) return null;
     // Libraries have some of their own, which nobody is to use.
     if (isField(element) && element.ariaHidden === 'true') return null;
@@ -177,7 +176,10 @@ class PageReader {
     let bytes = 0;
     for (const { element, located } of found) {
       const index = located.count > 1 ? located.index : undefined;
-      const { row, selector } = this.names.note({ selector: located.selector, index }, element);
+      const { row, selector } = this.identifier.remember(
+        { selector: located.selector, index },
+        element,
+      );
       const entry = elementEntry(element, { ...located, selector }, row, this.visibility);
       const size = entry === 'too-long' ? Number.POSITIVE_INFINITY : bytesOf(entry);
       if (entry === 'too-long' || bytes + size > MOST_ENTRY_BYTES) {

@@ -8,9 +8,6 @@ const MOST_TEXTS = 60;
 const FILLED_IN =
   'input:not([type=submit],[type=button],[type=reset],[type=image]),select,textarea,[contenteditable]:not([contenteditable=false])';
 
-/** Begins what a field is called: it stays while a form says this or that of what was filled in. */
-export const FIELD = 'Field: ';
-
 const tidy = (text: string | null | undefined): string =>
   (text ?? '')
     .slice(0, 4 * LONGEST)
@@ -18,26 +15,38 @@ const tidy = (text: string | null | undefined): string =>
     .trim()
     .slice(0, LONGEST);
 
-/** What is written in parts of a page, a text for each element; also what can't be seen right now. */
-export function writtenTexts(parts: readonly Node[], without: ReadonlySet<Node>): string[] {
-  const texts: string[] = [];
-  const stack = [...parts].reverse();
-  for (let node = stack.pop(); node && texts.length < MOST_TEXTS; node = stack.pop()) {
-    if (without.has(node)) continue;
-    if (node instanceof Text) texts.push(tidy(node.data));
-    if (!(node instanceof Element) || node.matches(UNREAD)) continue;
-    if (node.matches(FILLED_IN)) {
-      const name = wordsOf(node);
-      texts.push(name && FIELD + name);
-      continue;
-    }
-    if (node.matches('img,[role=img]'))
-      texts.push(tidy(node.getAttribute('alt') || node.ariaLabel));
-    const children = Array.from(childrenOf(node));
-    texts.push(tidy(children.map((each) => (each instanceof Text ? each.data : ' ')).join('')));
-    stack.push(...children.filter((each) => each instanceof Element).reverse());
+/** Returns the children of an element in reading order, with adjacent text nodes as a single string. */
+function contentOf(element: Element): (Element | string)[] {
+  const content: (Element | string)[] = [];
+  for (const child of Array.from(childrenOf(element))) {
+    if (child instanceof Element) content.push(child);
+    if (!(child instanceof Text)) continue;
+    const last = content.at(-1);
+    if (typeof last === 'string') content[content.length - 1] = last + child.data;
+    else content.push(child.data);
   }
-  return [...new Set(texts.filter(Boolean))];
+  return content;
+}
+
+/**
+ * Returns the different texts in an element, including hidden ones. Form fields are left out: their names
+ * may change with their values, as when "Select row" becomes "Unselect row".
+ */
+export function writtenTexts(root: Element, without: ReadonlySet<Element> = new Set()): string[] {
+  const texts: string[] = [];
+  const stack: (Element | string)[] = [root];
+  for (let part = stack.pop(); part !== undefined; part = stack.pop()) {
+    if (texts.length >= MOST_TEXTS) break;
+    if (typeof part === 'string') {
+      const text = tidy(part);
+      if (text) texts.push(text);
+    } else if (!without.has(part) && !part.matches(UNREAD) && !part.matches(FILLED_IN)) {
+      const alt = part.matches('img,[role=img]') && (part.getAttribute('alt') || part.ariaLabel);
+      if (alt) texts.push(tidy(alt));
+      stack.push(...contentOf(part).reverse());
+    }
+  }
+  return [...new Set(texts)];
 }
 
 /** Without the field, which may stand in it. */
@@ -46,23 +55,25 @@ function labelOf(field: Element): string {
   return tidy(field.textContent ? text.replace(field.textContent, ' ') : text);
 }
 
+/** Returns the text of the elements that `aria-labelledby` refers to. */
+const labelledBy = (element: Element) =>
+  tidy(
+    namingElements(element)
+      .filter((each) => each !== element)
+      .map(({ ariaLabel, textContent }) => ariaLabel || textContent)
+      .join(' '),
+  );
+
 /** What a button says, or what a field is called; never what was filled in. */
 export function wordsOf(element: Element): string {
   const attribute = (name: string) => tidy(element.getAttribute(name));
+  const name = attribute('aria-label') || labelledBy(element);
+  if (name) return name;
   if (element.matches(FILLED_IN)) {
-    const naming = namingElements(element).filter((each) => each !== element);
-    const names = naming.map(({ textContent }) => textContent);
-    return (
-      attribute('aria-label') ||
-      tidy(names.join(' ')) ||
-      attribute('placeholder') ||
-      attribute('name') ||
-      labelOf(element)
-    );
+    return attribute('placeholder') || attribute('name') || labelOf(element);
   }
   const { firstChild: first, shadowRoot } = element;
   const isPlain = first instanceof Text && !first.nextSibling && !shadowRoot;
-  const texts = () => writtenTexts([element], new Set()).filter((text) => !text.startsWith(FIELD));
-  const written = () => tidy(isPlain ? first.data : texts().join(' '));
-  return attribute('aria-label') || attribute('value') || written() || attribute('title');
+  const written = () => tidy(isPlain ? first.data : writtenTexts(element).join(' '));
+  return attribute('value') || written() || attribute('title');
 }

@@ -34,7 +34,7 @@ export async function changePage(
     const outcome = await pass;
     action.matchCount = outcome.matchCount;
     if (outcome.status === 'error') throw new ToolFailure(outcome.code, outcome.message);
-    await action.checkLost(outcome.lost ?? '', request);
+    action.checkLost(outcome.lost ?? '');
     return outcome;
   };
 
@@ -46,7 +46,7 @@ export async function changePage(
       );
       if (changed.status === 'done') {
         check();
-        const expected = { ...request, expected: changed.values } as never;
+        const expected = { ...request, expected: changed.values, isFound: true } as never;
         const kept = await look(runtime.inspect(guest, tool, [expected], time.leftMs, signal));
         check();
         if (kept.status === 'done') return kept.values;

@@ -74,7 +74,7 @@ export class ElementActions {
           const first = await aim({ scrollIntoView: true });
           await action.sendInput({ type: 'mouseMove', ...first });
           // Some elements move, or are covered, as soon as the pointer comes.
-          const point = await aim({ guardsPress: true });
+          const point = await aim({ guardsPress: true, isFound: true });
           await action.sendInput({ type: 'mouseDown', ...point, button, clickCount });
           await action.sendInput({ type: 'mouseUp', ...point, button, clickCount });
           other = await action.endPress();

@@ -2,12 +2,7 @@ import type { BrowserLocator } from 'vostrel-sidecar-runtime/proto/generated/vos
 import type { GuestContents, KeyboardInput, MouseInput } from '../../../../shell';
 import type { BrowserError } from '../../contract/browser-url';
 import { PAGE_IS_STUCK } from '../../contract/page-notices';
-import type {
-  ElementQuery,
-  LocatorProbe,
-  ProbedElement,
-  ProbeRequest,
-} from '../../contract/page-tools';
+import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
 import { type ActionTime, pageInspectionWithTimeout } from './action-time';
 import { isOfSite } from './call-subject';
 import { elementQuery, strictLocatorError, validateLocator } from './locators';
@@ -71,12 +66,11 @@ export class PageAction {
     }
   }
 
-  /** Throws when an element that the agent has read of stays away. */
-  async checkLost(lost: string, query: ElementQuery): Promise<void> {
+  /** Throws if an element that the agent has read can't be found for longer than a page needs to redraw. */
+  checkLost(lost: string): void {
     if (!lost) this.lostSince = null;
     else this.lostSince ??= Date.now();
     if (this.lostSince === null || Date.now() - this.lostSince < LONGEST_DRAWING_MS) return;
-    await this.runtime.inspect(this.guest, 'noteRefusal', [query]).catch(() => {});
     throw new ToolFailure('element_changed', lost);
   }
 
@@ -126,6 +120,7 @@ export class PageAction {
   ): Promise<ProbedElement> {
     this.matchCount = 0;
     let reason = '';
+    let { isFound } = flags;
     const failure = () =>
       new ToolFailure(
         'interaction_failed',
@@ -133,7 +128,7 @@ export class PageAction {
       );
     while (this.time.leftMs > 0) {
       this.check();
-      const { selected } = await this.probe(locator, flags).catch((error) => {
+      const { selected } = await this.probe(locator, { ...flags, isFound }).catch((error) => {
         const timeout = () =>
           reason
             ? failure()
@@ -142,6 +137,8 @@ export class PageAction {
       });
       if (selected && !selected.obstacle && isActionable(selected)) return selected;
       reason = selected?.obstacle ?? '';
+      // While the call waits, the page may show something else in the same element.
+      isFound = false;
       await this.time.pause(this.signal);
     }
     this.check();
@@ -170,7 +167,7 @@ export class PageAction {
   async readBack(locator: BrowserLocator, value: string): Promise<string | null> {
     if (this.hasLeft) return null;
     const { runtime, guest, time, signal } = this;
-    const request = { ...elementQuery(locator), value };
+    const request = { ...elementQuery(locator), value, isFound: true };
     return runtime.inspect(guest, 'readBack', [request], time.leftMs, signal).catch(() => null);
   }
 
@@ -195,7 +192,7 @@ export class PageAction {
     this.matchCount = probe.matchCount;
     if (probe.error) throw new ToolFailure('invalid_locator', probe.error);
     throwError(strictLocatorError(locator, probe.matchCount));
-    await this.checkLost(probe.lost, request);
+    this.checkLost(probe.lost);
     return probe;
   }
 

@@ -1,0 +1,300 @@
+/**
+ * Finds elements again that an agent has read, or a user has marked, after the page has changed.
+ *
+ * The rule: an element is identified by its text and by the text of its row. The row is the nearest list
+ * item or table row. If another element with the same text is in a row with the same text, the next
+ * larger box counts as the row, and so on.
+ *
+ * - While the element is in the page, and both texts are still the same, it is used.
+ * - Otherwise, the only visible element with the same two texts is used.
+ * - Otherwise, the call is refused, and the agent is told to take a fresh snapshot.
+ *
+ * The exceptions:
+ *
+ * - A count at the end of the element's text is ignored: "Like (3)" becomes "Like (4)".
+ * - In a row, one or two digits before a word are ignored, unless only they tell two rows apart: "3 likes"
+ *   becomes "4 likes". All other numbers count, such as those of orders and dates.
+ * - In a row, the names of form fields are ignored: "Select row" becomes "Unselect row".
+ * - The row of a day in a calendar is the whole month, because many calendars write the month's name
+ *   elsewhere. The weeks of one month differ from those of the next.
+ * - Lists and tables are identified by their label instead of their text: they grow as they are scrolled.
+ * - If no box tells two elements apart, their order does.
+ * - An element for screen readers, such as a second "Next" button, doesn't count as visible.
+ */
+import type { ElementQuery } from '../../contract/page-tools';
+import { findAll } from './engine';
+import { labelsOf } from './fields';
+import { allNamed, renderedParent } from './page-tree';
+import { wordsOf, writtenTexts } from './written-words';
+
+interface RememberedElement {
+  /** Missing after the page was loaded again. */
+  element?: WeakRef<Element>;
+  kind: string;
+  text: string;
+  /** How many levels above the element its row is. */
+  rowHeight: number;
+  /** Empty if there were too many elements to compare. */
+  rowText: string;
+  /** The part of the row's text that the agent is shown, such as a person's name. */
+  rowName: string;
+  /** It was read on another page, and the agent has not read this one yet. */
+  isFromOtherPage?: boolean;
+}
+
+interface SavedSnapshot {
+  address: string;
+  elements: [key: string, element: RememberedElement][];
+}
+
+declare global {
+  // The agents' tools and the script that lets users mark elements are separate bundles.
+  var __vostrelRememberedElements: Map<string, RememberedElement> | undefined;
+}
+
+/** The elements by their locators. */
+const remembered = globalThis.__vostrelRememberedElements ?? new Map<string, RememberedElement>();
+globalThis.__vostrelRememberedElements = remembered;
+const MOST_REMEMBERED = 1000;
+/** Comparing more elements of one kind would keep the agent waiting. */
+const MOST_COMPARED = 5000;
+
+const CONTROLS = 'a,button,input,select,textarea';
+const ROWS = 'li,tr,[role=row],[role=listitem]';
+const LISTS =
+  'ul,ol,table,[role=list],[role=listbox],[role=feed],[role=tree],[role=grid],[role=table]';
+const CALENDARS = 'table,[role=grid]';
+/** Six weeks, each with its number. */
+const MOST_DAYS = 48;
+
+/** An agent may write the index of a locator as a part of its selector: "button >> nth=2". */
+function keyOf({ selector, index }: ElementQuery): string {
+  const [, start = selector, nth] = /^(.*) >> nth=(\d+)$/.exec(selector) ?? [];
+  return `${index ?? nth ?? ''} ${start.replace(/^css=/, '')}`;
+}
+
+/** Only elements of the same kind are compared. Most pages have thousands of boxes without a purpose. */
+const kindOf = (element: Element) =>
+  element.matches(CONTROLS)
+    ? element.localName
+    : [element.localName, element.role, element.matches('[tabindex],[aria-selected]')].join(' ');
+
+const textOf = (element: Element) =>
+  element.matches(LISTS) ? (element.ariaLabel ?? '') : wordsOf(element).replace(/ *\(\d+\)$/, '');
+
+/** Replaces the digits in "12 s ago" and "3 likes", but not those in "4 May" and "4 mai 2026". */
+const withoutSmallNumbers = (text: string) =>
+  text.replace(/(?<![\d.,:#-])\d{1,2}(?= ?\p{Ll})(?! ?\p{L}+ \d{4})/gu, '#');
+
+/** Libraries hide such elements in a box that is one pixel wide. */
+const isForScreenReaders = (element: Element) =>
+  element instanceof HTMLElement && element.offsetParent?.getBoundingClientRect().width === 1;
+
+/** A hidden field counts as visible if its label is. */
+const isVisible = (element: Element) =>
+  [element, ...labelsOf(element)].some(
+    (each) => each.checkVisibility({ visibilityProperty: true }) && !isForScreenReaders(each),
+  );
+
+/** Returns all days of the calendar that an element is in, or null if it isn't in one. */
+export function readMonth(element: Element): string | null {
+  const calendar = element.closest(CALENDARS);
+  // Browsers cache the result of `getElementsByTagName`, so this may be called for each cell of a table.
+  const days =
+    calendar?.localName === 'table'
+      ? calendar.getElementsByTagName('td')
+      : calendar?.querySelectorAll('[role=gridcell]');
+  if (!days?.length || days.length > MOST_DAYS) return null;
+  const texts = Array.from(days, ({ textContent }) => textContent.trim());
+  return texts.every((text) => /^\d{0,2}$/.test(text)) ? texts.join(' ') : null;
+}
+
+/** Returns an element and all boxes around it, from the innermost one to the page. */
+function boxesAround(element: Element): Element[] {
+  const boxes: Element[] = [];
+  for (let box: Element | null = element; box; box = renderedParent(box)) boxes.push(box);
+  return boxes;
+}
+
+function rowHeightOf(element: Element): number {
+  const isDay = /^\d{1,2}$/.test(textOf(element)) && readMonth(element) !== null;
+  const height = boxesAround(element).findIndex((box) => box.matches(isDay ? CALENDARS : ROWS));
+  return Math.max(0, height);
+}
+
+function groupBy<Key>(elements: readonly Element[], getKey: (element: Element) => Key) {
+  const groups = new Map<Key, Element[]>();
+  for (const element of elements) {
+    const key = getKey(element);
+    const group = groups.get(key);
+    if (group) group.push(element);
+    else groups.set(key, [element]);
+  }
+  return groups;
+}
+
+function countAll(texts: readonly string[]): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const text of texts) counts.set(text, (counts.get(text) ?? 0) + 1);
+  return counts;
+}
+
+interface Row {
+  /** The row's text without small numbers, and as it is. Both begin with the element's place in the row. */
+  texts: string[];
+  name: string;
+}
+
+interface Rows {
+  of: Map<Element, Row>;
+  /** How many rows have the same text. */
+  counts: Map<string, number>;
+}
+
+/** Reads the rows of elements that have the same text. */
+function readRows(elements: readonly Element[], height: number): Rows {
+  const groups = groupBy(elements, (each) => boxesAround(each)[height] ?? document.documentElement);
+  const boxes = Array.from(groups, ([box, group]) => {
+    const month = height > 0 && box.matches(CALENDARS) ? readMonth(box) : null;
+    return { group, month, texts: height > 0 && month === null ? writtenTexts(box) : [] };
+  });
+  const textCounts = countAll(boxes.flatMap(({ texts }) => texts));
+  const rows = new Map<Element, Row>();
+  for (const { group, month, texts } of boxes) {
+    const text = month ?? texts.join('\n');
+    const unique = boxes.length > 1 ? texts.filter((each) => textCounts.get(each) === 1) : [];
+    const name = unique.find((each) => /\p{L}{3}/u.test(each)) ?? unique.join(' ');
+    for (const [index, element] of group.entries()) {
+      const place = `${index + 1}/${group.length} `;
+      rows.set(element, { texts: [place + withoutSmallNumbers(text), place + text], name });
+    }
+  }
+  const rowTexts = [...rows.values()].flatMap(({ texts }) => [...new Set(texts)]);
+  return { of: rows, counts: countAll(rowTexts) };
+}
+
+/** Agents also use older snapshots, so a selector that stands for another element gets a new form. */
+function chooseSelector(query: ElementQuery, { text, rowText }: RememberedElement): string {
+  let { selector } = query;
+  for (let round = 1; ; round++) {
+    const known = remembered.get(keyOf({ ...query, selector }));
+    if (!known || (known.text === text && known.rowText === rowText)) return selector;
+    // There are no elements named "x1", so the selector still matches the same ones.
+    selector = query.selector.replace(/( >> nth=\d+)?$/, `:not(x${round})$1`);
+  }
+}
+
+/** Reads each text of a page only once, so it must not be used after the page may have changed. */
+export class ElementIdentifier {
+  private readonly snapshot: SavedSnapshot['elements'] = [];
+  private readonly elements = new Map<string, Map<string, Element[]>>();
+  private readonly rows = new Map<Element[], Rows[]>();
+
+  /** Returns the selector for the agent, and the name of the row if other rows have such an element. */
+  remember(query: ElementQuery, element: Element): { selector: string; row: string } {
+    const identified = this.identify(element);
+    const selector = chooseSelector(query, identified);
+    const key = keyOf({ ...query, selector });
+    this.snapshot.push([key, identified]);
+    remembered.delete(key);
+    remembered.set(key, { ...identified, element: new WeakRef(element) });
+    const [oldest = ''] = remembered.keys();
+    if (remembered.size > MOST_REMEMBERED) remembered.delete(oldest);
+    return { selector, row: identified.rowName };
+  }
+
+  /** Returns the remembered elements for `recallElements`. */
+  save(): string {
+    const address = location.origin + location.pathname;
+    return JSON.stringify({ address, elements: this.snapshot } satisfies SavedSnapshot);
+  }
+
+  find({ element, kind, text, rowHeight, rowText }: RememberedElement): Element | null {
+    const former = element?.deref();
+    if (!rowText) return former?.isConnected && textOf(former) === text ? former : null;
+    const candidates = this.findVisible(kind, text);
+    const rows = this.rowsAt(rowHeight, candidates);
+    const same = candidates.filter((each) => rows.of.get(each)?.texts.includes(rowText));
+    if (former && same.includes(former)) return former;
+    return (same.length === 1 && same[0]) || null;
+  }
+
+  private identify(element: Element): RememberedElement {
+    const [kind, text] = [kindOf(element), textOf(element)];
+    const candidates = this.findVisible(kind, text);
+    const isCompared = candidates.includes(element);
+    for (let rowHeight = rowHeightOf(element); isCompared; rowHeight++) {
+      const rows = this.rowsAt(rowHeight, candidates);
+      const { texts, name } = rows.of.get(element) as Row;
+      const rowText = texts.find((each) => rows.counts.get(each) === 1);
+      if (rowText) return { kind, text, rowHeight, rowText, rowName: name };
+    }
+    return { kind, text, rowHeight: 0, rowText: '', rowName: '' };
+  }
+
+  private findVisible(kind: string, text: string): Element[] {
+    let byText = this.elements.get(kind);
+    if (!byText) {
+      const [tag = ''] = kind.split(' ');
+      const all = allNamed(tag).filter((each) => kindOf(each) === kind);
+      byText = groupBy(all.length > MOST_COMPARED ? [] : all.filter(isVisible), textOf);
+      this.elements.set(kind, byText);
+    }
+    return byText.get(text) ?? [];
+  }
+
+  private rowsAt(height: number, elements: Element[]): Rows {
+    const known = this.rows.get(elements) ?? [];
+    this.rows.set(elements, known);
+    known[height] ??= readRows(elements, height);
+    return known[height];
+  }
+}
+
+/** After a page was loaded, remembers what agents have read in their last snapshots. */
+export function recallElements(snapshots: readonly string[]): void {
+  const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  // A page may have changed its own address before it was loaded again.
+  const isReloaded = entry?.type === 'reload';
+  for (const snapshot of snapshots) {
+    const { address, elements } = JSON.parse(snapshot) as SavedSnapshot;
+    const isFromOtherPage = !isReloaded && address !== location.origin + location.pathname;
+    for (const [key, element] of elements) remembered.set(key, { ...element, isFromOtherPage });
+  }
+}
+
+/** Makes the locators of other pages available again, because the agent is reading this page. */
+export function forgetOtherPages(): void {
+  for (const [key, { isFromOtherPage }] of remembered) {
+    if (isFromOtherPage) remembered.delete(key);
+  }
+}
+
+export interface FoundElements {
+  matches: Element[];
+  /** Null if the query matches no element, or several of them without an index. */
+  element: Element | null;
+  /** Why an element that the agent has read can't be found again; otherwise empty. */
+  lost: string;
+}
+
+/** Finds the element that an agent has read under a locator, or else what the locator's selector matches. */
+export function findElements(query: ElementQuery): FoundElements {
+  const known = query.isToCome ? undefined : remembered.get(keyOf(query));
+  if (!known) {
+    const matches = findAll(query.selector);
+    const isUnclear = query.index === undefined && matches.length > 1;
+    return { matches, element: (isUnclear ? null : matches[query.index ?? 0]) ?? null, lost: '' };
+  }
+  const former = known.element?.deref();
+  const element =
+    query.isFound && former?.isConnected ? former : new ElementIdentifier().find(known);
+  if (element) {
+    known.element = new WeakRef(element);
+    return { matches: [element], element, lost: '' };
+  }
+  const name = known.text ? `“${known.text}”` : `The ${known.kind.split(' ')[0]} element`;
+  const row = known.rowName && ` of “${known.rowName}”`;
+  const lost = `${name}${row} can't be found any more. The page has changed: take a fresh snapshot.`;
+  return { matches: [], element, lost };
+}
