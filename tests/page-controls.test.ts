@@ -348,6 +348,14 @@ const RANGE_PICKER = page(
   </script>`,
 );
 
+/** The options of Ant Design's select have no role. */
+const SELECT = page(
+  'Select of Ant Design',
+  ['Red', 'Green', 'Blue']
+    .map((name) => `<div aria-selected="false" onclick="tell(textContent)">${name}</div>`)
+    .join(''),
+);
+
 /** Two people of one name, months of which two are the same, a day that makes way for another, and so does "Next". */
 const NAMESAKES = page(
   'Namesakes',
@@ -539,6 +547,7 @@ beforeAll(async () => {
     '/element-plus': ELEMENT_PLUS,
     '/jquery-ui': JQUERY_UI,
     '/range-picker': RANGE_PICKER,
+    '/select': SELECT,
     '/endless': endless('the page'),
     '/endless-box': endless('the list'),
     '/renamed': RENAMED,
@@ -781,6 +790,7 @@ it.each([
     ['Next month', 'Next month', 'Previous month'],
     'January February January',
   ],
+  ['several options that have no role', '/select', ['Red', 'Blue'], 'Red Blue'],
 ])('clicks %s, having read them once', async (_, path, clicks, result) => {
   await open(path);
   const { elements } = await read();

@@ -31,6 +31,8 @@ const LISTED = [
   '[contenteditable]:not([contenteditable=false])',
   // What only arranges others would take their room.
   '[role]:not([role=presentation],[role=none])',
+  // The options of some libraries have no role.
+  '[aria-selected]',
   'h1,h2,h3,h4,h5,h6,img,label,[aria-live]',
 ].join();
 
