@@ -93,7 +93,7 @@ type DocumentReadyState = 'loading' | 'interactive' | 'complete';
 export interface PageReading {
   /** What there is on the page, as JSON. */
   page: string;
-  /** What sets its elements apart, for the same page when it is loaded again. */
+  /** Identifies the elements after the page has been loaded again, as JSON. */
   names: string;
 }
 

@@ -4,7 +4,7 @@ import { UNREAD } from './visibility';
 
 const LONGEST = 120;
 const MOST_TEXTS = 60;
-/** What stands in these is the user's, and changes. */
+/** Users change the content of these elements. */
 const FILLED_IN =
   'input:not([type=submit],[type=button],[type=reset],[type=image]),select,textarea,[contenteditable]:not([contenteditable=false])';
 
@@ -49,7 +49,7 @@ export function writtenTexts(root: Element, without: ReadonlySet<Element> = new 
   return [...new Set(texts)];
 }
 
-/** Without the field, which may stand in it. */
+/** Returns a field's label without the text of the field itself, which may be inside the label. */
 function labelOf(field: Element): string {
   const text = labelsOf(field)[0]?.textContent ?? '';
   return tidy(field.textContent ? text.replace(field.textContent, ' ') : text);
@@ -64,7 +64,7 @@ const labelledBy = (element: Element) =>
       .join(' '),
   );
 
-/** What a button says, or what a field is called; never what was filled in. */
+/** Returns the text of a button or the name of a field, but never a field's value. */
 export function wordsOf(element: Element): string {
   const attribute = (name: string) => tidy(element.getAttribute(name));
   const name = attribute('aria-label') || labelledBy(element);
