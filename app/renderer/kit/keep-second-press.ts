@@ -1,8 +1,15 @@
+import { anyTextField } from './menu-focus';
+
 const DOUBLE_PRESS_MS = 500;
 
+/** Whether a key would activate a control or send a prompt. In a text field, Space only types a space. */
+const isActivation = ({ key, target }: KeyboardEvent) =>
+  key === 'Enter' || (key === ' ' && !(target as Element).closest(anyTextField));
+
 /**
- * The second of two quick presses on something was meant for it, too, as is a key that is still held, whatever
- * has come into its place since.
+ * Blocks the second of two quick presses on an element if it would reach another element that has
+ * appeared or got the focus since. The same applies to a key that is still held. Any other press in
+ * between ends this.
  */
 export function keepSecondPress(
   pressed: Element,
@@ -11,15 +18,14 @@ export function keepSecondPress(
   const nextPress = new AbortController();
   const isSecond = (event: MouseEvent | KeyboardEvent) =>
     event instanceof KeyboardEvent
-      ? /^(?:Enter| )$/.test(event.key) &&
-        (event.repeat || event.timeStamp - timeStamp < DOUBLE_PRESS_MS)
+      ? isActivation(event) && (event.repeat || event.timeStamp - timeStamp < DOUBLE_PRESS_MS)
       : event.detail > 1;
   const keep = (event: MouseEvent | KeyboardEvent) => {
-    if (pressed.contains(event.target as Node)) return;
-    if (isSecond(event)) {
+    if (!isSecond(event)) nextPress.abort();
+    else if (!pressed.contains(event.target as Node)) {
       event.preventDefault();
       event.stopImmediatePropagation();
-    } else nextPress.abort();
+    }
   };
   // A click by a key has no count.
   for (const type of detail

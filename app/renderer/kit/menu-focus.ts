@@ -9,6 +9,9 @@ const stops = [
 
 export const textField = 'input:is([type="text"], [type="search"], :not([type]))';
 
+/** Matches text fields with one or more lines, and editors. */
+export const anyTextField = `textarea, [contenteditable="true"], ${textField}`;
+
 /** What moves something of its own with the arrow keys. */
 const ownsArrows = [
   'textarea, select, [contenteditable="true"]',

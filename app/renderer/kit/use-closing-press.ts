@@ -1,11 +1,9 @@
 import { useEffect } from 'react';
-import { textField } from './menu-focus';
+import { anyTextField } from './menu-focus';
 import { useLatest } from './use-latest';
 import { isOnTop } from './use-surface';
 
 const REST_OF_PRESS = ['mousedown', 'pointerup', 'pointercancel', 'mouseup', 'click'];
-
-const TEXTS = `textarea, [contenteditable="true"], ${textField}`;
 
 /**
  * The press beside an open surface closes it, and reaches nothing that lies below. Only whoever goes
@@ -22,7 +20,7 @@ export function useClosingPress(
     if (!open || !surface) return;
     const onPress = (press: PointerEvent) => {
       const target = press.target as Element;
-      if (press.button !== 0 || !isOnTop(surface) || target.closest(TEXTS)) return;
+      if (press.button !== 0 || !isOnTop(surface) || target.closest(anyTextField)) return;
       if (surface.contains(target) || anchor?.contains(target)) return;
       const rest = new AbortController();
       const keep = (event: Event) => {

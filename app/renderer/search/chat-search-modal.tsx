@@ -46,7 +46,15 @@ function useChosenChat(
   const [error, setError] = useState<string | null>(null);
   const lastChoice = useRef(0);
   const isReading = useRef(false);
-  const queryAtChoice = useRef('');
+  /** The prompts that the user has typed for the chosen chat, and ended with Enter. */
+  const prompts = useRef<string[]>([]);
+  /** The part of the field's text that comes before the current prompt. */
+  const textBefore = useRef('');
+  const endPrompt = () => {
+    const text = input.current?.value ?? '';
+    prompts.current.push(text.slice(textBefore.current.length));
+    textBefore.current = text;
+  };
   const forget = () => {
     lastChoice.current++;
     isReading.current = false;
@@ -59,7 +67,8 @@ function useChosenChat(
     forget();
     const choice = lastChoice.current;
     isReading.current = true;
-    queryAtChoice.current = input.current?.value ?? '';
+    prompts.current = [];
+    textBefore.current = input.current?.value ?? '';
     // A click has moved the focus to the result, which takes no text.
     input.current?.focus({ preventScroll: true });
     const read = hit ? cloudApi.getConversation(conversation.id) : Promise.resolve(conversation);
@@ -68,13 +77,13 @@ function useChosenChat(
     isReading.current = false;
     if (!chosen) return setError('This conversation is no longer available.');
     setSearchTarget(chosen.id, hit?.match.message_id ?? null);
-    onSelectConversation(chosen, input.current?.value.slice(queryAtChoice.current.length) ?? '');
+    endPrompt();
+    onSelectConversation(chosen, prompts.current.filter(Boolean).join('\n\n'));
     onClose();
   };
   /** While a chosen chat is being read, text after the query is meant for its message field. */
-  const isTextForChat = (text: string) =>
-    isReading.current && text.startsWith(queryAtChoice.current);
-  return { error, choose, forget, isTextForChat };
+  const isTextForChat = (text: string) => isReading.current && text.startsWith(textBefore.current);
+  return { error, choose, forget, isTextForChat, isReading: () => isReading.current, endPrompt };
 }
 
 interface HintInputs {
@@ -152,6 +161,9 @@ function ChatSearch(props: ChatSearchProps) {
       event.preventDefault();
       input.current?.focus({ preventScroll: true });
       setActiveIndex((active + step + count) % count);
+    } else if (key === 'Enter' && chosen.isReading()) {
+      event.preventDefault();
+      chosen.endPrompt();
     } else if (key === 'Enter' && active >= 0) {
       const isHere = target === input.current || results.current?.contains(target as Node);
       if (!isHere) return;

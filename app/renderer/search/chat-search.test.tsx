@@ -135,9 +135,11 @@ it('hands over what the user types while the chosen chat is being read', async (
   expect(document.activeElement).toBe(row);
   fireEvent.click(row);
   expect(document.activeElement).toBe(field);
-  fireEvent.change(field, { target: { value: 'draft, and more' } });
+  fireEvent.change(field, { target: { value: 'draftBuild it' } });
+  fireEvent.keyDown(field, { key: 'Enter' });
+  fireEvent.change(field, { target: { value: 'draftBuild itTest it' } });
   await act(async () => answer({ id: 'a' } as never));
-  expect(props.onSelectConversation.mock.calls).toEqual([[{ id: 'a' }, ', and more']]);
+  expect(props.onSelectConversation.mock.calls).toEqual([[{ id: 'a' }, 'Build it\n\nTest it']]);
 });
 
 it('drops what is deleted while the search is open', async () => {
