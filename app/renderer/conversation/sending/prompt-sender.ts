@@ -143,7 +143,8 @@ export class PromptSender {
     const showPreparing = (shown: PromptDraft) => {
       const { conversationId, thread, accountId, inputs } = this.page();
       const isNewChat = !conversationId && thread.readState().commandsById.size === 0;
-      if (!isNewChat && !isRouted && !inputs.isHeldBack?.()) return;
+      // Any other prompt is sent at once, and the thread shows it from then on.
+      if (!isNewChat && !isRouted && !options.follows && !inputs.isHeldBack?.()) return;
       this.waitingRows.set(draft.commandId, preparingRows(shown, accountId));
       this.showWaiting();
     };

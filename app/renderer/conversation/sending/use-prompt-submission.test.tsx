@@ -278,19 +278,22 @@ it('a prompt waits for the one before it, and goes back with it', async () => {
   expect(screen.sent).toHaveLength(3);
 });
 
-it('prompts that wait for the agents stand in the chat until they have left', async () => {
+it.each([
+  ['prompts that wait until agents can run', true, ['One', 'Two']],
+  ['a prompt that waits for the one before it', false, ['Two']],
+])('shows %s in the chat until everything is sent', async (_, isHeldBack, expected) => {
   let open = () => {};
   const gate = new Promise<void>((resolve) => {
     open = resolve;
   });
   const { page, submit } = openPage({
-    inputs: { beforeSend: () => gate, isHeldBack: () => true },
+    inputs: { beforeSend: () => gate, isHeldBack: () => isHeldBack },
   });
   const showPreparing = vi.spyOn(page, 'showPreparing');
   const waiting = () =>
     showPreparing.mock.lastCall?.[0].flatMap((row) => (row.type === 'user' ? row.content : []));
   const sent = [submit('One'), submit('Two')];
-  expect(waiting()).toEqual(['One', 'Two']);
+  expect(waiting()).toEqual(expected);
   open();
   expect(await Promise.all(sent)).toEqual(['sent', 'sent']);
   expect(waiting()).toEqual([]);
