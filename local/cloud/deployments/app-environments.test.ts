@@ -233,6 +233,8 @@ it('a new value goes to the newest version if that failed for lack of it, otherw
   await shop.until(await shop.publish(shop.commit(needs('Newer', 'SHOP_KEY'))), 'failed');
   await shop.until(await add('OTHER_KEY'), 'live');
   expect(await seen()).toBe('New given');
+  await shop.until(await add('SHOP_KEY'), 'live');
+  expect(await seen()).toBe('Newer given');
 });
 
 it('values of which the answer was lost can be sent again', async () => {

@@ -85,7 +85,11 @@ export function addEnvironmentRoutes(
 
   /** Returns the newest version if it failed and its error names one of the variables, otherwise the live one. */
   function versionToPublish(live: Deployment, given: Values): Deployment {
-    const [newest = live] = store.shown(live.project_id);
+    const runs = store.shown(live.project_id);
+    // After the newest version failed, the live one may have been published again with another new value.
+    const isLive = ({ commit_sha }: Deployment) => commit_sha === live.commit_sha;
+    const newerRuns = runs.slice(0, runs.findLastIndex(isLive));
+    const newest = newerRuns.find((run) => !isLive(run)) ?? live;
     const words = newest.status === 'failed' ? newest.error?.split(/\W+/) : null;
     return Object.keys(given).some((name) => words?.includes(name)) ? newest : live;
   }
