@@ -136,13 +136,15 @@ it('leaves them out of the commit, and succeeds also without another change', as
   expect(await inProject('status', '--porcelain')).toBe(before);
 });
 
-it('names only the first of many that the chat alone has as they were left out', async () => {
-  for (const name of ['a.md', 'b.md', 'c.md', 'd.md'])
+it('names only the first of many left-out files, and shows a command that prints it', async () => {
+  for (const name of ['a 1.md', 'b.md', 'c.md', 'd.md'])
     await writeFile(join(chat, name), 'half done logo.png');
   const asked = await act('commit');
   const names = (!asked.success && asked.ownFiles) || [];
   expect(await act('commit', { names, takesAlong: false })).toMatchObject({
-    message: expect.stringMatching(/a\.md, b\.md, c\.md and 1 more\. .*: git show \w+:a\.md$/),
+    message: expect.stringMatching(
+      /a 1\.md, b\.md, c\.md and 1 more\. .*: git show '\w+:a 1\.md'$/,
+    ),
   });
 });
 

@@ -1,3 +1,4 @@
+import { commandLine } from '../../../../../../base/common/quote-for-shell';
 import { isMadeForConversation, listSecrets } from '../../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { type IpcFailure, refuse } from '../../../../../shared/ipc-failure';
@@ -82,8 +83,8 @@ async function leaveOut(checkout: string, files: OwnFiles): Promise<string> {
   const sentences = kept.map(({ names, commit, isInSubmodule }) => {
     const [first = ''] = names.map(readablePath);
     const id = commit.slice(0, 10);
-    const command = isInSubmodule ? `git -C ${first} show ${id}` : `git show ${id}:${first}`;
-    return `Your project folder doesn't have the same ${nameFiles(names)}. What was left out is kept: ${command}`;
+    const command = isInSubmodule ? ['-C', first, 'show', id] : ['show', `${id}:${first}`];
+    return `Your project folder doesn't have the same ${nameFiles(names)}. What was left out is kept: ${commandLine(['git', ...command])}`;
   });
   return sentences.join(' ');
 }
