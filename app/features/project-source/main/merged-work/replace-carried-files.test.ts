@@ -136,6 +136,14 @@ echo $((left - 1)) > '${left}'`);
   await finished(merged);
 });
 
+it('removes a file with changes of the user if the chat has renamed it together with these', async () => {
+  await write('other', 'begun');
+  const chat = await beginChat();
+  await runGit(['rm', '-q', 'other'], chat);
+  await replaceCarriedFiles(folder, await merge(chat, { renamed: 'begun', page: 'done' }));
+  expect([await read('other'), await read('renamed')]).toEqual([null, 'begun']);
+});
+
 describe('changes nothing', () => {
   const stays = async (merged: string, reason: string) => {
     const state = () =>
@@ -161,6 +169,12 @@ describe('changes nothing', () => {
     await write('long', `${lines}begun\n`);
     const merged = await merge(await beginChat(), { long: `done\n${lines}` });
     await stays(merged, 'it has other changes to long.');
+  });
+
+  it('when the merged work deletes a file that the user has changed', async () => {
+    const chat = await beginChat();
+    await runGit(['rm', '-q', 'other'], chat);
+    await stays(await merge(chat, { page: 'done' }), 'it has other changes to other.');
   });
 
   it('when a merge is under way', async () => {

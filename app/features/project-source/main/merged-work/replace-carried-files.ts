@@ -119,14 +119,16 @@ interface FileStates {
 
 /**
  * Whether merged work has left out the user's changes to a committed file, such as when the agent has committed only its
- * own: then they still fit into the merged version. After a conflict, the work counts as a continuation of these changes.
+ * own: then they still fit into the merged version, or the work has deleted the file. After a conflict, the work counts as
+ * a continuation of these changes.
  */
 async function lacksOwnChanges(folder: string, name: string, { head, files, merged }: FileStates) {
   const read = (state: string) =>
     runCheckpointGit(['cat-file', 'blob', `${state}:${readablePath(name)}`], folder);
   const states = await Promise.all([merged, head, files].map(read));
-  // It was added or deleted.
-  if (states.some(({ code }) => code !== 0)) return false;
+  const [isMerged, wasCommitted, isThere] = states.map(({ code }) => code === 0);
+  if (!wasCommitted || !isThere) return false;
+  if (!isMerged) return true;
   const place = await mkdtemp(join(tmpdir(), 'merge-'));
   try {
     const paths = states.map((_, at) => join(place, String(at)));
@@ -180,7 +182,10 @@ export async function replaceCarriedFiles(
       if (!isOurs) throw new Error(`it has other changes to ${listNames(names)}.`);
     }
     replaced = replaced.filter(isKnown);
-    for (const [name] of replaced) {
+    const moved = new Set(coming.values());
+    for (const [name, version] of replaced) {
+      // The work has renamed the file, together with the user's changes.
+      if (moved.has(version)) continue;
       const isLacking = await lacksOwnChanges(folder, name, { head, files, merged });
       if (isLacking) throw new Error(`it has other changes to ${readablePath(name)}.`);
     }
