@@ -153,6 +153,13 @@ it('asks about both names of a renamed file if the agent has edited it under the
   expect(await askAboutFiles()).toEqual(names);
 });
 
+it('asks about a committed file that the user has stopped tracking but kept', async () => {
+  await inProject('rm', '-q', '--cached', 'long.ts');
+  await write('.gitignore', 'long.ts');
+  await startChat('chat');
+  expect(await askAboutFiles()).toEqual(['.gitignore', 'long.ts']);
+});
+
 it('asks about .gitmodules together with a new submodule in which the agent has committed', async () => {
   const library = join(project, '../library');
   await mkdir(library);

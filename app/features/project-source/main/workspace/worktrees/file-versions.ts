@@ -145,6 +145,8 @@ export async function listAsFound(
 export interface Arrival {
   commit: string;
   whenThere?: Promise<void>;
+  /** The files of the commit that the worktree doesn't get, as the user has deleted them or stopped tracking them. */
+  gone?: ReadonlySet<string>;
 }
 
 /** Lists the files as they lie in a folder beside those of its commit; git's own list stays as it is. */

@@ -112,7 +112,11 @@ async function copyState(
     // The chat itself does without the note.
     const note = isMadeForConversation(source)
       ? passOnNotes(source, worktree)
-      : noteCarriedChanges(source, worktree, carried, { commit, whenThere });
+      : noteCarriedChanges(source, worktree, carried, {
+          commit,
+          whenThere,
+          gone: new Set(files.gone),
+        });
     const noted = note.catch((error) =>
       console.warn(`What was taken along to ${worktree} could not be noted:`, error),
     );

@@ -5,18 +5,18 @@ import { pathIn } from '../checkpoints/checkpoint-git';
 import { type Arrival, type FileVersions, readOpenVersions } from './file-versions';
 
 /**
- * Changes whenever somebody touches one of the files. Null where there is something else by now, such as a
- * repository: no other checkout gets that.
+ * Returns a digest that changes whenever somebody touches one of the files. Returns null if the folder has something that
+ * no other checkout gets: a repository in place of a file, or a file that git no longer tracks.
  */
 function* readState(
   folder: string,
   names: readonly string[],
-  commit: string,
+  { commit, gone }: Pick<Arrival, 'commit' | 'gone'>,
 ): Pieces<string | null> {
   const hash = createHash('sha256').update(`${folder}\0${commit}\0`);
   for (const name of names) {
     const found = statusAtOnce(pathIn(folder, name));
-    if (found && !found.isFile() && !found.isSymbolicLink()) return null;
+    if (found && (gone?.has(name) || !(found.isFile() || found.isSymbolicLink()))) return null;
     const times = found && `${found.ino}:${found.size}:${found.mtimeNs}:${found.ctimeNs}`;
     hash.update(`${name}\0${times}\0`);
     yield undefined;
@@ -39,9 +39,9 @@ const readings = new Map<string, Reading>();
 export async function readVersionsAtSource(
   source: string,
   names: readonly string[],
-  { commit, whenThere }: Arrival,
+  { commit, whenThere, gone }: Arrival,
 ): Promise<FileVersions | null> {
-  const look = () => inPieces(readState(source, names, commit)).catch(() => null);
+  const look = () => inPieces(readState(source, names, { commit, gone })).catch(() => null);
   const state = await look();
   if (!state) return null;
   const reading = readings.get(state) ?? {
