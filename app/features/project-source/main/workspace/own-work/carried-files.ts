@@ -10,7 +10,7 @@ import {
 } from '../worktrees/file-versions';
 import { readVersionsAtSource } from '../worktrees/versions-at-source';
 import { readFirstCommit, readList, writeNote } from './chat-notes';
-import { digestUncommittedLines } from './same-lines';
+import { digestLines } from './same-lines';
 
 /** What a fresh worktree has taken along, by its names. */
 interface TakenAlong {
@@ -79,7 +79,7 @@ export async function noteCarriedChanges(
   const edited = files.filter((name) => !isNew.has(name));
   if (edited.length === 0) return;
   await arrival.whenThere;
-  await writeLines(worktree, await digestUncommittedLines(worktree, edited));
+  await writeLines(worktree, await digestLines(worktree, edited));
 }
 
 export async function readCarried(worktree: string): Promise<Carried> {

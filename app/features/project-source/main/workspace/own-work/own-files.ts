@@ -14,7 +14,7 @@ import { readHead } from '../worktrees/take-over-state';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import { type Carried, readCarried, readCarriedLines } from './carried-files';
 import { readFirstCommit } from './chat-notes';
-import { findContentsWithOnly } from './same-lines';
+import { digestLines, findContentsWithOnly } from './same-lines';
 import { findHost, tipsOf } from './sent-to';
 
 /** A version of a file that the chat has, committed or not. */
@@ -66,12 +66,13 @@ function* ownInPieces<File extends ChatFile>(
   }
   // The user may have copied a committed file, which the chat has moved.
   for (const content of copied) byContent.delete(content);
-  const [removed, created] = [new Set<string>(), new Map<string, string>()];
-  for (const { name, version, isNew } of undone) {
+  const [removed, written] = [new Set<string>(), new Map<string, string>()];
+  for (const { name, version } of undone) {
     yield;
-    if (isNew) created.set(name, `${name}\n${version}`);
-    if (isGone(version)) removed.add(`${name}\n${version}`);
-    else if (hasText(contentOf(version))) byContent.set(contentOf(version), `${name}\n${version}`);
+    const origin = `${name}\n${version}`;
+    if (isGone(version)) removed.add(origin);
+    else written.set(name, origin);
+    if (hasText(contentOf(version))) byContent.set(contentOf(version), origin);
   }
   const own: (File & OwnFile)[] = [];
   for (const file of files) {
@@ -81,7 +82,8 @@ function* ownInPieces<File extends ChatFile>(
     const isEdit = !added.has(name) && !isGone(version) && ownContents.has(contentOf(version));
     const isHis = former === version || isEdit || (isNew && added.has(name));
     const found = removed.has(same) ? same : byContent.get(contentOf(version));
-    const origin = former && isHis ? `${name}\n${former}` : (found ?? (isNew && created.get(name)));
+    const origin =
+      former && isHis ? `${name}\n${former}` : (found ?? ((isNew || isEdit) && written.get(name)));
     if (!origin) continue;
     own.push({
       ...file,
@@ -97,8 +99,8 @@ function* ownInPieces<File extends ChatFile>(
 /**
  * Lists those of the chat's files that are the user's own: they were uncommitted in the project's folder when the chat
  * began. If no commit had a file, it remains the user's under any name with the same content, and at its path even if it
- * has changed. If a commit had it, it's the user's as long as the chat has no other changes to it than the user's. Files
- * of the user's commits that the agent has undone count like files that no commit had.
+ * has changed. If a commit had it, it's the user's as long as the chat has no other changes to it than the user's. What the
+ * user had committed counts like uncommitted changes if the agent has undone the commit.
  */
 async function listOwn<File extends ChatFile>(
   worktree: string,
@@ -113,14 +115,14 @@ async function listOwn<File extends ChatFile>(
   const list = ['ls-tree', '-r', '-z', '--full-tree', first];
   const committed = first ? await listOf(worktree, ...list).catch(ifNothing([])) : [];
   const files = await listFiles(carried);
-  const isEdited = ({ name, version }: File) =>
-    versions.has(name) && !added.has(name) && versions.get(name) !== version;
-  const edited = new Set(files.filter(isEdited).map(({ name }) => name));
-  const ownContents =
-    edited.size > 0
-      ? await findContentsWithOnly(await readCarriedLines(worktree), worktree, [...edited], commits)
-      : new Set<string>();
   const changes = await listChanges(worktree, undone);
+  const undoneNames = new Set(changes.map(({ name }) => name));
+  const isEdited = ({ name, version }: File) =>
+    versions.has(name) ? !added.has(name) && versions.get(name) !== version : undoneNames.has(name);
+  const edited = [...new Set(files.filter(isEdited).map(({ name }) => name))];
+  const undoneLines = await digestLines(worktree, edited, undone);
+  const known = new Set([...(await readCarriedLines(worktree)), ...undoneLines]);
+  const ownContents = await findContentsWithOnly(known, worktree, edited, commits);
   return inPieces(ownInPieces(files, carried, committed, changes, ownContents));
 }
 

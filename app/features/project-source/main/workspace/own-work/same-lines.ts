@@ -134,29 +134,30 @@ function* digestsInPieces(changes: Changes): Pieces<[content: string, digests: s
   return files;
 }
 
-/** Returns digests of the lines that the uncommitted changes to some files add and remove. */
-export async function digestUncommittedLines(
-  worktree: string,
-  names: readonly string[],
-): Promise<string[]> {
-  const files = await inPieces(digestsInPieces(await readUncommitted(worktree, names)));
-  return files.flatMap(([, digests]) => digests);
-}
-
-/**
- * Finds versions of some files that differ from the commit before only in lines with these digests, and returns their
- * content IDs. Without a list of commits, it looks at the uncommitted changes.
- */
-export async function findContentsWithOnly(
-  known: ReadonlySet<string>,
+/** Reads the changes to some files in a list of commits. Without a list, it reads the uncommitted changes. */
+async function digestFiles(
   worktree: string,
   names: readonly string[],
   commits?: readonly string[],
-): Promise<ReadonlySet<string>> {
+) {
+  if (names.length === 0) return [];
   const changes = commits
     ? await readCommits(worktree, commits, pathsOf(names.map(readablePath)))
     : await readUncommitted(worktree, names);
-  const files = await inPieces(digestsInPieces(changes));
+  return inPieces(digestsInPieces(changes));
+}
+
+/** Returns digests of the lines that such changes add and remove. */
+export async function digestLines(...changes: Parameters<typeof digestFiles>): Promise<string[]> {
+  return (await digestFiles(...changes)).flatMap(([, digests]) => digests);
+}
+
+/** Returns the content IDs of files to which such changes add and remove only lines with these digests. */
+export async function findContentsWithOnly(
+  known: ReadonlySet<string>,
+  ...changes: Parameters<typeof digestFiles>
+): Promise<ReadonlySet<string>> {
+  const files = await digestFiles(...changes);
   return new Set(
     files.flatMap(([content, digests]) => (digests.every((one) => known.has(one)) ? content : [])),
   );

@@ -183,6 +183,18 @@ it('asks about a file of an unpushed commit that the agent has undone and edited
   expect(await countAskedCommits()).toBe(1);
 });
 
+it('asks about an edit of an unpushed commit after the agent has squashed and rebased it', async () => {
+  await commitFile(project, 'long.ts', `${LINES}private\n`);
+  await startChat('chat');
+  await inChat('reset', '-q', '--soft', 'origin/main');
+  await commitAll();
+  await inProject('checkout', '-q', '--detach', 'origin/main');
+  await commitFile(project, 'long.ts', `new\n${LINES}`);
+  await inProject('push', '-q', 'origin', 'HEAD:main');
+  await inChat('rebase', '-q', 'origin/main');
+  expect(await countAskedCommits()).toBe(1);
+});
+
 it.each(['notes.md', 'readme.md'])(
   'keeps %s in the project folder if it was left out of a chat whose agent then wrote another one',
   async (name) => {
