@@ -1,3 +1,5 @@
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
@@ -147,13 +149,40 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
 
   it('clicks buttons without changing the app’s data or saving files', async () => {
     const requests: string[] = [];
-    const script = 'fetch("/read"); fetch("/changed", { method: "POST" })';
+    const script = `fetch("/read");
+      fetch("/changed", { method: "POST" });
+      new WebSocket("/socket");
+      navigator.serviceWorker.register("/worker.js")`;
     const button = `<a href="data:text/csv,1" download="export.csv"></a>
-      <button onclick='fetch("/clicked"); document.links[0].click(); location = "/opened"'>Go</button>`;
-    await check({ '/index.html': button + page(script), '/read': '{}' }, requests);
-    expect(requests).toContain('GET /read');
-    expect(requests.filter((one) => !/^GET \/(?:read|favicon.ico)?$/.test(one))).toEqual([]);
+      <button onclick='fetch("/clicked");
+        navigator.serviceWorker.ready.then(({ active }) => active.postMessage("clicked"));
+        document.links[0].click();
+        location = "/opened"'>Go</button>`;
+    const files = {
+      '/index.html': button + page(script),
+      '/read': '{}',
+      '/worker.js': 'onmessage = () => fetch("/clicked-in-worker")',
+    };
+    await check(files, requests);
+    expect(requests).toEqual(expect.arrayContaining(['GET /read', 'GET /worker.js']));
+    const expected = /^GET \/(?:read|worker.js|favicon.ico)?$/;
+    expect(requests.filter((one) => !expected.test(one))).toEqual([]);
     expect(existsSync(join(homedir(), 'Downloads'))).toBe(false);
+  });
+
+  it('sends no packets to other ports of this computer for video calls', async () => {
+    const packets: Buffer[] = [];
+    const server = createSocket('udp4', (packet) => packets.push(packet)).bind(0, '127.0.0.1');
+    onTestFinished(() => void server.close());
+    await once(server, 'listening');
+    const script = `const call = new RTCPeerConnection({
+        iceServers: [{ urls: "stun:127.0.0.1:${server.address().port}" }],
+      });
+      call.createDataChannel("chat");
+      await call.setLocalDescription();
+      ${draw}`;
+    expect(await check({ '/index.html': page(script) })).toBeNull();
+    expect(packets).toEqual([]);
   });
 });
 

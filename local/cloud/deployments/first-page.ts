@@ -41,18 +41,28 @@ async function adviseOnFile(ask: Ask, path: string, files: ProjectFiles): Promis
 export async function prepareFirstPageCheck(host: string, profileFolder: string) {
   const address = new URL(`http://${host}/`);
   let site: Pick<Site, 'answer'> | null = null;
+  let holdsBrowserRequests = false;
   const door = createServer((request, response) => {
     const isRead = request.method === 'GET' || request.method === 'HEAD';
     // The function "ask" can't send another host, because "fetch" sets it.
     if (request.headers.host === `${HERE}:${port}`) request.headers.host = host;
+    else if (holdsBrowserRequests) return;
     const isAllowed = isRead && request.headers.host === host;
     if (site && isAllowed) site.answer(request, response).catch(() => response.destroy());
     else response.writeHead(403).end();
   });
+  // Some servers would open a websocket although its request was forwarded as an ordinary one.
+  door.on('upgrade', (_request, socket) => socket.destroy());
   await once(door.listen(0, HERE), 'listening');
   const { port } = door.address() as AddressInfo;
   const rules = [`MAP * ${HERE}:${port}`, ...LIBRARY_SITES.map((name) => `EXCLUDE ${name}`)];
-  const switches = ['--headless', '--no-proxy-server', `--host-resolver-rules=${rules}`];
+  const switches = [
+    '--headless',
+    '--no-proxy-server',
+    `--host-resolver-rules=${rules}`,
+    // These rules don't apply to the UDP packets of video calls.
+    '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+  ];
   const launching = findBrowser().then((executable) =>
     BrowserProcess.launch({ executable, profileFolder, arguments: switches }),
   );
@@ -62,8 +72,8 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
   return {
     /** Returns a remark on what doesn't work, and throws an error if visitors would see nothing. */
     async check(version: Pick<Site, 'answer'>, files: ProjectFiles, parent: AbortSignal) {
-      // The tab of an earlier check sends no more requests.
       if (site) opening = open();
+      holdsBrowserRequests = false;
       site = version;
       const signal = AbortSignal.any([parent, AbortSignal.timeout(FIRST_PAGE_MS)]);
       const ask: Ask = (path) => {
@@ -84,7 +94,10 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
       }
       if (response.ok && !response.headers.get('content-type')?.includes('html')) return null;
 
-      const visiting = opening.then((visitPage) => visitPage?.()).catch(() => null);
+      const holdRequests = () => {
+        holdsBrowserRequests = true;
+      };
+      const visiting = opening.then((visitPage) => visitPage?.(holdRequests)).catch(() => null);
       const limit = wait(LONGEST_VISIT_MS, null, { signal: parent, ref: false });
       const visit = await Promise.race([visiting, limit]);
       const { status, path } = visit ?? { status: response.status, path: '/' };

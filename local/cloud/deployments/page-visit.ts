@@ -42,8 +42,10 @@ export async function openTab({ connection }: BrowserProcess, address: URL) {
     isBlocked ||= !isRead || (isOther && mayBringContent);
   }
 
-  await connection.send('Browser.setDownloadBehavior', { behavior: 'deny' });
-  const { targetId } = await connection.send('Target.createTarget', { url: 'about:blank' });
+  const context = await connection.send('Target.createBrowserContext');
+  await connection.send('Browser.setDownloadBehavior', { behavior: 'deny', ...context });
+  const blank = { url: 'about:blank', ...context };
+  const { targetId } = await connection.send('Target.createTarget', blank);
   const target = { targetId, flatten: true };
   const { sessionId } = await connection.send('Target.attachToTarget', target);
   const tab = new ProtocolSession(connection, sessionId, targetId);
@@ -80,7 +82,7 @@ export async function openTab({ connection }: BrowserProcess, address: URL) {
   const evaluate = async (expression: string) =>
     (await tab.send('Runtime.evaluate', { expression, returnByValue: true })).result.value;
   const takePicture = async () => (await tab.send('Page.captureScreenshot')).data;
-  return async () => {
+  return async (holdRequests: () => void) => {
     let state = { isLoaded: false, isEmpty: true };
     const isQuiet = () => state.isLoaded && performance.now() > lastRequest + QUIET_MS;
     const mayBeEmpty = () => isPage && state.isEmpty && !isBlocked;
@@ -97,10 +99,10 @@ export async function openTab({ connection }: BrowserProcess, address: URL) {
       await evaluate('document.body.replaceChildren()');
       visit.isEmpty = picture === (await takePicture());
     }
-    // Because nothing handles its events, this holds back all requests that the clicks cause.
-    await tab.send('Fetch.enable');
+    holdRequests();
     await evaluate(CLICK_BUTTONS);
     await wait(CLICK_MS);
+    await connection.send('Target.disposeBrowserContext', context);
     return visit;
   };
 }
