@@ -1,7 +1,7 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { mkdtemp } from 'node:fs/promises';
+import { mkdtemp, readdir } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -184,6 +184,16 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     expect(await check({ '/index.html': page(script) })).toBeNull();
     expect(packets).toEqual([]);
   });
+});
+
+it('The check of the first page leaves no files behind', { timeout: 60_000 }, async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'temporary-'));
+  vi.stubEnv('TMPDIR', folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const own = await prepare();
+  await check({ '/index.html': '<p>Hello</p>' }, [], own);
+  await own[Symbol.asyncDispose]();
+  expect(await readdir(folder)).toEqual([]);
 });
 
 describe('Without a useful browser, the check of the first page', () => {

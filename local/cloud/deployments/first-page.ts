@@ -127,8 +127,9 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
       door.close();
       door.closeAllConnections();
       const browser = await launching.catch(() => null);
+      // Unlike a browser that is killed, one that closes removes its temporary files.
+      await browser?.close();
       browser?.kill();
-      await browser?.ended();
       await removeFolder(profileFolder);
     },
   };
