@@ -88,7 +88,7 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     [
       'a data file that the build left out',
       { '/index.html': page(`${draw} fetch("/data/sales.csv")`) },
-      'can’t load /data/sales.csv. If everyone may read data/sales.csv, move it to public/data/sales.csv.',
+      'can’t load /data/sales.csv. If everyone may read such files, move them to the folder “public”, for example to public/data/sales.csv.',
     ],
     [
       'an image, for which the app sends its first page',
@@ -98,7 +98,7 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     [
       'a script in the folder for which the page was built',
       { '/index.html': '<p>Hello</p><script src="/repo/a.js"></script>', '/a.js': '' },
-      'can’t load /repo/a.js. The page was built for the folder /repo/,',
+      'can’t load /repo/a.js. Check these paths. If a build has added a folder to them, set its base path',
     ],
     [
       'a build',
@@ -223,7 +223,7 @@ it('A version with an empty first page does not replace the live one', {
   const publish = async (index: string, ...statuses: string[]) =>
     project.until(await project.publish(project.commit({ 'index.html': index })), ...statuses);
   const live = await publish('<p>Hello</p><img src="a.png">', 'live');
-  expect(live.stage_detail).toBe('The first page can’t load /a.png.');
+  expect(live.stage_detail).toContain('The first page can’t load /a.png.');
   const failed = await publish(page('throw new Error("No key")'), 'failed');
   expect(failed).toMatchObject({
     error: 'The first page is empty. Error: No key',

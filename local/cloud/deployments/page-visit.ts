@@ -8,31 +8,34 @@ const QUIET_MS = 500;
 const CLICK_MS = 200;
 
 const THIS_COMPUTER = /^(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1\])$/;
+/** Some pages show only shapes that consist of styles. */
 const PAGE_STATE = `({
   isLoaded: document.readyState === 'complete',
-  isEmpty: !document.body?.innerText.trim() && ![...document.querySelectorAll('body *')].some((one) =>
-    one.shadowRoot || one.matches('img, svg, canvas, video, iframe, object, embed, input, button')),
+  isEmpty: document.contentType === 'text/html' && !document.body?.innerText.trim() && ![...document.querySelectorAll('body *')].some((one) =>
+    one.getBoundingClientRect().height > 0 && (one.shadowRoot ||
+      one.matches('img, svg, canvas, video, iframe, object, embed, input, button') ||
+      getComputedStyle(one).backgroundColor !== 'rgba(0, 0, 0, 0)')),
 })`;
 const CLICK_BUTTONS = `
   for (const form of document.forms) form.noValidate = true;
   for (const button of document.querySelectorAll('button, [type=submit]')) button.click();`;
 
-/** Opens a tab, and returns a function that loads the page in it and reports what a visitor would notice. */
-export async function openTab({ connection }: BrowserProcess, address: URL) {
+/** Loads a page in a new tab, clicks its buttons, and reports what a visitor would notice. */
+export async function visitPage(
+  { connection }: BrowserProcess,
+  address: URL,
+  holdRequests: () => void,
+) {
   const visit = {
     /** The path and status after all redirects. */
     path: '/',
     status: 0,
-    hasEndlessRedirects: false,
-    /** Whether nothing is visible, although no request was blocked that may have brought the content. */
-    isEmpty: false,
     /** Paths of the app's scripts, styles, images, and data files that did not load. */
     missing: new Set<string>(),
     /** Addresses on this computer, other than the app's, to which the page sent requests. */
     otherAddresses: new Set<string>(),
     errors: [] as string[],
   };
-  let isPage = false;
   let lastRequest = 0;
   let isBlocked = false;
   function noteRequest(url: URL, isRead: boolean, mayBringContent: boolean): void {
@@ -44,8 +47,7 @@ export async function openTab({ connection }: BrowserProcess, address: URL) {
 
   const context = await connection.send('Target.createBrowserContext');
   await connection.send('Browser.setDownloadBehavior', { behavior: 'deny', ...context });
-  const blank = { url: 'about:blank', ...context };
-  const { targetId } = await connection.send('Target.createTarget', blank);
+  const { targetId } = await connection.send('Target.createTarget', { url: '', ...context });
   const target = { targetId, flatten: true };
   const { sessionId } = await connection.send('Target.attachToTarget', target);
   const tab = new ProtocolSession(connection, sessionId, targetId);
@@ -55,17 +57,14 @@ export async function openTab({ connection }: BrowserProcess, address: URL) {
   tab.on('Network.webSocketCreated', ({ url }) => noteRequest(new URL(url), false, true));
   tab.on('Network.responseReceived', ({ type, frameId, response: { url, status, mimeType } }) => {
     const { host, pathname } = new URL(url);
-    if (type === 'Document' && frameId === targetId) {
-      isPage = status < 400 && mimeType === 'text/html';
+    if (type === 'Document' && frameId === targetId)
       Object.assign(visit, { path: pathname, status });
-    }
-    const expected = getMimeType(pathname);
-    // Scripts also request APIs, whose errors may be intended. Their addresses have no file extension.
-    const isFile = /Script|Stylesheet|Image/.test(type) || (/XHR|Fetch/.test(type) && expected);
+    // Addresses of APIs, whose errors may be intended, have no file extension.
+    const expected = /Script|Stylesheet|Image|XHR|Fetch/.test(type) && getMimeType(pathname);
     // Some apps reply with their first page instead of a 404.
-    const isOtherPage = mimeType === 'text/html' && expected && !expected.includes('html');
+    const isOtherPage = mimeType === 'text/html' && !`${expected}`.includes('html');
     const isError = status >= 400 && status !== 401 && status !== 403;
-    if (host === address.host && isFile && (isError || isOtherPage)) visit.missing.add(pathname);
+    if (host === address.host && expected && (isError || isOtherPage)) visit.missing.add(pathname);
   });
   tab.on('Log.entryAdded', ({ entry: { source, text } }) => {
     if (source === 'javascript') visit.errors.push(text);
@@ -81,28 +80,20 @@ export async function openTab({ connection }: BrowserProcess, address: URL) {
 
   const evaluate = async (expression: string) =>
     (await tab.send('Runtime.evaluate', { expression, returnByValue: true })).result.value;
-  const takePicture = async () => (await tab.send('Page.captureScreenshot')).data;
-  return async (holdRequests: () => void) => {
-    let state = { isLoaded: false, isEmpty: true };
-    const isQuiet = () => state.isLoaded && performance.now() > lastRequest + QUIET_MS;
-    const mayBeEmpty = () => isPage && state.isEmpty && !isBlocked;
-    const { errorText } = await tab.send('Page.navigate', { url: address.href });
-    visit.hasEndlessRedirects = errorText === 'net::ERR_TOO_MANY_REDIRECTS';
-    const deadline = performance.now() + (errorText ? 0 : LOAD_MS);
-    while ((!isQuiet() || mayBeEmpty()) && performance.now() < deadline) {
-      await wait(50);
-      state = (await evaluate(PAGE_STATE).catch(() => null)) ?? state;
-    }
-    if (isQuiet() && mayBeEmpty()) {
-      // Some pages show only shapes that are drawn with CSS.
-      const picture = await takePicture();
-      await evaluate('document.body.replaceChildren()');
-      visit.isEmpty = picture === (await takePicture());
-    }
-    holdRequests();
-    await evaluate(CLICK_BUTTONS);
-    await wait(CLICK_MS);
-    await connection.send('Target.disposeBrowserContext', context);
-    return visit;
-  };
+  let state = { isLoaded: false, isEmpty: false };
+  const isQuiet = () => state.isLoaded && performance.now() > lastRequest + QUIET_MS;
+  /** Whether nothing is visible, although no request was blocked that may have brought the content. */
+  const isEmpty = () => state.isEmpty && visit.status < 400 && !isBlocked;
+  const { errorText } = await tab.send('Page.navigate', { url: address.href });
+  const deadline = performance.now() + (errorText ? 0 : LOAD_MS);
+  while ((!isQuiet() || isEmpty()) && performance.now() < deadline) {
+    await wait(50);
+    state = (await evaluate(PAGE_STATE).catch(() => null)) ?? state;
+  }
+  holdRequests();
+  const result = { ...visit, isEmpty: isQuiet() && isEmpty(), errorText };
+  await evaluate(CLICK_BUTTONS);
+  await wait(CLICK_MS);
+  await connection.send('Target.disposeBrowserContext', context);
+  return result;
 }

@@ -1,5 +1,5 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
-import { basename, dirname, join, normalize, sep } from 'node:path';
+import { basename, dirname, join, normalize } from 'node:path';
 import { isSensitiveOnceCommitted } from '../../../base/common/sensitive-project-path';
 import { someAtOnce } from '../../../base/common/some-at-once';
 import { isServerSource } from '../../../base/node/project/find-server';
@@ -23,9 +23,8 @@ const SOURCE = /\.(?:[cm]?[jt]sx?|py|go)$/i;
 const DATA = /\.(?:json|jsonl|ndjson|csv|tsv|txt|log|dat|toml|ya?ml|ini|cfg|conf)$/i;
 const PUBLIC_FOLDER = /(?:^|\/)(?:public|static)\//;
 
-/** A file name in a page or in a page's script. */
-const NAMED = /["'`=]([^\s"'`<>]+)/g;
-const LISTED = /^([^#\s]\S*)/gm;
+/** A file name in a page, in a page's script, or on a line of a playlist. */
+const NAMED = /(?:["'`=]|^)([^\s"'`<>]+)/gm;
 /** A file name in a server's source, except in HTML that it writes (`src="…"`). */
 const LOADED = /(?<!=)["'`]([^\s"'`<>]+)["'`]/g;
 /** In bytes. Films can have the same ending as programs, but are longer. */
@@ -78,10 +77,9 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
       return value;
     };
   };
-  const firstFiles = once(async () => new Set(await listFiles(root)));
 
   const serverParts = once(async () => {
-    const files = await firstFiles();
+    const files = new Set(await listFiles(root));
     const servers = new Set<string>();
     /** What servers load, and other files that only some pages need. */
     const loaded = new Set<string>();
@@ -110,21 +108,20 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
       await follow(path, isTemplate ? (text.match(SERVER_CODE) ?? []).join('\n') : text);
     });
     for (const path of files) if (SERVER_LANGUAGE.test(path)) loaded.add(path);
-    const codeNames = new Set([...servers, ...loaded].map(plainName));
-    return { servers, loaded, dataNames, codeNames };
+    const names = [...servers, ...loaded, ...dataNames].map(plainName);
+    return { files, servers, loaded, dataNames, names };
   });
 
   const namedByPages = once(async (): Promise<ReadonlySet<string>> => {
-    const [files, { servers }] = await Promise.all([firstFiles(), serverParts()]);
+    const { files, servers } = await serverParts();
     const named = new Set<string>();
     const follow = async (path: string, page: string): Promise<void> => {
-      for (const name of namesIn(await read(path), /m3u8?$/i.test(path) ? LISTED : NAMED)) {
+      for (const name of namesIn(await read(path), NAMED)) {
         // Scripts import from their own folder, and load from the page's, which may be the top one of the site.
         for (const folder of new Set([name.startsWith('/') ? '' : dirname(path), page])) {
           const file = join(folder, name).replace(/^\//, '');
           if (named.has(file)) continue;
           named.add(file);
-          if (!files.has(file)) continue;
           const isOthers = PAGE.test(file) || (servers.has(file) && !(await built.has(file)));
           if (!isOthers && (SOURCE.test(file) || DATA.test(file))) await follow(file, page);
         }
@@ -136,8 +133,7 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
   });
 
   /** Judges a symbolic link by its own path. */
-  async function isPrivate(place: string): Promise<boolean> {
-    const fullPath = place.replaceAll(sep, '/');
+  async function isPrivate(fullPath: string): Promise<boolean> {
     const path = fullPath.replace(APPENDED, '');
     if (HIDDEN.test(path) || PROGRAM.test(path) || isSensitiveOnceCommitted(path)) return true;
     // Pages without any server code can have such names, too.
@@ -151,7 +147,7 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
     return !named.has(path) && !named.has(fullPath);
   }
 
-  return { isPrivate, firstFiles, serverParts, namedByPages };
+  return { isPrivate, serverParts };
 }
 
 export type PrivateFiles = ReturnType<typeof createPrivateFiles>;

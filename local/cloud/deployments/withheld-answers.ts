@@ -29,18 +29,7 @@ function decode(url: string): string {
 }
 
 /** Recognizes answers in which an app sends its private files. Many servers offer their whole folder. */
-export function createAnswerChecks(root: string, privateFiles: PrivateFiles) {
-  const { isPrivate, firstFiles, serverParts, namedByPages } = privateFiles;
-
-  /** Whether a page names an address, or all files that it can mean are public. */
-  async function isPublic(url: string): Promise<boolean> {
-    const [, path] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
-    if (!path) return false;
-    const found = [...(await firstFiles())].filter((file) => `/${file}`.endsWith(`/${path}`));
-    if (found.length === 0) return (await namedByPages()).has(path);
-    return !(await Promise.all(found.map(isPrivate))).includes(true);
-  }
-
+export function createAnswerChecks(root: string, { isPrivate, serverParts }: PrivateFiles) {
   async function startOf(path: string, askedAt: number): Promise<string> {
     const file = join(root, path);
     const text = textOf(await buffer(createReadStream(file, { end: COMPARED })));
@@ -49,11 +38,12 @@ export function createAnswerChecks(root: string, privateFiles: PrivateFiles) {
   }
 
   /** Returns how the private files that an address may mean begin. Every answer begins with ''. */
-  async function privateStarts(address: string, files: Iterable<string>, askedAt: number) {
+  async function privateStarts(address: string, askedAt: number) {
     if (NEVER_PUBLIC.test(address)) return [''];
     const secret = new Set<string>();
     const shown = new Set<string>();
-    for (const path of files) {
+    // Secrets and data can be created at any time.
+    for (const path of await listFiles(root)) {
       const name = plainName(path);
       if (!address.includes(name)) continue;
       if (HIDDEN.test(name) && address.includes(`/${name}`)) return [''];
@@ -67,19 +57,18 @@ export function createAnswerChecks(root: string, privateFiles: PrivateFiles) {
   return async (url: string): Promise<AnswerCheck | null> => {
     const askedAt = Date.now();
     const address = decode(url);
-    const { codeNames, dataNames } = await serverParts();
-    const hasAny = (names: Set<string>) => [...names].some((name) => address.includes(name));
+    const { files, names } = await serverParts();
     const parts = [address, ...address.split(/[^\p{L}\p{N}_.~+@-]+/u)];
-    // Unlike code, secrets and data can be created at any time.
-    const mayBeNew = parts.some(hasPrivateName) || hasAny(dataNames);
-    if (!(mayBeNew || hasAny(codeNames)) || (await isPublic(url))) return null;
+    if (!parts.some(hasPrivateName) && !names.some((name) => address.includes(name))) return null;
+    const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
+    const found = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
+    const arePrivate = await Promise.all(found.map(isPrivate));
+    if (found.length > 0 && !arePrivate.includes(true)) return null;
 
     return async (answer) => {
-      const files = mayBeNew ? await listFiles(root) : await firstFiles();
-      const starts = await privateStarts(address, files, askedAt);
+      const starts = await privateStarts(address, askedAt);
       let read = Buffer.alloc(0);
       if (starts.length === 0) return read;
-      if (starts.includes('')) return null;
       for await (const piece of answer.iterator({ destroyOnReturn: false })) {
         read = Buffer.concat([read, piece]);
         const text = textOf(read);
