@@ -37,6 +37,7 @@ const SERVER = `const { createServer } = require('node:http');
     }
     const [, from] = /^bytes=(\\d+)-/.exec(headers.range) ?? [];
     if (from) return response.writeHead(206).end(file.subarray(from));
+    if (headers['x-translated']) return response.end('import "a";' + file);
     if (headers['x-as-text']) return response.end(file.toString());
     if (!headers['accept-encoding']?.includes('gzip')) return response.end(file);
     response.writeHead(200, { 'Content-Encoding': 'gzip' }).end(gzipSync(file));
@@ -112,6 +113,12 @@ describe('an app whose server offers its own folder', () => {
       }
       expect(await ask(`/${file}`, { method: 'HEAD' })).toEqual([404, '']);
     }
+  });
+
+  it('sends no server code that is translated for browsers', async () => {
+    const headers = { 'X-Translated': 'yes' };
+    expect(await ask('//server.js', { headers })).toEqual([404, 'Not found.\n']);
+    expect((await ask('/server/page.js', { headers }))[0]).toBe(200);
   });
 
   it('sends no private file that is changed at the same time', async () => {

@@ -11,10 +11,6 @@ export type AnswerCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
 
 /** In bytes. An answer that begins with so much of a private file is withheld. */
 const COMPARED = 64 * 1024;
-/** In characters. If a file has just changed, the app may have sent its former content. */
-const COMPARED_AFTER_CHANGE = 2;
-/** File systems round the times of changes down, by up to 10 ms. */
-const ROUNDED_MS = 20;
 /** Journals of databases may exist only for a moment, and caches of packages can contain server code. */
 const NEVER_PUBLIC = /\.(?:db|sqlite3?)-(?:wal|shm|journal)|\/node_modules\/\.(?!vite\/)/;
 
@@ -33,8 +29,9 @@ export function createAnswerChecks(root: string, { isPrivate, serverParts }: Pri
   async function startOf(path: string, askedAt: number): Promise<string> {
     const file = join(root, path);
     const text = textOf(await buffer(createReadStream(file, { end: COMPARED })));
-    const isChanged = (await stat(file)).ctimeMs > askedAt - ROUNDED_MS;
-    return isChanged ? text.slice(0, COMPARED_AFTER_CHANGE) : text;
+    const isChanged = (await stat(file)).ctimeMs > askedAt;
+    // The app may have sent the former content, which usually begins with the same characters.
+    return isChanged ? text.slice(0, 2) : text;
   }
 
   /** Returns how the private files that an address may mean begin. Every answer begins with ''. */
@@ -47,23 +44,26 @@ export function createAnswerChecks(root: string, { isPrivate, serverParts }: Pri
       const name = plainName(path);
       if (!address.includes(name)) continue;
       if (HIDDEN.test(name) && address.includes(`/${name}`)) return [''];
+      const starts = (await isPrivate(path)) ? secret : shown;
+      // Some servers translate source code for browsers, which no comparison recognizes.
+      if (/\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
       const start = await startOf(path, askedAt).catch(() => null);
-      if (start !== null) ((await isPrivate(path)) ? secret : shown).add(start);
+      if (start !== null) starts.add(start);
     }
     return [...secret].filter((start) => !shown.has(start));
   }
 
   /** Returns null if no private file can be at an address. */
   return async (url: string): Promise<AnswerCheck | null> => {
-    const askedAt = Date.now();
+    // File systems round the times of changes down, by up to 10 ms.
+    const askedAt = Date.now() - 20;
     const address = decode(url);
     const { files, names } = await serverParts();
     const parts = [address, ...address.split(/[^\p{L}\p{N}_.~+@-]+/u)];
     if (!parts.some(hasPrivateName) && !names.some((name) => address.includes(name))) return null;
     const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
     const found = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
-    const arePrivate = await Promise.all(found.map(isPrivate));
-    if (found.length > 0 && !arePrivate.includes(true)) return null;
+    if (found.length > 0 && !(await Promise.all(found.map(isPrivate))).includes(true)) return null;
 
     return async (answer) => {
       const starts = await privateStarts(address, askedAt);
