@@ -209,6 +209,7 @@ const RENAMED = page(
   'Renamed',
   `<button aria-expanded="false" onclick="tell(textContent); textContent = 'Less'">More</button>
   <button onclick="tell(textContent); textContent = 'Order'">Next</button>
+  <button value="toggle" onclick="tell(textContent); textContent = 'Unfollow'">Follow</button>
   <button onclick="tell('gone'); textContent = 'Delete order 1002'">Delete order 1001</button>
   <ul>${['Chair', 'Table'].map((name) => `<li>${name} <button>Add</button></li>`).join('')}</ul>
   <p id="pages"><button>1</button><button>2</button></p>
@@ -877,7 +878,13 @@ it('refuses a button whose text has changed', async () => {
     );
     return (await call('browser_click', locatorOf(found))).error.message;
   };
-  const presses = [['More'], ['Next'], ['Add', 'Chair'], ['Delete order 1001']] as const;
+  const presses = [
+    ['More'],
+    ['Next'],
+    ['Follow'],
+    ['Add', 'Chair'],
+    ['Delete order 1001'],
+  ] as const;
   for (const [word, row] of presses) expect(await press(word, row)).toBe('');
   for (const [word, row] of presses) {
     const name = row ? `“${word}” of “${row}”` : `“${word}”`;
@@ -885,7 +892,7 @@ it('refuses a button whose text has changed', async () => {
   }
   expect(await press('Go to page 2')).toBe('');
   expect(await press('Page 1')).toContain("“Page 1” can't be found any more.");
-  await hears('More Next AddChair gone 2');
+  await hears('More Next Follow AddChair gone 2');
 });
 
 it('leaves a field before it presses a button that is still disabled, or says why it can’t', async () => {

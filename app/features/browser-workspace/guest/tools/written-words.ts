@@ -75,5 +75,6 @@ export function wordsOf(element: Element): string {
   const { firstChild: first, shadowRoot } = element;
   const isPlain = first instanceof Text && !first.nextSibling && !shadowRoot;
   const written = () => tidy(isPlain ? first.data : writtenTexts(element).join(' '));
-  return attribute('value') || written() || attribute('title');
+  // Inputs show their value, but other buttons only send it to the server.
+  return (element.localName === 'input' && attribute('value')) || written() || attribute('title');
 }
