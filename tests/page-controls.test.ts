@@ -357,6 +357,31 @@ const SELECT = page(
     .join(''),
 );
 
+/** AG Grid shows the number of a sorted column in its header if several columns are sorted. */
+const AG_GRID = page(
+  'Table header of AG Grid',
+  `<div role="row">${['Name', 'City']
+    .map(
+      (name) => `<div role="columnheader" tabindex="-1"
+        onclick="tell('${name}'); lastChild.textContent = 1"><b>${name}</b><i hidden></i></div>`,
+    )
+    .join('')}</div>`,
+);
+
+/** A form with a part for each guest. Only the names that a user has entered tell the parts apart. */
+const GUESTS = page(
+  'Guests',
+  `<div id="guests"></div><button onclick="add('Cid')">Add guest</button><script>
+    const add = (name) => {
+      guests.insertAdjacentHTML('beforeend', '<p><input placeholder="Name"><button>Remove</button></p>');
+      guests.lastChild.firstChild.value = name;
+      guests.lastChild.lastChild.onclick = ({ target }) => { tell(name); target.parentNode.remove() };
+    };
+    add('Ann');
+    add('Bob');
+  </script>`,
+);
+
 /** Two people of one name, months of which two are the same, a day that makes way for another, and so does "Next". */
 const NAMESAKES = page(
   'Namesakes',
@@ -549,6 +574,8 @@ beforeAll(async () => {
     '/jquery-ui': JQUERY_UI,
     '/range-picker': RANGE_PICKER,
     '/select': SELECT,
+    '/ag-grid': AG_GRID,
+    '/guests': GUESTS,
     '/endless': endless('the page'),
     '/endless-box': endless('the list'),
     '/renamed': RENAMED,
@@ -792,6 +819,7 @@ it.each([
     'January February January',
   ],
   ['several options that have no role', '/select', ['Red', 'Blue'], 'Red Blue'],
+  ['a table header after sorting by another column', '/ag-grid', ['City', 'Name'], 'City Name'],
 ])('clicks %s, having read them once', async (_, path, clicks, result) => {
   await open(path);
   const { elements } = await read();
@@ -800,6 +828,19 @@ it.each([
     expect(await call('browser_click', locatorOf(found))).toMatchObject({ clicked: true });
   }
   await hears(result);
+});
+
+it('refuses the button of a removed part of a form that looks like the other parts', async () => {
+  await open('/guests');
+  const { elements } = await read();
+  const press = (name: string) => {
+    const found = elements.find((each: Record<string, string>) => each.description === name);
+    return call('browser_click', locatorOf(found));
+  };
+  expect(await press('Remove')).toMatchObject({ clicked: true });
+  expect(await press('Add guest')).toMatchObject({ clicked: true });
+  expect((await press('Remove')).error.code).toBe('element_changed');
+  await hears('Ann');
 });
 
 it('finds what stayed where all beside it are others by now', async () => {

@@ -2,8 +2,8 @@
  * Finds elements again that an agent has read, or a user has marked, after the page has changed.
  *
  * The rule: an element is identified by its text and by the text of its row. The row is the nearest list
- * item or table row. If another element with the same text is in a row with the same text, the next
- * larger box counts as the row, and so on.
+ * item or table row, but not a table's header. If another element with the same text is in a row with the
+ * same text, the next larger box counts as the row, and so on.
  *
  * - While the element is in the page, and both texts are still the same, it is used.
  * - Otherwise, the only visible element with the same two texts is used.
@@ -18,7 +18,7 @@
  * - The row of a day in a calendar is the whole month, because many calendars write the month's name
  *   elsewhere. The weeks of one month differ from those of the next.
  * - Lists and tables are identified by their label instead of their text: they grow as they are scrolled.
- * - If no box tells two elements apart, their order does.
+ * - If no box tells two elements apart, their order does, while the element itself is in the page.
  * - An element for screen readers, such as a second "Next" button, doesn't count as visible.
  */
 import type { ElementQuery } from '../../contract/page-tools';
@@ -60,10 +60,9 @@ const MOST_REMEMBERED = 1000;
 const MOST_COMPARED = 5000;
 
 const CONTROLS = 'a,button,input,select,textarea';
-const ROWS = 'li,tr,[role=row],[role=listitem]';
-const LISTS =
-  'ul,ol,table,[role=list],[role=listbox],[role=feed],[role=tree],[role=grid],[role=table]';
+const ROWS = 'li,tr:not(thead tr),[role=row]:not(:has([role=columnheader])),[role=listitem]';
 const CALENDARS = 'table,[role=grid]';
+const LISTS = `${CALENDARS},ul,ol,[role=list],[role=listbox],[role=feed],[role=tree],[role=table]`;
 /** Six weeks, each with its number. */
 const MOST_DAYS = 48;
 
@@ -216,7 +215,9 @@ export class ElementIdentifier {
     const rows = this.rowsAt(rowHeight, candidates);
     const same = candidates.filter((each) => rows.of.get(each)?.texts.includes(rowText));
     if (former && same.includes(former)) return former;
-    return (same.length === 1 && same[0]) || null;
+    const [found = null] = same;
+    const isOrdered = found && rowHeight > rowHeightOf(found) && !rowText.startsWith('1/1 ');
+    return same.length > 1 || isOrdered ? null : found;
   }
 
   private identify(element: Element): RememberedElement {
@@ -235,8 +236,7 @@ export class ElementIdentifier {
   private findVisible(kind: string, text: string): Element[] {
     let byText = this.elements.get(kind);
     if (!byText) {
-      const [tag = ''] = kind.split(' ');
-      const all = allNamed(tag).filter((each) => kindOf(each) === kind);
+      const all = allNamed(kind.split(' ')[0] ?? '').filter((each) => kindOf(each) === kind);
       byText = groupBy(all.length > MOST_COMPARED ? [] : all.filter(isVisible), textOf);
       this.elements.set(kind, byText);
     }
