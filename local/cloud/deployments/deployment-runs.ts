@@ -7,6 +7,7 @@ import type { AppOutput } from './app-output';
 import { buildVersion } from './build-version';
 import { builtPart, findBuiltFiles, noteBuiltFiles, noteFirstStart } from './built-files';
 import type { createCommitSource } from './commit-source';
+import { adviseOnDefaultAddress } from './default-address';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { fetchVersion } from './fetch-version';
 import { prepareFirstPageCheck } from './first-page';
@@ -125,6 +126,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
           const found = [
             await firstPage.check(site, files, limit),
             await lostSessions(version),
+            await adviseOnDefaultAddress(version, environment.variables, `http://${host}`),
             await unstartedServer(site, files, await builtPart(version)),
           ];
           missing = found.filter(Boolean).join(' ') || null;

@@ -13,7 +13,7 @@ import type { Site } from './site';
 export const EMPTY_PAGE = 'The first page is empty.';
 const FIRST_PAGE_MS = 60_000;
 /** A page in an endless loop never replies to the browser. */
-const LONGEST_VISIT_MS = 15_000;
+const LONGEST_VISIT_MS = 30_000;
 
 /** Many pages fail without the libraries from these sites, which store no data of apps. */
 const LIBRARY_SITES = ['cdn.jsdelivr.net', 'unpkg.com', 'esm.sh', 'cdn.tailwindcss.com'];

@@ -14,7 +14,7 @@ const PAGE_STATE = `({
   isEmpty: document.contentType === 'text/html' && !document.body?.innerText.trim() && ![...document.querySelectorAll('body *')].some((one) =>
     one.getBoundingClientRect().height > 0 && (one.shadowRoot ||
       one.matches('img, svg, canvas, video, iframe, object, embed, input, button') ||
-      getComputedStyle(one).backgroundColor !== 'rgba(0, 0, 0, 0)')),
+      getComputedStyle(one).backgroundImage + getComputedStyle(one).backgroundColor !== 'nonergba(0, 0, 0, 0)')),
 })`;
 const CLICK_BUTTONS = `
   for (const form of document.forms) form.noValidate = true;

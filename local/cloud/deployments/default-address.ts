@@ -1,0 +1,31 @@
+import { runCommand } from '../../../base/node/git';
+import { hostGitPath } from '../git-host/host-git';
+
+/** A port or local address that applies if a variable isn't set, such as `process.env.PORT ?? 3000`. */
+const DEFAULT = String.raw`env(\.|\[.)[A-Z][A-Z0-9_]*(.\])? *(\?\?|\|\|) *['"]?(http://localhost:)?[0-9]+`;
+const PARTS = /([A-Z][A-Z\d_]*)\W+(http:\/\/localhost:)?(\d+)$/;
+/** Tests and settings of development tools don't run with the published app. */
+const OTHERS = ['test', 'spec', 'e2e', '.config.'].map((name) => `:!*${name}*`);
+
+/**
+ * Advises on a variable whose default is the app's address during development, as in `BASE_URL ?? 'http://localhost:3000'`.
+ * The app may write such links only after visitors have used it, so the first page doesn't show them.
+ */
+export async function adviseOnDefaultAddress(
+  folder: string,
+  variables: Readonly<Record<string, string>>,
+  address: string,
+): Promise<string | null> {
+  const args = ['grep', '-hoIE', DEFAULT, '--', '*.js', '*.mjs', '*.cjs', '*.ts', ...OTHERS];
+  const { stdout } = await runCommand(hostGitPath(), args, folder);
+  const defaults = stdout.split('\n').flatMap((line) => {
+    const [, name = '', start = '', port = ''] = PARTS.exec(line) ?? [];
+    return name ? [{ name, start, port }] : [];
+  });
+  const ownPorts = defaults.filter(({ name }) => name === 'PORT').map(({ port }) => port);
+  const found = defaults.find(
+    ({ name, start, port }) => start && ownPorts.includes(port) && !variables[name],
+  );
+  if (!found) return null;
+  return `The app uses ${found.start}${found.port} as its own address. Add the variable ${found.name} with the value ${address}, and publish again.`;
+}
