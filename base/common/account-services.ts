@@ -1,6 +1,6 @@
 import { type Environment, SETTING } from './setting-names';
 
-const USUAL_ADDRESS = {
+const DEFAULT_URLS = {
   codexOAuthIssuer: 'https://auth.openai.com',
   chatGptUrl: 'https://chatgpt.com',
   openRouterSite: 'https://openrouter.ai',
@@ -9,6 +9,6 @@ const USUAL_ADDRESS = {
   googleApiUrl: 'https://www.googleapis.com',
 } as const;
 
-/** Where a service answers that the user has an account with; without a slash at its end. */
-export const accountServiceUrl = (name: keyof typeof USUAL_ADDRESS, env: Environment): string =>
-  (env[SETTING[name]]?.trim() || USUAL_ADDRESS[name]).replace(/\/+$/, '');
+/** Returns the base URL of a service with which the user has an account, without a slash at the end. */
+export const accountServiceUrl = (name: keyof typeof DEFAULT_URLS, env: Environment): string =>
+  (env[SETTING[name]]?.trim() || DEFAULT_URLS[name]).replace(/\/+$/, '');

@@ -1,11 +1,14 @@
-/** Stands in prompts while they are being written, and is taken out before they are sent. */
+/**
+ * While a prompt is being written, this character marks the next one as plain text instead of markdown. It is removed
+ * before the prompt is sent.
+ */
 export const LITERAL = '\u2065';
-const HALF_A_SIGN = /\p{Surrogate}/gu;
+const LONE_SURROGATE = /\p{Surrogate}/gu;
 
-/** `[name](target)` says the same as `[name](<target>)`. */
+/** Replaces `[name](<target>)` with `[name](target)`, which means the same. */
 export const withPlainTargets = (markdown: string): string =>
   markdown.replace(/\]\(<([^<>\n]*)>\)/g, ']($1)');
 
-/** A text as it is once it was put into the prompt's field and sent. */
+/** Returns a text in the form that it has after it was put into the prompt field and sent. */
 export const asSent = (text: string): string =>
-  withPlainTargets(text.replaceAll(LITERAL, '').replace(HALF_A_SIGN, '\ufffd')).trim();
+  withPlainTargets(text.replaceAll(LITERAL, '').replace(LONE_SURROGATE, '\ufffd')).trim();

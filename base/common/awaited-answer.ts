@@ -1,8 +1,11 @@
-/** What an agent's step says of itself until somebody has allowed it. */
+/** The status of an agent's step that is waiting for the user's permission. */
 export const AWAITS_PERMISSION = 'Waiting for permission';
-/** The permission is awaited from somebody else than whoever wants it. */
+/** The status of a step that a collaborator has requested and that is waiting for the host's permission. */
 export const AWAITS_HOST = 'The host is asked';
 
-/** Also where it names the computer on which the user is asked. */
+/**
+ * Returns whether the status of a step says that it is waiting for permission. The status may also name the computer on
+ * which the user is asked.
+ */
 export const awaitsAnswer = (statusText = ''): boolean =>
   statusText.startsWith(AWAITS_PERMISSION) || statusText === AWAITS_HOST;

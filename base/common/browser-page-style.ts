@@ -1,6 +1,6 @@
 /**
- * The look of all that the system browser shows while somebody signs in. These pages may load
- * neither fonts nor sheets, and are dark whatever the system's theme.
+ * The styles of all pages that the system browser shows during a sign-in. These pages can't load fonts or style sheets,
+ * and are always dark.
  */
 export const BROWSER_PAGE_STYLE = `
 :root { color-scheme: dark; --page: #17181d; --text: #ebebf0; --muted: #a6a8b5; --line: #292a33; }

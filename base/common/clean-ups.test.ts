@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { CleanUps } from './clean-ups';
 
-it('ends everything once, the last one first, also past a failure', () => {
+it('CleanUps runs all functions once in reverse order, even if one of them throws an error', () => {
   const ended: string[] = [];
   const cleanUps = new CleanUps();
   cleanUps.add(

@@ -1,6 +1,6 @@
 /**
- * What has to end together. Each thing is added where it is made; all of them end, the last one
- * first, also when one of them throws.
+ * A list of functions that clean up together. They run in reverse order, and all of them run even if one throws an
+ * error.
  */
 export class CleanUps {
   private added: (() => void)[] = [];

@@ -1,3 +1,3 @@
-/** Whole, as git and its hosts write it. */
+/** Returns whether a value is a complete commit ID, as git writes it. */
 export const isCommitId = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f]{40}$/.test(value);

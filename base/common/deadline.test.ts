@@ -3,7 +3,7 @@ import { withAbortSignal, withDeadline } from './deadline';
 
 const never = () => new Promise<never>(() => {});
 
-it('never starts an operation whose signal has aborted, also in the same step', async () => {
+it("withAbortSignal doesn't start an operation if its signal aborts before or right after the call", async () => {
   const operation = vi.fn();
   const before = AbortSignal.abort(new Error('gone'));
   await expect(withAbortSignal(operation, before)).rejects.toThrow('gone');
@@ -15,7 +15,7 @@ it('never starts an operation whose signal has aborted, also in the same step', 
   expect(operation).not.toHaveBeenCalled();
 });
 
-it('ends an operation that takes too long, and tells it so', async () => {
+it("withDeadline rejects and aborts the operation's signal if the operation takes too long", async () => {
   let seen: AbortSignal | undefined;
   const call = withDeadline(
     (signal) => {
@@ -29,7 +29,7 @@ it('ends an operation that takes too long, and tells it so', async () => {
   expect(seen?.aborted).toBe(true);
 });
 
-it("fails with the parent's own reason, and answers what came in time", async () => {
+it('withDeadline rejects with the reason of the parent signal, and returns a result that arrives in time', async () => {
   const parent = new AbortController();
   const call = withDeadline(never, 60_000, 'Took too long.', parent.signal);
   parent.abort(new Error('The window closed.'));

@@ -1,4 +1,6 @@
-/** The operation's result, or the signal's reason as soon as it aborts, whichever comes first. */
+/**
+ * Runs an operation and returns its result. If the signal aborts first, it rejects at once with the signal's reason.
+ */
 export async function withAbortSignal<Result>(
   operation: () => Result | Promise<Result>,
   signal?: AbortSignal,
@@ -12,7 +14,7 @@ export async function withAbortSignal<Result>(
     signal.addEventListener('abort', onAbort, { once: true });
   });
   const running = Promise.resolve().then(() => {
-    // The signal may have aborted in the step that called us.
+    // The caller may have aborted the signal right after it called `withAbortSignal`.
     signal.throwIfAborted();
     return operation();
   });
@@ -24,8 +26,8 @@ export async function withAbortSignal<Result>(
 }
 
 /**
- * Runs the operation under a signal of its own, which aborts when the time is up or the parent
- * aborts. An operation that ignores its signal goes on unheard.
+ * Runs an operation with a signal of its own, which aborts after the time limit or when the parent signal aborts. An
+ * operation that ignores its signal continues, but its result is dropped.
  */
 export async function withDeadline<Result>(
   operation: (signal: AbortSignal) => Result | Promise<Result>,

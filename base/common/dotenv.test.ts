@@ -20,13 +20,13 @@ describe('mergeDotenv', () => {
     ],
     ['a quote that never ends', 'K="it\nA=1\n', { K: 'k' }, 'K=k\nA=1\n'],
     ['names of every object', '', { constructor: '1' }, 'constructor=1\n'],
-  ])('respects %s', (_, text, values, merged) => {
+  ])('changes only the given variables, and handles %s', (_, text, values, merged) => {
     expect(merge(text, values)).toBe(merged);
   });
 });
 
 it.each(['', 'plain/1.2:@+-', 'x y', '#a', 'a"b', 'a\\b', "it's", '$HOME', 'é=', ' a '])(
-  'writes %j so that others find it again',
+  'escapeDotenvValue writes %j so that parseDotenv and Node.js read the same value',
   (value) => {
     const text = `A=${escapeDotenvValue(value)}\n`;
     expect(parseDotenv(text).get('A')).toBe(value);
@@ -34,13 +34,13 @@ it.each(['', 'plain/1.2:@+-', 'x y', '#a', 'a"b', 'a\\b', "it's", '$HOME', 'é='
   },
 );
 
-it('finds again what has no form that all others understand', () => {
+it('parseDotenv reads escaped values for which other parsers have no common syntax', () => {
   for (const value of ['\'"\\', 'a\r\n"b"\t', '\u0001']) {
     expect(parseDotenv(`A=${escapeDotenvValue(value)}`).get('A')).toBe(value);
   }
 });
 
-it('reads what people write', () => {
+it('parseDotenv reads all common ways to write a variable, and skips other lines', () => {
   const text = 'export A = one # two\nB=\'a # b\'\nC=`x`\nD="a\\nb"\nE=a#b\nF="x" y\nnot one\nG=\n';
   expect(Object.fromEntries(parseDotenv(text))).toEqual({
     A: 'one',

@@ -1,7 +1,7 @@
-/** One variable of an environment file, from its first line to its last. */
+/** A variable in an environment file, which may span several lines. */
 interface Assignment {
   name: string;
-  /** All that stands before the value: blanks, "export", the name and its sign. */
+  /** Everything before the value: whitespace, "export", the name and the equals sign. */
   head: string;
   value: string;
   first: number;
@@ -12,22 +12,22 @@ const ASSIGNMENT = /^(\s*(?:export\s+)?([A-Za-z_]\w*)\s*=\s*)(.*)$/;
 const LINE_END = /\r\n|\n|\r/;
 const ONLY_COMMENT = /^\s*(?:#.*)?$/;
 
-const QUOTED: Record<string, RegExp> = {
+const QUOTED_TEXT: Record<string, RegExp> = {
   '"': /^"(?:[^"\\]|\\[\s\S])*"/,
   "'": /^'[^']*'/,
   '`': /^`[^`]*`/,
 };
 
 /**
- * The quoted text with which the value begins, if only a comment follows it; null for any other. Most
- * end on their line, a key in several lines does not.
+ * Returns the quoted text at the beginning of a value, or null if there is none or if anything but a comment follows
+ * it. The quoted text may continue on the next lines, as private keys do.
  */
 function quotedStart(start: string, lines: readonly string[], next: number): string | null {
   const quote = start[0] ?? '';
-  const form = QUOTED[quote];
-  if (!form) return null;
+  const pattern = QUOTED_TEXT[quote];
+  if (!pattern) return null;
   for (let text = start, place = next; ; ) {
-    const [quoted] = form.exec(text) ?? [];
+    const [quoted] = pattern.exec(text) ?? [];
     if (quoted !== undefined) return ONLY_COMMENT.test(text.slice(quoted.length)) ? quoted : null;
     for (let line = ''; !line.includes(quote); place++) {
       if (place >= lines.length) return null;
@@ -54,40 +54,40 @@ const linesOf = (text: string): string[] => {
   return lines;
 };
 
-/** As most readers of such files take it. */
-function meaningOf(value: string): string {
+/** Returns a value without its quotes, escapes and comment, as most parsers read it. */
+function parseValue(value: string): string {
   const [quote] = value;
   const isQuoted = value.length > 1 && value.endsWith(quote ?? '');
   if (isQuoted && (quote === "'" || quote === '`')) return value.slice(1, -1);
   if (!isQuoted || quote !== '"') return value.replace(/(?:^|\s+)#.*$/, '').trim();
-  const meanings: Record<string, string> = { n: '\n', r: '\r', t: '\t', b: '\b', f: '\f' };
+  const escapes: Record<string, string> = { n: '\n', r: '\r', t: '\t', b: '\b', f: '\f' };
   return value
     .slice(1, -1)
-    .replace(/\\(?:u([\da-f]{4})|([\s\S]))/gi, (written, code?: string, sign = '') =>
+    .replace(/\\(?:u([\da-f]{4})|([\s\S]))/gi, (written, code?: string, character = '') =>
       code
         ? String.fromCharCode(Number.parseInt(code, 16))
-        : (meanings[sign] ?? (/["\\/]/.test(sign) ? sign : written)),
+        : (escapes[character] ?? (/["\\/]/.test(character) ? character : written)),
     );
 }
 
 export const parseDotenv = (text: string): Map<string, string> =>
-  new Map([...assignmentsIn(linesOf(text))].map(({ name, value }) => [name, meaningOf(value)]));
+  new Map([...assignmentsIn(linesOf(text))].map(({ name, value }) => [name, parseValue(value)]));
 
-/** A value as it stands behind the "=", so that the usual readers find it again. */
+/** Returns a value in the form in which it has to follow the "=", so that common parsers read it correctly. */
 export function escapeDotenvValue(value: string): string {
   if (/^[\w./:@+-]*$/.test(value)) return value;
-  // Few readers undo escapes of a quote or a backslash.
+  // Few parsers support escaped quotes or backslashes.
   if (/["\\]/.test(value) && !/['\r\n]/.test(value)) return `'${value}'`;
   return JSON.stringify(value);
 }
 
-/** Changes nothing but the given variables. */
+/** Sets variables in the text of an environment file, and leaves everything else unchanged. */
 export function mergeDotenv(text: string, values: ReadonlyMap<string, string>): string {
   const lineEnd = text.includes('\r\n') ? '\r\n' : '\n';
   const lines: (string | null)[] = linesOf(text);
-  const held = new Map([...assignmentsIn(linesOf(text))].map((one) => [one.name, one]));
+  const existing = new Map([...assignmentsIn(linesOf(text))].map((one) => [one.name, one]));
   for (const [name, value] of values) {
-    const { head, first, last } = held.get(name) ?? {
+    const { head, first, last } = existing.get(name) ?? {
       head: `${name}=`,
       first: lines.length,
       last: lines.length,

@@ -1,8 +1,8 @@
 /**
- * Notes what a longer operation rests on: its account, a generation, the object it works with. The
- * answer tells after each wait whether all of it still holds.
+ * Remembers the current values of what a longer operation depends on, such as the signed-in account. Returns a function
+ * that tells whether all values are still the same. The operation calls it after each `await`.
  */
-export function createFence(...facts: (() => unknown)[]): () => boolean {
-  const noted = facts.map((read) => read());
-  return () => facts.every((read, place) => Object.is(read(), noted[place]));
+export function createFence(...getters: (() => unknown)[]): () => boolean {
+  const initialValues = getters.map((getValue) => getValue());
+  return () => getters.every((getValue, place) => Object.is(getValue(), initialValues[place]));
 }

@@ -1,19 +1,22 @@
-/** Where Vostrel Git keeps a project, as the desktop, git and the host itself have to agree on it. */
+/** Addresses of projects on Vostrel Git, on which the application, git and the host have to agree. */
 
 const PROJECT_ID = /^proj_[0-9a-f]{12}$/;
 
 export const isProjectId = (value: unknown): value is string =>
   typeof value === 'string' && PROJECT_ID.test(value);
 
-/** The project's repository below the host's address; two digits of its id keep folders small. */
+/**
+ * Returns the path of a project's repository on the host. It begins with two digits of the project's ID, so that no
+ * folder contains too many repositories.
+ */
 export const forgeRepositoryPath = (projectId: string): string =>
   `${projectId.slice('proj_'.length, 'proj_'.length + 2)}/${projectId}.git`;
 
 export const forgeRemoteUrl = (pushBaseUrl: string, projectId: string): string =>
   `${pushBaseUrl.replace(/\/$/, '')}/${forgeRepositoryPath(projectId)}`;
 
-/** Null for an address that carries more than a place, such as a password. */
-function placeOf(address: string): URL | null {
+/** Parses an address. Returns null if it is invalid, or contains more than a location, such as a password. */
+function parseLocation(address: string): URL | null {
   if (!URL.canParse(address)) return null;
   const url = new URL(address);
   return url.username || url.password || url.search || url.hash ? null : url;
@@ -21,9 +24,12 @@ function placeOf(address: string): URL | null {
 
 const withoutLastSlash = (path: string) => path.replace(/\/$/, '');
 
-/** Whether two addresses name one repository; with `exactPath` a last slash makes another one. */
+/**
+ * Returns whether two addresses belong to the same repository. With `exactPath`, they differ if only one ends with a
+ * slash.
+ */
 export function sameRemote(left: string, right: string, { exactPath = false } = {}): boolean {
-  const [one, other] = [placeOf(left), placeOf(right)];
+  const [one, other] = [parseLocation(left), parseLocation(right)];
   if (!one || !other) return false;
   const pathOf = ({ pathname }: URL) => (exactPath ? pathname : withoutLastSlash(pathname));
   return (

@@ -1,10 +1,16 @@
-/** As the system says it, and every program that passes that on. Node.js says it of file watchers, too. */
-const NO_ROOM = /\bENOSPC\b(?!: System limit)|no space left/i;
-/** Git does not always give the reason why it could write no more into a file that it has made. */
-const NO_ROOM_FOR_GIT =
+/**
+ * Matches the operating system's error for a full disk, which most programs include in their messages. Node.js uses the
+ * same code if there are too many file watchers, which doesn't count.
+ */
+const DISK_FULL = /\bENOSPC\b(?!: System limit)|no space left/i;
+/**
+ * Matches errors that git reports if it can't write to a file that it has created. They don't always contain the
+ * reason.
+ */
+const GIT_WRITE_ERROR =
   /out of diskspace|unable to write file|couldn't write '|failed to write new configuration/i;
 
-export const saysDiskIsFull = (words: string): boolean => NO_ROOM.test(words);
+export const saysDiskIsFull = (message: string): boolean => DISK_FULL.test(message);
 
-export const gitSaysDiskIsFull = (words: string): boolean =>
-  saysDiskIsFull(words) || NO_ROOM_FOR_GIT.test(words);
+export const gitSaysDiskIsFull = (message: string): boolean =>
+  saysDiskIsFull(message) || GIT_WRITE_ERROR.test(message);

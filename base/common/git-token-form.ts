@@ -1,10 +1,10 @@
-/** With this every token for Vostrel Git begins, so that it is known wherever it turns up. */
+/** The header of all tokens for Vostrel Git. Because they all begin with it, they can be recognized in any text. */
 export const GIT_TOKEN_HEADER = { alg: 'HS256', typ: 'vostrel-git' };
 
-const beginning = btoa(JSON.stringify(GIT_TOKEN_HEADER)).replace(/=+$/, '');
+const encodedHeader = btoa(JSON.stringify(GIT_TOKEN_HEADER)).replace(/=+$/, '');
 
-/** What signs git and `gh` in, on Vostrel Git and on GitHub, also in the middle of escaped text. */
+/** Matches tokens with which git and `gh` sign in to Vostrel Git and GitHub, even in the middle of escaped text. */
 export const SIGN_IN_TOKEN = new RegExp(
-  `(?:${beginning}\\.|gh[opsur]_|github_pat_)[\\w-]{20,}(?:\\.[\\w-]+)*`,
+  `(?:${encodedHeader}\\.|gh[opsur]_|github_pat_)[\\w-]{20,}(?:\\.[\\w-]+)*`,
   'g',
 );

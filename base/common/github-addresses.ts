@@ -1,20 +1,20 @@
 import { type Environment, SETTING } from './setting-names';
 
 export interface GitHubAddresses {
-  /** Where people and git find it. */
+  /** The domain of GitHub's website and of its git repositories. */
   host: string;
   apiUrl: string;
-  /** Before the paths by which a device is signed in. */
+  /** The beginning of the URLs for signing in a device. */
   loginUrl: string;
-  /** Without the slash before a repository's full name. */
+  /** The part of a clone URL before the repository's full name, without a slash at the end. */
   cloneUrl: string;
-  /** Where the pictures of accounts lie. */
+  /** The origin of the URLs of profile pictures. */
   avatarOrigin: string;
-  /** Of the addresses that GitHub gives accounts for their commits. */
+  /** The domain of the email addresses that GitHub provides for commits, to keep the real ones private. */
   noReplyDomain: string;
 }
 
-/** Where people get GitHub's program. */
+/** The website of GitHub's command-line tool. */
 export const GITHUB_CLI_WEBSITE = 'https://cli.github.com';
 
 const withoutSlash = (url: string) => url.replace(/\/+$/, '');

@@ -7,7 +7,7 @@ import {
   rulingForGuest,
 } from './guest-rights';
 
-describe('a guest', () => {
+describe('a collaborator', () => {
   it.each<[GuestDeed, GuestPlace, string]>([
     ['read', 'chat_worktree', 'allow'],
     ['read', 'project_folder', 'allow'],
@@ -20,11 +20,11 @@ describe('a guest', () => {
     ['make_place', 'project_folder', 'refuse'],
     ['choose_place', 'project_folder', 'refuse'],
     ['other', 'chat_worktree', 'ask'],
-  ])('who wants to %s in %s: %s', (deed, place, ruling) => {
+  ])('who requests "%s" in "%s" gets the answer "%s"', (deed, place, ruling) => {
     expect(rulingForGuest(deed, place)).toBe(ruling);
   });
 
-  it('may do nothing where the chat does not work', () => {
+  it("may do nothing in folders that don't belong to the chat", () => {
     const deeds: GuestDeed[] = ['read', 'read_secret', 'record', 'change_checkout', 'find_place'];
     for (const deed of [...deeds, 'make_place', 'choose_place', 'other'] as const) {
       expect(rulingForGuest(deed, 'elsewhere')).toBe('refuse');
@@ -48,7 +48,7 @@ describe('a guest', () => {
     ['.env.example', 'project_folder', false],
     ['src/environment.ts', 'project_folder', false],
     ['styles/tokens.css', 'project_folder', false],
-  ])('does not see %s in %s: %s', (path, place, isHidden) => {
+  ])('has the file %s hidden in "%s": %s', (path, place, isHidden) => {
     expect(isHiddenFromGuest(path, place)).toBe(isHidden);
   });
 
@@ -57,11 +57,11 @@ describe('a guest', () => {
     ['notes.txt', 'guest_worktree', false],
     ['node_modules/next/dist/docs/index.md', 'project_folder', false],
     ['packages/a/node_modules/b/.env', 'project_folder', true],
-  ])('where git ignores it, does not see %s in %s: %s', (path, place, isHidden) => {
+  ])('has the ignored file %s hidden in "%s": %s', (path, place, isHidden) => {
     expect(isHiddenFromGuest(path, place, true)).toBe(isHidden);
   });
 
-  it('is always asked about, whatever the host has set for himself', () => {
+  it('always needs permission, even if the host has chosen full access', () => {
     expect(permissionModeFor(true, 'full_access')).toBe('ask_first');
     expect(permissionModeFor(false, 'full_access')).toBe('full_access');
   });

@@ -1,6 +1,6 @@
 import { soundsLikeSecret } from './sensitive-project-path';
 
-/** What people call their secrets besides: guests see none of these files either. */
+/** Further names of files that may contain secrets, and that are therefore hidden from collaborators. */
 const SECRET_NAMES: readonly RegExp[] = [
   /^\.(?:envrc|dev\.vars|git-credentials|pgpass|htpasswd)(?:\.|$)/,
   /\.env$/,
@@ -9,39 +9,39 @@ const SECRET_NAMES: readonly RegExp[] = [
 ];
 
 /**
- * Whoever shares a project shares its chats, not the computer. The host is the account whose desktop
- * a chat works on; everybody else is a guest there, and this table says what he may do.
+ * The answer to what a collaborator wants to do on the host's computer. The host is the user on whose computer a chat
+ * works. Everyone else who takes part is a collaborator: they share the chat, but not the computer.
  */
 export type GuestRuling = 'allow' | 'ask' | 'refuse';
 
 export type GuestDeed =
-  /** Look at changes and files. */
+  /** View changes and files. */
   | 'read'
-  /** Look at what may hold a secret, and at git's own files. */
+  /** View files that may contain secrets, and git's own files. */
   | 'read_secret'
   /** Stage and commit. */
   | 'record'
   /** Revert, delete, switch branches, push. */
   | 'change_checkout'
-  /** Learn where the chat works, which makes it a worktree when it has no place yet. */
+  /** Learn where the chat works. If it has no place yet, this creates a worktree for it. */
   | 'find_place'
-  /** Get the chat a worktree of its own; where it has one, learn which. */
+  /** Create a worktree for the chat, or learn which one it has. */
   | 'make_place'
-  /** Let the chat work in a worktree that is named. */
+  /** Let the chat work in a given worktree. */
   | 'choose_place'
-  /** Whatever else may come. */
+  /** Anything else. */
   | 'other';
 
 export type GuestPlace =
   /** The chat has not worked anywhere yet. */
   | 'none'
-  /** A worktree of the chat that was made for a guest, without what the host had not committed. */
+  /** A worktree of the chat that was created for a collaborator, without the host's uncommitted changes. */
   | 'guest_worktree'
   /** Any other worktree of the chat. */
   | 'chat_worktree'
-  /** The project's own folder, where the chat works. */
+  /** The project folder, if the chat works there. */
   | 'project_folder'
-  /** Whatever does not belong to the chat. */
+  /** Any folder that doesn't belong to the chat. */
   | 'elsewhere';
 
 const PLACES = ['none', 'guest_worktree', 'chat_worktree', 'project_folder', 'elsewhere'] as const;
@@ -57,32 +57,35 @@ const RULINGS: Record<GuestDeed, readonly GuestRuling[]> = {
   other: ['refuse', 'ask', 'ask', 'ask', 'refuse'],
 };
 
-export const rulingForGuest = (deed: GuestDeed, place: GuestPlace): GuestRuling =>
-  RULINGS[deed][PLACES.indexOf(place)] ?? 'refuse';
+export const rulingForGuest = (action: GuestDeed, place: GuestPlace): GuestRuling =>
+  RULINGS[action][PLACES.indexOf(place)] ?? 'refuse';
 
 /**
- * What reading a file is, by its path in the checkout. What git ignores is nobody else's, but for
- * packages, which anybody can install.
+ * Returns which kind of action the reading of a file is, judging by the file's path in the checkout. Files that git
+ * ignores count as secret, except for installed packages, which anybody can get.
  */
 export function deedOfReading(path: string, isIgnored = false): 'read' | 'read_secret' {
-  // Some file systems take small letters for capital ones.
+  // Some file systems don't distinguish upper case from lower case.
   const parts = path.toLowerCase().split(/[\\/]/);
   const isSecret =
     parts.includes('.git') ||
     (isIgnored && !parts.includes('node_modules')) ||
-    SECRET_NAMES.some((form) => form.test(parts.at(-1) ?? '')) ||
+    SECRET_NAMES.some((pattern) => pattern.test(parts.at(-1) ?? '')) ||
     soundsLikeSecret(parts.join('/'));
   return isSecret ? 'read_secret' : 'read';
 }
 
-/** What the host is told of a change to what git ignores. */
+/** The warning that the host sees before a change to what git ignores. */
 export const SHOWN_TO_GUESTS = 'Guests of this chat can read files that git does not ignore.';
 
-/** Which files stay hidden from a guest. */
+/** Returns whether a file is hidden from a collaborator. */
 export const isHiddenFromGuest = (path: string, place: GuestPlace, isIgnored = false): boolean =>
   rulingForGuest(deedOfReading(path, isIgnored), place) !== 'allow';
 
-/** What may happen on a desktop without a question is for its own user to say. */
+/**
+ * Returns the permission mode for a step. Only the host may choose to allow steps without a question, so a
+ * collaborator's steps always need permission.
+ */
 export const permissionModeFor = <Mode extends string>(
   isGuest: boolean,
   chosen: Mode,

@@ -1,4 +1,4 @@
-/** Long work that pauses now and then: whoever does it may let others go on before the next piece. */
+/** Work that is divided into pieces, so that other tasks can run between them. */
 export type Pieces<Result> = Generator<undefined, Result>;
 
 export function atOnce<Result>(work: Pieces<Result>): Result {
@@ -9,7 +9,7 @@ export function atOnce<Result>(work: Pieces<Result>): Result {
 
 const PIECE_LENGTH = 5000;
 
-/** Long lists are worked through piece by piece. */
+/** Divides a long list into shorter ones. */
 export function* piecesOf<Item>(items: readonly Item[]): Generator<readonly Item[]> {
   if (items.length <= PIECE_LENGTH) yield items;
   else {
@@ -19,42 +19,48 @@ export function* piecesOf<Item>(items: readonly Item[]): Generator<readonly Item
   }
 }
 
-/** What a sign ends or separates, one after the other: a list of very many is long to make and to clear away. */
-export function* partsOf(text: string, end: string): Generator<string> {
+/**
+ * Splits a text at a separator, and returns one part at a time. Creating an array with all parts would take long for a
+ * very long text.
+ */
+export function* partsOf(text: string, separator: string): Generator<string> {
   for (let start = 0, next = 0; start < text.length; start = next + 1) {
-    next = text.indexOf(end, start);
+    next = text.indexOf(separator, start);
     if (next < 0) next = text.length;
     yield text.slice(start, next);
   }
 }
 
-/** All that is under way shares it: nobody else gets a turn between their stretches. */
-const STRETCH_MS = 8;
-let underWay = 0;
-/** When the others get their turn; 0 where they just had it. */
-let end = 0;
-const letOthersBegin = () => {
-  end = 0;
+/** How long the work may block other tasks before it pauses. All work that is in progress shares this time. */
+const MAX_BLOCKING_MS = 8;
+let runningCount = 0;
+/** When the current work has to pause, or 0 right after a pause. */
+let pauseAt = 0;
+const resetPause = () => {
+  pauseAt = 0;
 };
 
-/** Lets the page answer between the pieces, however many there are, and however many works follow each other. */
+/**
+ * Runs work with regular pauses, in which the page can respond. This also helps if many short operations follow each
+ * other.
+ */
 export async function inPieces<Result>(work: Pieces<Result>, signal?: AbortSignal) {
-  underWay += 1;
+  runningCount += 1;
   try {
     for (;;) {
-      if (end === 0) {
-        end = performance.now() + STRETCH_MS / underWay;
-        setTimeout(letOthersBegin);
+      if (pauseAt === 0) {
+        pauseAt = performance.now() + MAX_BLOCKING_MS / runningCount;
+        setTimeout(resetPause);
       }
-      while (performance.now() < end) {
+      while (performance.now() < pauseAt) {
         const next = work.next();
         if (next.done) return next.value;
       }
       await new Promise((resolve) => setTimeout(resolve));
       signal?.throwIfAborted();
-      end = 0;
+      pauseAt = 0;
     }
   } finally {
-    underWay -= 1;
+    runningCount -= 1;
   }
 }

@@ -1,4 +1,4 @@
-/** However often it is asked for, the work is done in steps that far apart. */
+/** Limits how often `work` runs: at most once every `stepMs` milliseconds, however often `ask` is called. */
 export function inSteps(stepMs: number, work: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   return {

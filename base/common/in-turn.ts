@@ -1,4 +1,4 @@
-/** Operations of one name run one after the other, in the order in which they were asked for. */
+/** Queues of operations. Operations with the same name run one after the other, in the order of the calls. */
 export class InTurn {
   private readonly last = new Map<string, Promise<void>>();
 

@@ -1,6 +1,6 @@
-/** True for a record of whatever members; what they hold is not known yet. */
+/** Returns whether a value is an object, but not an array. The types of its properties are still unknown. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** To take members out of whatever has come; empty for all but a record. */
+/** Returns the value if it is an object other than an array, or else an empty object. */
 export const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});

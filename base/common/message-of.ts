@@ -1,3 +1,3 @@
-/** What an error has to say, or the text of whatever else was thrown. */
+/** Returns the message of an error, or the text of any other value that was thrown. */
 export const messageOf = (error: unknown): string =>
   error instanceof Error ? error.message : String(error);

@@ -2,8 +2,8 @@ import { isRecord } from './is-record';
 import { nonEmptyText } from './non-empty-text';
 
 /**
- * How the host knows somebody who takes part in a chat, from the service's list; null for one who
- * doesn't. Names can be chosen freely, so the address stands with them.
+ * Returns how the host sees a participant of a chat, or null for anybody else. Users can choose any name, so the result
+ * includes their email address.
  */
 export function nameOfParticipant(participants: unknown, userId: string): string | null {
   if (!Array.isArray(participants)) return null;

@@ -3,15 +3,18 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { namedError } from './named-error';
 
-/** What tools have really printed, with fewer calls in their stacks; each below the reason that people get. */
+/** Real output of failed builds, with shortened stack traces. The line above each one contains the expected result. */
 const failedBuilds = readFileSync(join(import.meta.dirname, 'failed-builds.txt'), 'utf8')
   .split(/^=== /m)
   .slice(1)
   .map((build) => [build.slice(0, build.indexOf('\n')), build.slice(build.indexOf('\n'))]);
 
-it.each(failedBuilds)('names file and cause: %s', (reason, output) => {
-  expect(namedError(String(output))).toBe(reason);
-});
+it.each(failedBuilds)(
+  'finds the file and the cause in the output of a failed build: %s',
+  (reason, output) => {
+    expect(namedError(String(output))).toBe(reason);
+  },
+);
 
 it.each([
   [
@@ -119,6 +122,6 @@ it.each([
     "ModuleNotFoundError: No module named 'flask'",
   ],
   ['Nothing to say.', null],
-])('finds in what a program printed why it failed', (output, reason) => {
+])('finds the reason for a failure in the output of a program', (output, reason) => {
   expect(namedError(output)).toBe(reason);
 });

@@ -1,115 +1,131 @@
 /**
- * Programs set the name of an error off from its reason, as in "TypeError: …", "error TS2304: …", "[ERROR] …"
- * and "1:7  error  …". Where it is a word like others, the sentence only says that something went wrong.
+ * Matches the ways in which programs mark an error, as in "TypeError: …", "error TS2304: …", "[ERROR] …" and "1:7 error
+ * …". Without such a mark, a sentence with the word "error" says only that something has failed.
  */
-const NAMED = /errors?(?:[ [][\w [\]]*)?(?::|\s{2}|\] )|\bERR_\w+\s{2}/i;
-/** As bundlers list what is wrong, below a sentence that there is something. */
-const LISTED = /^(?:├─▶\s*)?×\s+(?:x\s+)?/;
+const MARKED_ERROR = /errors?(?:[ [][\w [\]]*)?(?::|\s{2}|\] )|\bERR_\w+\s{2}/i;
+/** Matches an item in a bundler's list of errors, which follows a general sentence. */
+const LIST_ITEM = /^(?:├─▶\s*)?×\s+(?:x\s+)?/;
 const BEGINS_WITH_NAME = /^\w*error\b/i;
-/** As Node.js prints below an error what has led to it. */
+/** Matches the cause of an error, which Node.js prints below the error. */
 const CAUSE = /^\[cause\]: (?=\w*Error\b.*: )/;
-const OF_NPM = /^npm (?:error|ERR!) *(?:(?:notarget|network|engine|ERESOLVE) )?/;
-const NEWS_OF_NPM = /^npm (?:warn|notice) /i;
-/** What npm says before it comes to its reason. */
-const DETAIL = /^(?:code|errno|syscall|path|command|A complete log of this run) |^\d*$/;
-const NO_PROGRAM = /: (?:command )?not found$/;
-/** Alone on its line, above what is wrong there. */
+const NPM_ERROR = /^npm (?:error|ERR!) *(?:(?:notarget|network|engine|ERESOLVE) )?/;
+const NPM_NOTICE = /^npm (?:warn|notice) /i;
+/** Matches the details that npm prints before the reason. */
+const NPM_DETAIL = /^(?:code|errno|syscall|path|command|A complete log of this run) |^\d*$/;
+const PROGRAM_NOT_FOUND = /: (?:command )?not found$/;
+/** Matches a file name on a line of its own, which is followed by the file's error. */
 const FILE = /^(?!.*node_modules)(?:file:\/\/)?[^\s:]*\/[^\s:]+\.\w+(?::\d+)*:?$/;
-/** Below what is wrong there. */
-const PLACE =
+/** Matches the location of the error above it. */
+const LOCATION =
   /^(?!.*(?:node_modules|node:))(?:[╭┌,][─-]+\[ *|file: |at (?:.*\()?)(?:file:\/\/)?([^\s():]+\.\w+(?::\d+)*)/;
-const CALL = /^at /;
-/** What package managers are about to run, tools point at in code, and the part of a build that speaks next. */
-const ECHO = /^(?:[>$] |\[plugin [^\]]+\]$)/;
-/** The reason follows on the next line. */
-const ANNOUNCES = /:$|^\[plugin [^\]]+\] \S+:\d+:\d+$/;
-/** By which a build tells the parts of a file. */
-const PART = /\?(?:vue|svelte|astro)&[\w=&.-]*/g;
-const LONGEST = 300;
-/** Of a line. Some are whole files. */
-const READ = 4 * LONGEST;
+const STACK_CALL = /^at /;
+/**
+ * Matches lines without a message of their own: commands that a package manager runs, marked lines of code, and names
+ * of plugins.
+ */
+const WITHOUT_MESSAGE = /^(?:[>$] |\[plugin [^\]]+\]$)/;
+/** Matches lines that are continued on the next one. */
+const CONTINUES_BELOW = /:$|^\[plugin [^\]]+\] \S+:\d+:\d+$/;
+/** Matches the end of a path with which a build refers to a part of a file, as in "Page.vue?vue&type=script". */
+const PART_OF_FILE = /\?(?:vue|svelte|astro)&[\w=&.-]*/g;
+const MAX_LENGTH = 300;
+/** How much of a line is examined. Some lines contain whole files. */
+const MAX_LINE_LENGTH = 4 * MAX_LENGTH;
 
-/** As tools do below a piece of code. */
-const onlyMarks = (line = '') => /[\^~]/.test(line) && !/\w/.test(line);
+/** Returns whether a line contains only marks for the code above it, such as "^^^^". */
+const hasOnlyMarks = (line = '') => /[\^~]/.test(line) && !/\w/.test(line);
 
-/** Of a Node.js that has ended by an error only that, from its place in the code to the version of Node.js. */
-function lastWords(lines: string[]): string[] {
+/**
+ * If an error has ended Node.js, returns only the lines about it. They begin with a location in the code and end with
+ * the version of Node.js.
+ */
+function getCrashLines(lines: string[]): string[] {
   const end = lines.findLastIndex((line) => /^Node\.js v\d/.test(line));
   const begin = lines.slice(0, Math.max(end, 0)).findLastIndex((line) => /^\S+:\d+$/.test(line));
   return begin < 0 ? lines : lines.slice(begin);
 }
 
-/** What a program has said, without pieces of code, and errors that only wrap the next one. */
-function spokenLines(output: string): string[] {
+/** Returns the lines with messages. Leaves out code, and errors that only introduce the next one. */
+function getMessageLines(output: string): string[] {
   const trim = (line: string) =>
     line
       .replace(/^[\s│]+/, '')
-      .replace(PART, '')
-      .slice(0, READ)
+      .replace(PART_OF_FILE, '')
+      .slice(0, MAX_LINE_LENGTH)
       .trim();
-  const lines = lastWords(output.split('\n').map(trim));
-  const spoken = lines.filter(
-    (line, place) => /\w/.test(line) && !ECHO.test(line) && !onlyMarks(lines[place + 1]),
+  const lines = getCrashLines(output.split('\n').map(trim));
+  const messages = lines.filter(
+    (line, place) =>
+      /\w/.test(line) && !WITHOUT_MESSAGE.test(line) && !hasOnlyMarks(lines[place + 1]),
   );
-  const cause = spoken.findLastIndex((line) => CAUSE.test(line));
-  const last = spoken.slice(Math.max(cause, 0)).map((line) => line.replace(CAUSE, ''));
+  const cause = messages.findLastIndex((line) => CAUSE.test(line));
+  const last = messages.slice(Math.max(cause, 0)).map((line) => line.replace(CAUSE, ''));
   return last.filter(
     (line, place) => !(BEGINS_WITH_NAME.test(line) && BEGINS_WITH_NAME.test(last[place + 1] ?? '')),
   );
 }
 
-/** The line, with what it announces, and the file. */
-function whole(lines: readonly string[], place: number): string {
+/** Returns the error in a line, together with the lines that continue it and the name of the file. */
+function describeError(lines: readonly string[], place: number): string {
   let text = lines[place] ?? '';
   let next = place + 1;
-  while (ANNOUNCES.test(lines[next - 1] ?? '') && next < lines.length) {
+  while (CONTINUES_BELOW.test(lines[next - 1] ?? '') && next < lines.length) {
     text = `${text} ${lines[next++]}`;
   }
-  // Below a file may stand a list.
+  // A file name may be followed by a list of errors, so it can be further above.
   const above = lines.slice(/^\d+:\d+ /.test(text) ? 0 : Math.max(place - 1, 0), place);
   const file = above.findLast((line) => FILE.test(line));
-  const [, below] = PLACE.exec(lines[next] ?? '') ?? [];
-  text = text.replace(LISTED, '').replace(/\s+/g, ' ').replace(/ \{$/, '').slice(0, LONGEST);
+  const [, below] = LOCATION.exec(lines[next] ?? '') ?? [];
+  text = text.replace(LIST_ITEM, '').replace(/\s+/g, ' ').replace(/ \{$/, '').slice(0, MAX_LENGTH);
   if (file) return `${file} ${text}`;
   return below ? `${text} (${below})` : text;
 }
 
-/** The first error that has a name: others may come of it. */
-function firstNamed(lines: readonly string[]): number {
-  let place = lines.findIndex((line) => NAMED.test(line));
-  if (LISTED.test(lines[place + 1] ?? '')) place += 1;
+/** Returns the index of the first marked error, because later ones may result from it. */
+function findFirstMarked(lines: readonly string[]): number {
+  let place = lines.findIndex((line) => MARKED_ERROR.test(line));
+  if (LIST_ITEM.test(lines[place + 1] ?? '')) place += 1;
   while (lines[place]?.endsWith(':')) {
     const next = FILE.test(lines[place + 1] ?? '') ? place + 2 : place + 1;
-    if (!NAMED.test(lines[next] ?? '')) break;
+    if (!MARKED_ERROR.test(lines[next] ?? '')) break;
     place = next;
   }
   return place;
 }
 
-/** Without a name, what stands below a file, or above the calls that led there. */
-const firstPlaced = (lines: readonly string[]): number =>
+/**
+ * Returns the index of the first line that follows a file name or precedes a stack trace. This finds errors without a
+ * mark.
+ */
+const findFirstWithLocation = (lines: readonly string[]): number =>
   lines.findIndex(
     (line, place) =>
-      !CALL.test(line) && (FILE.test(lines[place - 1] ?? '') || CALL.test(lines[place + 1] ?? '')),
+      !STACK_CALL.test(line) &&
+      (FILE.test(lines[place - 1] ?? '') || STACK_CALL.test(lines[place + 1] ?? '')),
   );
 
-/** Of all that npm says about packages, the sentence that names one. */
-function reasonOfNpm(lines: readonly string[]): number {
+/**
+ * Returns the index of npm's most useful line: the dependency that could not be resolved, or else the first line that
+ * isn't a detail.
+ */
+function findNpmReason(lines: readonly string[]): number {
   const named = lines.findIndex((line) => /^Could not resolve dependency:/.test(line));
-  return named < 0 ? lines.findIndex((line) => !DETAIL.test(line)) : named;
+  return named < 0 ? lines.findIndex((line) => !NPM_DETAIL.test(line)) : named;
 }
 
-/** Why a program failed, by what it has printed. */
+/** Returns the reason for which a program has failed, judging by its output, or null if none is found. */
 export function namedError(output: string): string | null {
-  const lines = spokenLines(output);
-  const own = lines.filter((line) => !OF_NPM.test(line) && !NEWS_OF_NPM.test(line));
-  const ofNpm = lines.flatMap((line) => (OF_NPM.test(line) ? line.replace(OF_NPM, '') : []));
+  const lines = getMessageLines(output);
+  const otherLines = lines.filter((line) => !NPM_ERROR.test(line) && !NPM_NOTICE.test(line));
+  const npmLines = lines.flatMap((line) =>
+    NPM_ERROR.test(line) ? line.replace(NPM_ERROR, '') : [],
+  );
   const found = [
-    [own, firstNamed(own)],
-    [own, own.findIndex((line) => NO_PROGRAM.test(line))],
-    [own, firstPlaced(own)],
-    [ofNpm, reasonOfNpm(ofNpm)],
+    [otherLines, findFirstMarked(otherLines)],
+    [otherLines, otherLines.findIndex((line) => PROGRAM_NOT_FOUND.test(line))],
+    [otherLines, findFirstWithLocation(otherLines)],
+    [npmLines, findNpmReason(npmLines)],
   ] as const;
-  const [said = own, place = -1] = found.find(([, at]) => at >= 0) ?? [];
-  return place < 0 ? null : whole(said, place);
+  const [source = otherLines, place = -1] = found.find(([, at]) => at >= 0) ?? [];
+  return place < 0 ? null : describeError(source, place);
 }

@@ -1,7 +1,7 @@
-/** A text that says something, or null for all else that an answer or a file may hold. */
+/** Returns the value if it is a string that isn't empty, or else null. */
 export const nonEmptyText = (value: unknown): string | null =>
   typeof value === 'string' && value ? value : null;
 
-/** True for a text with more than blanks. */
+/** Returns whether a value is a string with more than whitespace. */
 export const hasText = (value: unknown): value is string =>
   typeof value === 'string' && value.trim() !== '';

@@ -1,9 +1,12 @@
-/** A name in letters and digits that every address and file can have; empty where it has none of them. */
-export const plainLabel = (name: string, longest: number): string =>
+/**
+ * Converts a name to lowercase letters, digits and hyphens, which are allowed in all URLs and file names. The result is
+ * empty if the name contains no such letters or digits.
+ */
+export const plainLabel = (name: string, maxLength: number): string =>
   name
     .normalize('NFKD')
     .toLowerCase()
     .replace(/\p{M}/gu, '')
     .replace(/[^a-z0-9]+/g, '-')
-    .slice(0, longest)
+    .slice(0, maxLength)
     .replace(/^-+|-+$/g, '');

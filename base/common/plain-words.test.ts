@@ -11,7 +11,7 @@ it.each([
   ['see [**all** of `a.ts`](a.ts)', 'see all of a.ts'],
   ['*so **very** slow*, see <https://a.example/_b_>', 'so very slow, see https://a.example/_b_'],
   ['```ts\ncode\n```', '\ncode\n'],
-])('reads %j as %j', (markdown, words) => {
+])('converts the markdown %j to the plain text %j', (markdown, words) => {
   expect(plainWords(markdown)).toBe(words);
 });
 
@@ -24,6 +24,6 @@ it.each([
   '* {\n  margin: 0;\n}',
   '>500 ms, --help and #123',
   'handlers[type](event), [key](value) and list![0](a/b)',
-])('leaves %j as it is', (text) => {
+])('leaves %j unchanged, because it contains no markdown', (text) => {
   expect(plainWords(text)).toBe(text);
 });

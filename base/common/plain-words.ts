@@ -1,19 +1,20 @@
 import { MARKED_UNSPACED, WORD_LETTER } from './unspaced-scripts';
 
 const FENCE = /^[ \t]*`{3,}[^`\n]*$/gm;
-const BEGINNING = /^[ \t]*(?:(?:#{1,6}|>|-) (?! ))+/gm;
+const LINE_START = /^[ \t]*(?:(?:#{1,6}|>|-) (?! ))+/gm;
 
-// Looking further for the second mark of a pair takes seconds in a very long line.
+// The patterns limit how far they search for a closing mark, because an unlimited search takes seconds in a very long
+// line.
 const CODE = /(?<!`)(?<ticks>`+)(?!`)(?<code>.{1,500}?)(?<!`)\k<ticks>(?!`)/;
 const ADDRESS = /<(?<address>https?:\/\/[^\s<>]{1,2000})>/;
-/** Behind a word marks are code. */
-const notBehind = (end: string) => `(?:(?<!${WORD_LETTER}|${end})|(?=${MARKED_UNSPACED}))`;
+/** Returns the condition that a mark doesn't directly follow a word, because it would belong to code there. */
+const notAfterWord = (end: string) => `(?:(?<!${WORD_LETTER}|${end})|(?=${MARKED_UNSPACED}))`;
 const LINK = new RegExp(
-  String.raw`(?<!!)${notBehind('[)\\]]')}!?\[(?<label>(?:\\.|[^\]\\\n]){0,500})\]\((?=[^)\n]{0,2000}[./:#])(?:<[^>\n]{0,2000}>|[^)\n]{0,2000})\)`,
+  String.raw`(?<!!)${notAfterWord('[)\\]]')}!?\[(?<label>(?:\\.|[^\]\\\n]){0,500})\]\((?=[^)\n]{0,2000}[./:#])(?:<[^>\n]{0,2000}>|[^)\n]{0,2000})\)`,
   'u',
 );
 const EMPHASIS = new RegExp(
-  String.raw`(?<![*~])${notBehind('/')}(?<mark>\*{1,3}|~~)(?![\s*~.,:;/)\]}])(?<words>(?:.|\n(?!\s*\n)){1,500}?)(?<![\s*~])\k<mark>(?![*~])`,
+  String.raw`(?<![*~])${notAfterWord('/')}(?<mark>\*{1,3}|~~)(?![\s*~.,:;/)\]}])(?<words>(?:.|\n(?!\s*\n)){1,500}?)(?<![\s*~])\k<mark>(?![*~])`,
   'u',
 );
 const MARKED = new RegExp(
@@ -28,8 +29,8 @@ const withoutPairs = (text: string): string =>
   });
 
 /**
- * Markdown as its reader sees it. Marks without a meaning stay, as in `SELECT * FROM`, `__init__` and
- * `handlers[type](event)`.
+ * Converts markdown to the text that its reader sees. Characters that have no meaning in markdown stay, as in `SELECT *
+ * FROM`, `__init__` and `handlers[type](event)`.
  */
 export const plainWords = (markdown: string): string =>
-  withoutPairs(markdown.replace(FENCE, '').replace(BEGINNING, ''));
+  withoutPairs(markdown.replace(FENCE, '').replace(LINE_START, ''));

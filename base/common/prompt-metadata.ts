@@ -1,8 +1,8 @@
 /**
- * What goes with a prompt besides its text: its name on the way to the agent runtime, and the one under
- * which the service keeps it with the command.
+ * The properties that are sent with a prompt besides its text. The names on the left are used on the way to the agent
+ * runtime, and those on the right by the cloud service, which stores them with the command.
  */
-const KEPT_NAMES = {
+const STORED_NAMES = {
   modelSelection: 'model_selection',
   attachmentFilenames: 'attachment_filenames',
   contextPills: 'context_pills',
@@ -15,23 +15,25 @@ const KEPT_NAMES = {
   retryOfCommandId: 'retry_of_command_id',
 } as const;
 
-type Names = typeof KEPT_NAMES;
-type Fact = keyof Names;
+type StoredNames = typeof STORED_NAMES;
+type PromptProperty = keyof StoredNames;
 
-const NAMES = Object.entries(KEPT_NAMES) as [Fact, Names[Fact]][];
+const NAMES = Object.entries(STORED_NAMES) as [PromptProperty, StoredNames[PromptProperty]][];
 
-/** What is absent stays absent. */
-export const metadataOfPrompt = (prompt: { readonly [Name in Fact]?: unknown }) =>
+/** Converts a prompt's properties to the names that the cloud service uses. Leaves out missing properties. */
+export const metadataOfPrompt = (prompt: { readonly [Name in PromptProperty]?: unknown }) =>
   Object.fromEntries(
-    NAMES.filter(([name]) => prompt[name] !== undefined).map(([name, kept]) => [
-      kept,
+    NAMES.filter(([name]) => prompt[name] !== undefined).map(([name, storedName]) => [
+      storedName,
       prompt[name],
     ]),
   );
 
-export const promptOfMetadata = <Metadata extends { readonly [Name in Names[Fact]]?: unknown }>(
+export const promptOfMetadata = <
+  Metadata extends { readonly [Name in StoredNames[PromptProperty]]?: unknown },
+>(
   metadata: Metadata,
 ) =>
-  Object.fromEntries(NAMES.map(([name, kept]) => [name, metadata[kept]])) as {
-    [Name in Fact]: Metadata[Names[Name]];
+  Object.fromEntries(NAMES.map(([name, storedName]) => [name, metadata[storedName]])) as {
+    [Name in PromptProperty]: Metadata[StoredNames[Name]];
   };

@@ -1,13 +1,15 @@
-/** One word for the shell, which takes every character between these marks as it is. */
+/** Quotes a text so that the shell reads it as a single word, without interpreting any character. */
 export const quoteForShell = (text: string): string => `'${text.replaceAll("'", `'"'"'`)}'`;
 
-const PLAIN = /^[\w@%+=:,./-]+$/;
+const NEEDS_NO_QUOTES = /^[\w@%+=:,./-]+$/;
 
-/** A program with its words, for people to read: as they would type it. */
+/** Returns a command as a user would type it, with quotes only where they are needed. */
 export const commandLine = (words: readonly string[]): string =>
-  words.map((word) => (PLAIN.test(word) ? word : quoteForShell(word))).join(' ');
+  words.map((word) => (NEEDS_NO_QUOTES.test(word) ? word : quoteForShell(word))).join(' ');
 
-/** With all that makes another program of it: its variables, and the folder below the project's. */
+/**
+ * Returns a complete command line, which changes to the folder, sets the environment variables and runs the command.
+ */
 export const launchLine = (
   words: readonly string[],
   env: object = {},

@@ -25,6 +25,6 @@ it.each([
   ['see https://git.example/@ada', 'see https://git.example/@ada'],
   ['TOKEN=ab1 API-KEY=x', 'TOKEN=[redacted] API-KEY=[redacted]'],
   ['The token count is 12 of 100.', 'The token count is 12 of 100.'],
-])('keeps credentials out of "%s"', (text, redacted) => {
+])('removes all credentials from "%s"', (text, redacted) => {
   expect(redactSecrets(text)).toBe(redacted);
 });

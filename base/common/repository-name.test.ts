@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import { normalizeSharedProjectRepositoryFullName } from './repository-name';
 
-describe("a shared project's repository", () => {
-  it('has a name that is safe in commands and paths', () => {
+describe('normalizeSharedProjectRepositoryFullName', () => {
+  it('returns the owner and the name of a repository', () => {
     expect(normalizeSharedProjectRepositoryFullName(' ada/my.Shop_1 ')).toEqual({
       owner: 'ada',
       repo: 'my.Shop_1',
@@ -22,7 +22,7 @@ describe("a shared project's repository", () => {
     'ada/sh op',
     '--upload-pack=x/shop',
     7,
-  ])('is not %j', (name) => {
+  ])("returns null for %j, which isn't safe in commands and paths", (name) => {
     expect(normalizeSharedProjectRepositoryFullName(name)).toBeNull();
   });
 });

@@ -1,4 +1,6 @@
-/** Whether it is an owner and a name, such as "ann/notes", that can stand in an address or a command. */
+/**
+ * Returns whether a value consists of an owner and a name, such as "ann/notes", and can be used in a URL or a command.
+ */
 export const isRepositoryName = (value: unknown): value is string =>
   typeof value === 'string' && /^[\w.-]+\/[\w.-]+$/.test(value);
 
@@ -14,7 +16,10 @@ export interface RepositoryName {
   fullName: string;
 }
 
-/** Null for whatever can't be a repository's full name: it becomes part of commands and paths. */
+/**
+ * Splits the full name of a repository. Returns null if the name is invalid, because it becomes part of commands and
+ * paths.
+ */
 export function normalizeSharedProjectRepositoryFullName(value: unknown): RepositoryName | null {
   if (typeof value !== 'string') return null;
   const [owner = '', repo = '', ...more] = value.trim().split('/');

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { jitteredRetryDelayMs, retryDelay } from './retry-delay';
 
-it('tries often for two minutes, and then ever more seldom', () => {
+it('retryDelay returns short delays for two minutes, and longer ones after that', () => {
   const delays = Array.from({ length: 40 }, (_, place) => retryDelay(place + 1));
   let passed = 0;
   const inTwoMinutes = delays.filter((delay) => {
@@ -19,6 +19,9 @@ it.each([
   [1, 5000],
   [7, 5000],
   [Number.NaN, 4000],
-])('draws %d, and waits %d ms instead of 5000', (drawn, expected) => {
-  expect(jitteredRetryDelayMs(5000, () => drawn)).toBe(expected);
-});
+])(
+  'jitteredRetryDelayMs converts the random number %d to a delay of %d ms instead of 5000',
+  (drawn, expected) => {
+    expect(jitteredRetryDelayMs(5000, () => drawn)).toBe(expected);
+  },
+);

@@ -1,25 +1,28 @@
 const FIRST_MS = 1000;
-const SOON_MS = 5000;
-/** After these, two minutes have passed. */
-const TRIES_IN_HASTE = 26;
-const LONGEST_MS = 60_000;
+const QUICK_RETRY_MS = 5000;
+/** The number of attempts in the first two minutes. */
+const QUICK_ATTEMPTS = 26;
+const MAX_MS = 60_000;
 const JITTER_RATIO = 0.2;
 
 /**
- * How long to wait after so many failures in a row of something that agents can't work without. Its
- * cause is mostly gone soon, and somebody sits there waiting; one that stays is not worth much work.
+ * Returns how long to wait after a number of consecutive failures, if agents can't work without the operation. Most
+ * problems disappear soon while the user is waiting, so the first attempts follow quickly. If a problem persists,
+ * further attempts are rare.
  */
 export function retryDelay(failures: number): number {
-  return failures <= TRIES_IN_HASTE
-    ? Math.min(FIRST_MS * 2 ** (failures - 1), SOON_MS)
-    : Math.min(SOON_MS * 2 ** (failures - TRIES_IN_HASTE), LONGEST_MS);
+  return failures <= QUICK_ATTEMPTS
+    ? Math.min(FIRST_MS * 2 ** (failures - 1), QUICK_RETRY_MS)
+    : Math.min(QUICK_RETRY_MS * 2 ** (failures - QUICK_ATTEMPTS), MAX_MS);
 }
 
-/** Between 80 and 100 % of the delay, so that many clients do not return at once. */
+/**
+ * Returns a random delay between 80 and 100 % of the given one, so that many clients don't reconnect at the same time.
+ */
 export function jitteredRetryDelayMs(delayMs: number, random: () => number): number {
   if (delayMs <= 0) return 0;
-  const drawn = random();
-  const share = Number.isFinite(drawn) ? Math.min(1, Math.max(0, drawn)) : 0;
+  const randomNumber = random();
+  const share = Number.isFinite(randomNumber) ? Math.min(1, Math.max(0, randomNumber)) : 0;
   const jittered = Math.round(delayMs * (1 - JITTER_RATIO + JITTER_RATIO * share));
   return Math.min(delayMs, Math.max(1, jittered));
 }

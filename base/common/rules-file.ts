@@ -1,2 +1,5 @@
-/** Lies in a project's folder and says what its agents are to follow, as if their user had written it. */
+/**
+ * The name of a file in the project folder that contains instructions for agents. They follow it as if the user had
+ * written it.
+ */
 export const RULES_FILE = 'AGENTS.md';

@@ -24,7 +24,7 @@ const WORDS = [
   'Tiếng Việt',
 ];
 
-it.each(WORDS)('finds %s in every form, for a query in every form', (word) => {
+it.each(WORDS)('finds %s in all its Unicode forms, whatever form the query has', (word) => {
   for (const text of formsOf(word)) {
     for (const query of formsOf(word.toLowerCase())) {
       const found = placesOf(`x${text}. ${text}`, searchPattern(query));
@@ -34,7 +34,7 @@ it.each(WORDS)('finds %s in every form, for a query in every form', (word) => {
   }
 });
 
-it('takes each sign for itself, and no part of a letter for a whole one', () => {
+it('searches for special characters literally, and never finds only a part of a letter', () => {
   const signs = '(b)-/\\^$.*+?[]{}|#&~,=!<>:;@%_`"\'…①';
   expect(placesOf(`a ${signs} c`, searchPattern(signs.toUpperCase()))).toEqual([
     { start: 2, end: 2 + signs.length },

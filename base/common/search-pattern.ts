@@ -1,44 +1,55 @@
 /**
- * A text can say the same words in capitals, in another width, and with letters in parts, as in names of
- * files from a Mac. It is searched as it stands, so that each place is right in it.
+ * A search that ignores case, the width of characters, and whether accented letters are composed or decomposed, as in
+ * names of files from a Mac. It searches the original text, so that the positions of the results are correct.
  */
 
-/** From "！" to half of "ﾟ". */
+/** The Unicode range that contains the full-width and half-width forms of characters, from "！" to "ﾟ". */
 const [FIRST, LAST] = [0xff01, 0xff9f];
 
-/** "a" for "ａ", and "カ" for "ｶ". */
+/** Maps characters to their usual width, such as "ａ" to "a" and "ｶ" to "カ". */
 const usualWidths = new Map(
   Array.from({ length: LAST - FIRST + 1 }, (_, place) => {
-    const sign = String.fromCharCode(FIRST + place);
-    return [sign, sign.normalize('NFKC')] as const;
+    const character = String.fromCharCode(FIRST + place);
+    return [character, character.normalize('NFKC')] as const;
   }),
 );
-const otherWidths = new Map([...usualWidths].map(([sign, usual]) => [usual, sign]));
+const otherWidths = new Map([...usualWidths].map(([character, usual]) => [usual, character]));
 
-/** As most texts have it. */
-export const inUsualForm = (words: string): string =>
-  Array.from(words, (sign) => usualWidths.get(sign) ?? sign)
+/** Returns a text in its most common form, with characters of the usual width and composed letters. */
+export const inUsualForm = (phrase: string): string =>
+  Array.from(phrase, (character) => usualWidths.get(character) ?? character)
     .join('')
     .normalize('NFC');
 
-/** All ways in which words may be written from end to end. */
-export function formsOf(words: string): Set<string> {
-  const whole = inUsualForm(words);
+/**
+ * Returns the forms in which a text may be written: with composed letters, with decomposed ones, or with characters of
+ * another width.
+ */
+export function formsOf(phrase: string): Set<string> {
+  const whole = inUsualForm(phrase);
   const parts = whole.normalize('NFD');
-  return new Set([whole, parts, [...parts].map((sign) => otherWidths.get(sign) ?? sign).join('')]);
+  return new Set([
+    whole,
+    parts,
+    [...parts].map((character) => otherWidths.get(character) ?? character).join(''),
+  ]);
 }
 
-/** Parts of a letter that would be another one without them. */
+/** Matches a combining character, which changes the letter before it into another one. */
 const PART = '[\\u0300-\\u036f\\u1160-\\u11ff\\u3099\\u309a\\uff9e\\uff9f]';
 
-const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
-const letterPattern = (letter: string) => `(?:${[...formsOf(letter)].map(escaped).join('|')})`;
+const escapePattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
+const letterPattern = (letter: string) =>
+  `(?:${[...formsOf(letter)].map(escapePattern).join('|')})`;
 
-/** For a pattern: words in any form, whatever stands `between` their letters. */
-export const wordsPattern = (words: string, between = ''): string =>
-  `${[...inUsualForm(words)].map(letterPattern).join(between)}(?!${PART})`;
+/**
+ * Returns the source of a regular expression that matches a text in all its forms. `between` is a pattern for
+ * characters that may stand between its letters.
+ */
+export const wordsPattern = (phrase: string, between = ''): string =>
+  `${[...inUsualForm(phrase)].map(letterPattern).join(between)}(?!${PART})`;
 
-export const searchPattern = (words: string): RegExp => new RegExp(wordsPattern(words), 'giu');
+export const searchPattern = (phrase: string): RegExp => new RegExp(wordsPattern(phrase), 'giu');
 
 export const holds = (text: string, pattern: RegExp): boolean => text.search(pattern) >= 0;
 
@@ -47,7 +58,7 @@ export interface TextRange {
   end: number;
 }
 
-/** Every place that says it, never one over the other. */
+/** Returns the positions of all matches, which never overlap. */
 export const placesOf = (text: string, pattern: RegExp): TextRange[] =>
   Array.from(text.matchAll(pattern), ({ index, 0: found }) => ({
     start: index,

@@ -5,7 +5,7 @@ import {
   soundsLikeSecret,
 } from './sensitive-project-path';
 
-// Each before its first commit, after it, and for a guest.
+// The three values apply before the file's first commit, after it, and for collaborators.
 it.each([
   ['.env', true, true, true],
   ['config/.env.production', true, true, true],
@@ -25,7 +25,10 @@ it.each([
   ['docs/token-guide.md', false, false, false],
   ['docs/credentials.md', false, false, false],
   ['src/environment.ts', false, false, false],
-])('%s may hold a secret: %s, once committed %s, to a guest %s', (path, ...expected) => {
-  const rules = [isSensitiveProjectPath, isSensitiveOnceCommitted, soundsLikeSecret];
-  expect(rules.map((isSecret) => isSecret(path))).toEqual(expected);
-});
+])(
+  'classifies %s as secret or not (before its commit: %s, after it: %s, for collaborators: %s)',
+  (path, ...expected) => {
+    const rules = [isSensitiveProjectPath, isSensitiveOnceCommitted, soundsLikeSecret];
+    expect(rules.map((isSecret) => isSecret(path))).toEqual(expected);
+  },
+);

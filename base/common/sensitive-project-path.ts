@@ -1,4 +1,4 @@
-const HARMLESS = /\.env\.(?:example|sample|template)$/i;
+const EXAMPLE_FILE = /\.env\.(?:example|sample|template)$/i;
 const SENSITIVE_FOLDERS =
   /^(?:\.env|\.aws|\.gnupg|credentials?|secrets?|tokens?|id_rsa|id_ed25519)$/i;
 
@@ -29,22 +29,28 @@ const withSlashes = (path: string) => path.replaceAll('\\', '/');
 const hasSecretName = (path: string) =>
   SENSITIVE_STAGED_PATH_PATTERNS.some((pattern) => pattern.test(withSlashes(path)));
 
-/** Whether a path sounds like a secret, be it for the name of a folder alone. Guests see no such file. */
+/**
+ * Returns whether a path sounds as if the file contained a secret, even if only the name of its folder does. Such files
+ * are hidden from collaborators.
+ */
 export function soundsLikeSecret(path: string): boolean {
   const plain = withSlashes(path);
-  if (HARMLESS.test(plain)) return false;
+  if (EXAMPLE_FILE.test(plain)) return false;
   const folders = plain.split('/').slice(0, -1);
   return folders.some((name) => SENSITIVE_FOLDERS.test(name)) || hasSecretName(path);
 }
 
 /**
- * Whether a file of a project may hold a secret, by its path in the checkout. Backups leave such files
- * out, and so do a project's first commit and the move of a chat to the cloud. Source code is none for
- * the name of its folder: without it the project would not build.
+ * Returns whether a file of a project may contain a secret, judging by its path in the checkout. Backups, a project's
+ * first commit and the move of a chat to the cloud leave out such files. Source code doesn't count if only its folder
+ * sounds like a secret, because the project couldn't be built without it.
  */
 export const isSensitiveProjectPath = (path: string): boolean =>
   soundsLikeSecret(path) && (hasSecretName(path) || !SOURCE_CODE.test(path));
 
-/** Whether a file stays out also once the user has committed it: then "tokens" are those of a design. */
+/**
+ * Returns whether a file is left out even after the user has committed it. By then, "token" in its name is assumed to
+ * refer to design tokens.
+ */
 export const isSensitiveOnceCommitted = (path: string): boolean =>
   isSensitiveProjectPath(path.replace(/token/gi, 'word'));

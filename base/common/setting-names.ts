@@ -1,20 +1,20 @@
-/** Every setting of the environment that build, start script and application must name alike. */
+/** The names of all environment variables that the build, the start script and the application share. */
 export const SETTING = {
-  /** "development" or "test"; anything else is production behaviour. */
+  /** "development" or "test". Any other value means production. */
   runMode: 'VOSTREL_RUN_MODE',
-  /** "1" in a packaged application, "0" otherwise; every child process sees it. */
+  /** "1" in a packaged application, and "0" otherwise. All child processes inherit it. */
   packaged: 'VOSTREL_PACKAGED',
   developerTools: 'VOSTREL_DEVELOPER_TOOLS',
   developmentServerUrl: 'VOSTREL_DEV_SERVER_URL',
   userDataPath: 'VOSTREL_USER_DATA_PATH',
-  /** "1" for a start that only brings its command line to the application that runs already. */
+  /** "1" if this process only passes its command line to the application that is already running. */
   handOverOnly: 'VOSTREL_HAND_OVER_ONLY',
-  /** The script that started the application and brought what it needs; absent without one. */
+  /** The path of the script that started the application, so that a link can start it in the same way. */
   startScript: 'VOSTREL_START_SCRIPT',
-  /** When a build last changed the application, as a timestamp in milliseconds; set by the start script. */
+  /** When a build last changed the application, in milliseconds since 1970. The start script sets it. */
   builtAt: 'VOSTREL_BUILT_AT',
 
-  /** Programs and data that the main process finds for the agent runtime; absent when not found. */
+  /** Programs and data that the main process finds for the agent runtime. Each is set only if it was found. */
   gitPath: 'VOSTREL_GIT_BIN',
   ripgrepPath: 'VOSTREL_RIPGREP_BIN',
   stackCatalogPath: 'VOSTREL_STACK_CATALOG_PATH',
@@ -22,11 +22,17 @@ export const SETTING = {
   apiUrl: 'VOSTREL_API_URL',
   websocketUrl: 'VOSTREL_WS_URL',
   centrifugoWebsocketUrl: 'VOSTREL_CENTRIFUGO_WS_URL',
-  /** Where the local cloud service is told that the application needs it; absent for any other. */
+  /** The URL by which the application keeps the local cloud service running. Not set for other cloud services. */
   cloudLeaseUrl: 'VOSTREL_CLOUD_LEASE_URL',
-  /** By the key in this file it knows the application as its own user's; absent for any other. */
+  /**
+   * The path of a file with a key. It proves to the local cloud service that the application belongs to the same user.
+   * Not set for other cloud services.
+   */
   cloudKeyFile: 'VOSTREL_CLOUD_KEY_FILE',
-  /** Where the local cloud service keeps the logs that users share; without it, it takes none. */
+  /**
+   * The folder in which the local cloud service stores the logs that users share. Without it, the service accepts no
+   * logs.
+   */
   diagnosticsFolder: 'VOSTREL_DIAGNOSTICS_FOLDER',
   applicationEnvironment: 'VOSTREL_APP_ENVIRONMENT',
   analyticsEnabled: 'VOSTREL_ANALYTICS_ENABLED',
@@ -35,36 +41,36 @@ export const SETTING = {
   analyticsDebug: 'VOSTREL_ANALYTICS_DEBUG',
   supportWidgetEnabled: 'VOSTREL_SUPPORT_WIDGET_ENABLED',
   supportWidgetId: 'VOSTREL_SUPPORT_WIDGET_ID',
-  /** What comes before the id in the address of the widget's script. */
+  /** The part of the URL of the widget's script before the widget's ID. */
   supportWidgetScriptUrl: 'VOSTREL_SUPPORT_WIDGET_SCRIPT_URL',
   webFontStylesOrigin: 'VOSTREL_WEB_FONT_STYLES_ORIGIN',
   webFontFilesOrigin: 'VOSTREL_WEB_FONT_FILES_ORIGIN',
-  /** Further domains under which the service shows previews of cloud sandboxes, with commas between. */
+  /** Additional domains on which the cloud service shows previews of cloud sandboxes, separated by commas. */
   cloudPreviewDomains: 'VOSTREL_CLOUD_PREVIEW_DOMAINS',
   objectStorageOrigin: 'VOSTREL_OBJECT_STORAGE_ORIGIN',
   githubHost: 'VOSTREL_GITHUB_HOST',
   checkoutHost: 'VOSTREL_CHECKOUT_HOST',
   billingPortalHost: 'VOSTREL_BILLING_PORTAL_HOST',
   githubApiUrl: 'VOSTREL_GITHUB_API_URL',
-  /** Where GitHub signs devices in; the host's own when left out. */
+  /** The URL at which GitHub signs in devices, if it isn't on the usual host. */
   githubLoginUrl: 'VOSTREL_GITHUB_LOGIN_URL',
-  /** The user's own GitHub App; without its id, the local cloud service connects none. */
+  /** The client ID of the user's own GitHub App. Without it, the local cloud service can't connect to a GitHub App. */
   githubAppClientId: 'VOSTREL_GITHUB_APP_CLIENT_ID',
   githubAppSlug: 'VOSTREL_GITHUB_APP_SLUG',
-  /** What comes before a repository's full name when it is cloned; the host's own when left out. */
+  /** The part of a clone URL before the repository's full name, if it isn't the usual host. */
   githubCloneUrl: 'VOSTREL_GITHUB_CLONE_URL',
 
-  /** What the addresses of the agents' programs begin with that a package fetches. */
+  /** The beginning of the URLs from which the agents' programs are downloaded. */
   providerRuntimeDownloads: 'VOSTREL_PROVIDER_RUNTIME_DOWNLOADS',
 
-  /** As the sign-in services know this application; without one, its sign-in is not offered. */
+  /** The IDs by which sign-in services recognize this application. If an ID is missing, that sign-in isn't offered. */
   codexOAuthClientId: 'VOSTREL_CODEX_OAUTH_CLIENT_ID',
-  /** The port that is registered for an id of one's own; 0 for any that is free. */
+  /** The port that is registered for a custom client ID, or 0 for any free port. */
   codexOAuthPort: 'VOSTREL_CODEX_OAUTH_PORT',
   googleDriveClientId: 'VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_ID',
   googleDriveClientSecret: 'VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_SECRET',
 
-  /** Other addresses than the usual ones of the services that the user's accounts are with. */
+  /** Custom URLs of the services with which users have accounts. */
   codexOAuthIssuer: 'VOSTREL_CODEX_OAUTH_ISSUER',
   chatGptUrl: 'VOSTREL_CHATGPT_URL',
   openRouterSite: 'VOSTREL_OPENROUTER_SITE',

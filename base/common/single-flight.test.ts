@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { SharedQuestions } from './single-flight';
 
-it('answers all who ask in the same moment at once, and nobody with what was found before', async () => {
+it('simultaneous callers share one answer, and later callers get a new one', async () => {
   const questions = new SharedQuestions<number>();
   let answers = 0;
   let later: Promise<number> | undefined;

@@ -1,14 +1,17 @@
 /**
- * One operation at a time, which all callers share. A forced caller never gets the result of a run
- * that had begun before it asked: one more run follows, for all forced callers together.
+ * An operation that runs only once at a time, and whose result all callers share. A forced call never gets the result
+ * of a run that had already started: one more run follows, which all forced calls share.
  */
 export class ForcedSingleFlight<Result> {
   private pending: { result: Promise<Result>; isFresh: () => boolean } | null = null;
 
-  /** Where forced runs renew what lasts for a while, one that has begun is good for all who force it. */
+  /**
+   * With `sharesForced`, a forced call may also share a forced run that has already started. This is useful if the
+   * result stays valid for a while.
+   */
   constructor(private readonly sharesForced = false) {}
 
-  /** The operation under way, if there is one; joining it starts nothing. */
+  /** Returns the result of the current run, or null if there is none. Never starts a run. */
   current(): Promise<Result> | null {
     return this.pending?.result ?? null;
   }
@@ -33,7 +36,7 @@ export class ForcedSingleFlight<Result> {
   }
 }
 
-/** For each key one operation at a time, which all share who ask for it meanwhile. */
+/** Operations that run only once at a time for each key. All callers share the result of the current run. */
 export class SharedFlights<Result> {
   private readonly flights = new Map<string, Promise<Result>>();
 
@@ -50,11 +53,11 @@ export class SharedFlights<Result> {
   }
 }
 
-const MOMENT_MS = 10;
+const SHARING_PERIOD_MS = 10;
 
 /**
- * For each key one operation for all who ask in the same moment. It begins only then, so that nobody gets
- * an answer that is older than the question.
+ * Operations that callers share if they ask for the same key at nearly the same time. The operation starts a moment
+ * after the first call, so that no caller gets a result that is older than its call.
  */
 export class SharedQuestions<Result> {
   private readonly open = new Map<string, Promise<Result>>();
@@ -62,7 +65,7 @@ export class SharedQuestions<Result> {
   ask(key: string, start: () => Promise<Result>): Promise<Result> {
     const asked = this.open.get(key);
     if (asked) return asked;
-    const answer = new Promise((resolve) => setTimeout(resolve, MOMENT_MS)).then(() => {
+    const answer = new Promise((resolve) => setTimeout(resolve, SHARING_PERIOD_MS)).then(() => {
       this.open.delete(key);
       return start();
     });

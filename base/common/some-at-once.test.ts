@@ -7,7 +7,7 @@ interface Work {
   reject(error: Error): void;
 }
 
-/** Work that ends when the test says so. */
+/** Creates operations that end when the test says so. */
 function createWork() {
   const begun = new Map<number, Work>();
   const end = async (item: number, how: (work: Work) => void) => {
@@ -25,7 +25,7 @@ function createWork() {
   };
 }
 
-it('answers in order with only so many under way', async () => {
+it('returns the results in the order of the items, and runs only the given number of operations at once', async () => {
   const work = createWork();
   const results = someAtOnce(3, [1, 2, 3, 4, 5], work.run);
   expect(work.begun()).toEqual([1, 2, 3]);
@@ -35,7 +35,7 @@ it('answers in order with only so many under way', async () => {
   expect(await results).toEqual([10, 20, 30, 40, 50]);
 });
 
-it('begins no more after a failure', async () => {
+it('starts no more operations after a failure', async () => {
   const work = createWork();
   const results = someAtOnce(2, [1, 2, 3, 4, 5], work.run);
   const refusal = expect(results).rejects.toThrow('Full disk');

@@ -1,10 +1,10 @@
-function* placesOf<Item>(items: readonly Item[]) {
+function* entriesOf<Item>(items: readonly Item[]) {
   yield* items.entries();
 }
 
 /**
- * The results in the order of the items, of which only so many are under way at a time. After a
- * failure no more are begun.
+ * Runs an operation for each item, but only `count` of them at the same time. Returns the results in the order of the
+ * items. After a failure, no more operations are started.
  */
 export async function someAtOnce<Item, Result>(
   count: number,
@@ -12,10 +12,10 @@ export async function someAtOnce<Item, Result>(
   work: (item: Item) => Promise<Result>,
 ): Promise<Result[]> {
   const results: Result[] = [];
-  // All workers share it, and a loop that fails closes it: a list's own entries would go on.
-  const rest = placesOf(items);
+  // All workers share this generator, and a loop that fails closes it. An array's own iterator would stay open.
+  const remaining = entriesOf(items);
   const worker = async () => {
-    for (const [place, item] of rest) results[place] = await work(item);
+    for (const [index, item] of remaining) results[index] = await work(item);
   };
   await Promise.all(Array.from({ length: count }, worker));
   return results;

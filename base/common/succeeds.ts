@@ -1,4 +1,4 @@
-/** For whom only counts whether it works, and not why it doesn't. */
+/** Returns whether an operation succeeds, if the reason for a failure doesn't matter. */
 export const succeeds = (operation: Promise<unknown>): Promise<boolean> =>
   operation.then(
     () => true,

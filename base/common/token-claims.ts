@@ -1,6 +1,6 @@
 import { isRecord } from './is-record';
 
-/** What the token says of itself, or nothing; its signature is its issuer's concern. */
+/** Returns the claims in a JSON Web Token, or an empty object if there are none. The signature isn't checked. */
 export function readTokenClaims(token: string | null | undefined): Record<string, unknown> {
   try {
     const payload = token?.split('.')[1] ?? '';

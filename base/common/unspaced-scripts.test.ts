@@ -9,11 +9,11 @@ it.each([
   ['**https://a.example/b**|请先看', 'after marks around it'],
   ['https://例え.jp/wiki/中国/ジョン・レノン_2?q=東京&x', 'not within it'],
   ['https://a.example/b, https://a.example/c', 'not in other scripts'],
-])('ends the addresses in %j %s', (ended) => {
+])('marks where the URLs end in %j: %s', (ended) => {
   expect(endAddresses(ended.replaceAll('|', ''), '|')).toBe(ended);
 });
 
-it('counts words, also where no blanks are between them', () => {
+it('splits a text into words, even in scripts without spaces between them', () => {
   const texts = ['', ' Two  words ', '先保存 README。', '저장해 주세요!', '“a — b”'];
   expect(texts.map((text) => wordsOf(text).length)).toEqual([0, 2, 4, 2, 2]);
 });

@@ -1,41 +1,51 @@
 /**
- * Chinese, Japanese and Korean are written without blanks around a mark, an address or a name. What ends it
- * there, all that reads a text has to know alike.
+ * Patterns for Chinese, Japanese and Korean texts. They have no spaces around markdown marks, URLs or names, so all
+ * code that parses texts has to agree on where these end.
  */
 
-/** Korean has blanks between its words, but none beside marks and addresses. */
-const WITHOUT_BLANKS =
+/** The letters of scripts without spaces between words. Korean has such spaces, but none around marks and URLs. */
+const LETTERS_WITHOUT_SPACES =
   '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Bopomofo}ー';
-const LETTERS = `${WITHOUT_BLANKS}\\p{Script=Hangul}`;
-/** Some of them other scripts have, too, but no address. */
-const SIGNS = '，。、；：！？～…—“”（）「」『』【】《》〈〉〔〕［］｛｝｡､｢｣';
+const LETTERS = `${LETTERS_WITHOUT_SPACES}\\p{Script=Hangul}`;
+/** Punctuation marks of these scripts. Other scripts use some of them too, but not in URLs. */
+const PUNCTUATION = '，。、；：！？～…—“”（）「」『』【】《》〈〉〔〕［］｛｝｡､｢｣';
 
-/** One of their letters and signs. */
-export const UNSPACED = `[${LETTERS}${SIGNS}]`;
+/** Matches a letter or punctuation mark of these scripts. */
+export const UNSPACED = `[${LETTERS}${PUNCTUATION}]`;
 
-/** Marks around their words: no code has those, also not behind another word, as in `API**密钥**`. */
+/**
+ * Matches markdown marks before a letter or punctuation mark of these scripts. Such marks never belong to code, even
+ * right after another word, as in `API**密钥**`.
+ */
 export const MARKED_UNSPACED = `[!*~[]{1,4}${UNSPACED}`;
 
-/** A letter or digit that belongs to the same word as the one beside it. */
+/** Matches a letter or digit of all other scripts. Neighboring ones belong to the same word. */
 export const WORD_LETTER = `(?:(?![${LETTERS}])[\\p{L}\\p{N}])`;
 
 /**
- * Begins another part of an address, as in `/wiki/中国`, or is no part of it: right behind a Latin letter, a
- * digit or the host. Marks around the address change nothing.
+ * Matches a letter of these scripts that doesn't belong to the URL before it, because it directly follows a Latin
+ * letter, a digit or the host. In `/wiki/中国`, the letters follow a slash, so they belong to the URL. Markdown marks in
+ * between make no difference.
  */
-const NEXT_WORD = `[${LETTERS}](?<=(?:[\\p{Script=Latin}\\d][*~]*|(?:://|www\\.)[^\\s/]*/).)`;
-const END = `(?:[${SIGNS}]|${NEXT_WORD})`;
-const ADDRESS = new RegExp(`(?:https?://|www\\.)(?:(?!${END})[^\\s<>])*(?=(${END})?)`, 'giu');
+const LETTER_AFTER_URL = `[${LETTERS}](?<=(?:[\\p{Script=Latin}\\d][*~]*|(?:://|www\\.)[^\\s/]*/).)`;
+const URL_END = `(?:[${PUNCTUATION}]|${LETTER_AFTER_URL})`;
+const URL_WITH_END = new RegExp(
+  `(?:https?://|www\\.)(?:(?!${URL_END})[^\\s<>])*(?=(${URL_END})?)`,
+  'giu',
+);
 
-/** Puts a sign behind each address that ends before a letter or sign of these scripts. */
+/** Inserts `end` after each URL that is directly followed by a letter or punctuation mark of these scripts. */
 export const endAddresses = (text: string, end: string): string =>
-  text.replace(ADDRESS, (address, next?: string) => (next ? address + end : address));
+  text.replace(URL_WITH_END, (address, next?: string) => (next ? address + end : address));
 
-const BETWEEN = `[\\s${SIGNS}]*`;
+const AROUND_WORD = `[\\s${PUNCTUATION}]*`;
 const WORD = new RegExp(
-  `${BETWEEN}(?:[${WITHOUT_BLANKS}]|[^\\s${WITHOUT_BLANKS}${SIGNS}]+)${BETWEEN}`,
+  `${AROUND_WORD}(?:[${LETTERS_WITHOUT_SPACES}]|[^\\s${LETTERS_WITHOUT_SPACES}${PUNCTUATION}]+)${AROUND_WORD}`,
   'gu',
 );
 
-/** With all that stands around them. Without blanks each letter counts as one. */
+/**
+ * Splits a text into words, together with the whitespace and punctuation around them. In scripts without spaces between
+ * words, each letter counts as a word.
+ */
 export const wordsOf = (text: string): string[] => text.match(WORD) ?? [];

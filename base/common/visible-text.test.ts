@@ -8,6 +8,6 @@ it.each([
   ['rm\u200b\ufeff x\u3164', 'rm⟨U+200B⟩⟨U+FEFF⟩ x⟨U+3164⟩'],
   ['one\rtwo\u2028three\u001b[8m', 'one⟨U+000D⟩two⟨U+2028⟩three⟨U+001B⟩[8m'],
   ['tag \u{e0041}', 'tag ⟨U+E0041⟩'],
-])('%j is shown as %j', (text, shown) => {
+])('replaces invisible characters with codes, so that %j becomes %j', (text, shown) => {
   expect(visibleText(text)).toBe(shown);
 });

@@ -1,18 +1,22 @@
-/** Stands for a character that nobody can see, or that changes how others are read. */
+/**
+ * Returns a code such as "⟨U+200B⟩", which replaces a character that is invisible or changes the direction of the text.
+ */
 export const characterCode = (character: string): string => {
   const code = (character.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, '0');
   return `⟨U+${code}⟩`;
 };
 
 /**
- * Whatever a reader can't see, or takes for a plain blank, and what turns the direction of a text. A
- * shell, for one, sees no beginning of a comment behind a blank that is none.
+ * Matches all characters that are invisible, look like an ordinary space or change the direction of the text. Such
+ * characters can hide what a command does. For example, a "#" begins a comment in the shell only after an ordinary
+ * space.
  */
-const UNSEEN = /[\p{Cc}\p{Cf}\p{Cs}\p{Co}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]/gu;
-const PLAIN = new Set([' ', '\n', '\t']);
+const MISLEADING_CHARACTERS =
+  /[\p{Cc}\p{Cf}\p{Cs}\p{Co}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]/gu;
+const ORDINARY_WHITESPACE = new Set([' ', '\n', '\t']);
 
-/** The text as it is, with such characters as codes. */
+/** Replaces invisible and other misleading characters in a text with codes. */
 export const visibleText = (text: string): string =>
-  text.replace(UNSEEN, (character) =>
-    PLAIN.has(character) ? character : characterCode(character),
+  text.replace(MISLEADING_CHARACTERS, (character) =>
+    ORDINARY_WHITESPACE.has(character) ? character : characterCode(character),
   );

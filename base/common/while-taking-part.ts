@@ -1,8 +1,8 @@
-const LOOK_EVERY_MS = 3000;
+const CHECK_INTERVAL_MS = 3000;
 
 /**
- * Asks something for somebody as long as he takes part in the chat. Nobody tells when he leaves, so it
- * is looked up while the question is open; a look that fails says nothing.
+ * Asks a question on behalf of a participant of a chat, and cancels it if the participant leaves the chat. There is no
+ * event for that, so `takesPart` is called at regular intervals. If it fails, the question stays open.
  */
 export async function whileTakingPart<Answer>(
   takesPart: () => Promise<boolean>,
@@ -13,10 +13,10 @@ export async function whileTakingPart<Answer>(
   const timer = setInterval(
     () =>
       takesPart().then(
-        (isThere) => isThere || left.abort(new Error('Whoever asked has left the chat.')),
+        (isTakingPart) => isTakingPart || left.abort(new Error('Whoever asked has left the chat.')),
         () => {},
       ),
-    LOOK_EVERY_MS,
+    CHECK_INTERVAL_MS,
   );
   try {
     return await ask(AbortSignal.any([signal, left.signal]));

@@ -1,2 +1,2 @@
-/** Only URLs write IPv6 addresses in brackets. */
+/** Removes the brackets around an IPv6 address. They are used only in URLs. */
 export const withoutBrackets = (host: string): string => host.replace(/^\[|\]$/g, '');

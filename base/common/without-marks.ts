@@ -1,7 +1,7 @@
-/** What may stand between two letters of a phrase in markdown, unseen by its reader. */
+/** Matches markdown that may stand between two letters of a phrase, and that the reader doesn't see. */
 export const MARK = /\]\([^)\n]{0,2000}\)|[*_~`[\]]/;
 const MARKS = new RegExp(MARK, 'g');
 
-/** Whoever searches a text has read it without its marks, and on lines of another length. */
+/** Removes markdown marks and line breaks, because users search for the text that they see. */
 export const withoutMarks = (markdown: string): string =>
   markdown.replace(MARKS, '').replace(/\s+/g, ' ');

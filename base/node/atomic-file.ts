@@ -20,28 +20,31 @@ async function flush(path: string): Promise<void> {
   }
 }
 
-/** Makes renames in the folder survive a power cut; Windows cannot flush a folder. */
+/**
+ * Writes a folder's list of files to the disk, so that renames survive a power cut. Does nothing on Windows, which
+ * can't do this for folders.
+ */
 export const flushFolder = (folder: string): Promise<void> =>
   process.platform === 'win32' ? Promise.resolve() : flush(folder);
 
-/** For a draft that no other write uses. */
+/** Returns a suffix for a temporary file that no other write uses. */
 export const draftSuffix = (): string =>
   `.tmp-${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`;
 
 export const isDraft = (path: string): boolean => /\.tmp-\d+-\d+-[0-9a-f]{12}$/.test(path);
 
 interface AtomicWrite {
-  /** What the file is called until it is whole. */
+  /** The path of the temporary file, which replaces the actual file once it is complete. */
   draft?: string;
-  /** Is asked at the last moment, and can still refuse by an error. */
+  /** Called immediately before the file is replaced. Can prevent that by throwing an error. */
   mayReplace?: () => Promise<void>;
-  /** Fails where there is a file by then. */
+  /** Whether writing fails if the file already exists. */
   isNew?: boolean;
 }
 
 /**
- * Replaces the file as a whole: a crash, a power cut or a full disk leaves the old content or the
- * new one, never a part. The file has exactly the given mode.
+ * Replaces a file. After a crash, a power cut or an error such as a full disk, the file has either its old or its new
+ * content, never a part of it. The file gets exactly the given mode.
  */
 export async function writeFileAtomically(
   path: string,
@@ -52,7 +55,7 @@ export async function writeFileAtomically(
   try {
     const file = await open(draft, 'wx', mode);
     try {
-      // The process may mask modes, and some file systems know none.
+      // The process's umask may have changed the mode. Some file systems don't support modes, so errors are ignored.
       await file.chmod(mode).catch(() => {});
       await file.writeFile(content);
       await file.sync();
@@ -73,7 +76,10 @@ export async function writeFileAtomically(
   await flushFolder(dirname(path));
 }
 
-/** Writes one of the few small files that have to be there before the next step; it waits for the disk. */
+/**
+ * Does the same as `writeFileAtomically`, but blocks the process until the file is on the disk. Only for the few
+ * small files that have to exist before the next step.
+ */
 export function writeFileAtomicallySync(
   path: string,
   content: string | Uint8Array,
@@ -86,7 +92,7 @@ export function writeFileAtomicallySync(
       try {
         fchmodSync(file, mode);
       } catch {
-        // Some file systems know no modes.
+        // Some file systems don't support modes.
       }
       writeFileSync(file, content);
       fsyncSync(file);

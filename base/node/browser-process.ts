@@ -4,14 +4,17 @@ import { ProtocolConnection } from './browser-protocol';
 
 export interface BrowserLaunch {
   executable: string;
-  /** The browser's own folder; one process at a time. */
+  /** The folder of the browser's profile. Only one browser process can use it at a time. */
   profileFolder: string;
   arguments?: string[];
-  /** For what our own environment leaves open. */
+  /** Environment variables for the browser, unless this process's environment already defines them. */
   env?: Record<string, string>;
 }
 
-/** Lets pages keep memory that they have just used: to get it anew for each frame takes milliseconds. */
+/**
+ * Returns the switches that let pages keep memory that they have recently used, because allocating it again for each
+ * frame would take milliseconds. `alsoOn` lists further features to enable.
+ */
 export const keepingMemory = (...alsoOn: string[]): string[] => [
   `--enable-features=${[
     'PartitionAllocLargeEmptySlotSpanRing',
@@ -22,7 +25,7 @@ export const keepingMemory = (...alsoOn: string[]): string[] => [
   '--js-flags=--min-semi-space-size=16',
 ];
 
-/** Keeps the browser from asking, updating and calling its maker. */
+/** The switches that prevent first-run questions, updates and connections to the browser's vendor. */
 const QUIET_SWITCHES = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -30,7 +33,7 @@ const QUIET_SWITCHES = [
   '--disable-component-update',
   '--disable-sync',
   '--disable-quic',
-  // Else it may ask for the password of the desktop's keyring, or of the Mac's.
+  // Otherwise, the browser may ask for the password of the desktop's keyring or of the macOS keychain.
   '--password-store=basic',
   '--use-mock-keychain',
   ...keepingMemory(),
@@ -38,27 +41,37 @@ const QUIET_SWITCHES = [
 
 const UNUSED_FEATURES = [
   'Translate',
-  // A button over PDF files that opens a window to sign in at the browser's maker.
+  // Adds a button to PDF files that opens a sign-in window of the browser's vendor.
   'PdfSaveToDrive',
-  // Each window would load two pages more, for the suggestions of an address bar that it lacks.
+  // These features load two more pages for each window, with suggestions for an address bar that the windows don't
+  // have.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
 ];
 
-/** The browser takes the last such switch alone, so all that is to be off stands in one. */
+/**
+ * Returns the switch that disables the given features and the unused ones. One switch has to contain them all,
+ * because the browser ignores all but the last one.
+ */
 export const withoutFeatures = (...names: string[]): string =>
   `--disable-features=${[...UNUSED_FEATURES, ...names].join(',')}`;
 
 const LONGEST_COMPLAINT = 1000;
-/** Several that close at once on a busy computer take seconds; ended before, they lose sign-ins. */
+/**
+ * How long a browser may take to close before it is killed. Several browsers that close at the same time on a busy
+ * computer take seconds, and they would lose sign-ins if they were killed earlier.
+ */
 const CLOSING_MS = 20_000;
 
-/** The sandbox refuses to start as root; `--test-type` hides the warning bar about it. */
+/**
+ * The switches for running the browser as root, where its sandbox can't start. `--test-type` hides the warning about
+ * the missing sandbox.
+ */
 export const SANDBOX_SWITCHES = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
 
 /**
- * Where no locale has UTF-8, as in containers and over SSH, the browser can't read a folder such as
- * "/home/zoë": its storage would crash again and again.
+ * Returns the environment variables that the browser needs to read a folder such as "/home/zoë". Without a UTF-8
+ * locale, as in containers and over SSH, it can't read such a folder, and its storage would crash repeatedly.
  */
 export function localeFor(folder: string): Record<string, string> {
   if (/^[ -~]*$/.test(folder)) return {};
@@ -66,10 +79,13 @@ export function localeFor(folder: string): Record<string, string> {
   return stdout?.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' };
 }
 
-/** A running browser with its debugging pipe; it ends when the pipe closes, so never outlives us. */
+/**
+ * A running browser with its debugging pipe. The browser ends when the pipe closes, so it never outlives this
+ * process.
+ */
 export class BrowserProcess {
   readonly connection: ProtocolConnection;
-  /** The last that it wrote to its error output, for when it does not start. */
+  /** The end of the browser's error output, which explains why the browser didn't start. */
   complaint = '';
   private readonly ending: Promise<number | string>;
 
@@ -102,7 +118,8 @@ export class BrowserProcess {
         ...SANDBOX_SWITCHES,
         ...extra,
       ],
-      // A process group of its own: a signal to our terminal is for us to hand on.
+      // The browser gets its own process group. So signals from the terminal reach only this process, which then
+      // closes the browser.
       {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
         detached: true,
@@ -116,12 +133,15 @@ export class BrowserProcess {
     return this.child.pid;
   }
 
-  /** Settles with the exit code, or the name of the signal that ended the process. */
+  /**
+   * Resolves when the browser has ended, with its exit code, the name of the signal that ended it, or the error
+   * message if it couldn't start.
+   */
   ended(): Promise<number | string> {
     return this.ending;
   }
 
-  /** Lets the browser write its cookies; ends it hard only when it does not answer. */
+  /** Asks the browser to close, so that it saves its cookies. Kills it if it takes too long. */
   async close(): Promise<void> {
     const ended = this.ended();
     this.connection.send('Browser.close').catch(() => {});
@@ -135,7 +155,7 @@ export class BrowserProcess {
     try {
       process.kill(-this.child.pid, 'SIGKILL');
     } catch {
-      // Gone already.
+      // The process has already ended.
     }
   }
 }

@@ -17,7 +17,7 @@ export class ProtocolError extends Error {
   }
 }
 
-/** Reading a longer text would stop the main process, or end it. */
+/** The maximum length of a message. Parsing a longer one would block or crash the main process. */
 const LONGEST_MESSAGE = 128 * 1024 * 1024;
 
 interface Pending {
@@ -30,8 +30,8 @@ interface Pending {
 type Listener = (params: unknown, sessionId: string | undefined) => void;
 
 /**
- * The debugging pipe of one browser: JSON messages, each ended by a zero byte. Pages, guests and
- * workers are sessions on it, told apart by their session id.
+ * The connection to a browser through its debugging pipe. It carries JSON messages that each end with a NUL byte.
+ * Pages, guest pages and workers are sessions on this connection, identified by their session IDs.
  */
 export class ProtocolConnection {
   private nextId = 1;
@@ -50,7 +50,7 @@ export class ProtocolConnection {
     fromBrowser.on('data', (chunk: Buffer) => this.receive(chunk));
     fromBrowser.on('close', () => this.close());
     fromBrowser.on('error', () => this.close());
-    // A write after the browser's end fails here; the close event tells the rest.
+    // Writing fails after the browser has ended.
     toBrowser.on('error', () => this.close());
   }
 
@@ -66,7 +66,7 @@ export class ProtocolConnection {
     return this.sendRaw(method, params, sessionId) as Promise<Result<Method>>;
   }
 
-  /** For methods that are named by someone else, such as a guest's debugging session. */
+  /** Sends a method whose name is only known at run time, for example for the debugging session of a guest page. */
   sendRaw(method: string, params?: unknown, sessionId?: string): Promise<unknown> {
     if (this.closed) return Promise.reject(new ProtocolError(method, 'the browser has ended'));
     const id = this.nextId++;
@@ -76,7 +76,10 @@ export class ProtocolConnection {
     });
   }
 
-  /** Events of one session, or of the browser itself when no session is named. */
+  /**
+   * Listens to an event of one session, or of the browser itself if no session is given. Returns a function that
+   * removes the listener.
+   */
   on<Name extends keyof Events>(
     name: Name,
     listener: (params: Events[Name][0]) => void,
@@ -85,7 +88,7 @@ export class ProtocolConnection {
     return this.onAny(name, sessionId, (params) => listener(params as Events[Name][0]));
   }
 
-  /** Every event of one session, whatever its name. */
+  /** Listens to all events of one session. Returns a function that removes the listener. */
   onEvery(
     sessionId: string,
     listener: (method: string, params: Record<string, unknown>) => void,
@@ -127,7 +130,10 @@ export class ProtocolConnection {
     if (start < chunk.length) this.collect(chunk.subarray(start));
   }
 
-  /** Of a message that is too long only the beginning is kept, which says whose answer it is. */
+  /**
+   * Adds a part to the current message. If the message is too long, keeps only its beginning, which contains the ID
+   * of the request that it answers.
+   */
   private collect(part: Buffer): void {
     const fits = this.length <= LONGEST_MESSAGE;
     this.length += part.length;
@@ -181,7 +187,7 @@ export class ProtocolConnection {
     }
   }
 
-  /** The session is over: nobody answers its open questions, and it says no more. */
+  /** Rejects the pending requests of a session that has ended, and removes its listeners. */
   private forget(sessionId: string): void {
     for (const [id, pending] of this.pending) {
       if (pending.sessionId !== sessionId) continue;
@@ -198,7 +204,7 @@ export class ProtocolConnection {
       try {
         listener(params, sessionId);
       } catch (error) {
-        // One broken listener must not swallow the event for the others.
+        // An error in one listener must not keep the others from receiving the event.
         console.error('[browser] A listener of the browser failed:', error);
       }
     }

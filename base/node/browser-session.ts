@@ -4,7 +4,7 @@ import type { ProtocolConnection } from './browser-protocol';
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
 
-/** One page on the debugging pipe. */
+/** The session of one page on the browser's debugging connection. */
 export class ProtocolSession {
   constructor(
     readonly connection: ProtocolConnection,

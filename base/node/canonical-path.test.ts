@@ -13,8 +13,8 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-describe('on a file system with exact names', () => {
-  it('keeps the name that finds the folder, and gives all its spellings one key', () => {
+describe('canonicalPathIdentity on a case-sensitive file system', () => {
+  it('keeps the spelling of the real path, and returns a normalized key', () => {
     const real = join(folder, DECOMPOSED);
     mkdirSync(real);
     symlinkSync(real, join(folder, 'link'));
@@ -25,7 +25,7 @@ describe('on a file system with exact names', () => {
     expect(canonicalRuntimePath(join(folder, 'link'), { platform: 'linux' })).toBe(real);
   });
 
-  it('rests on the written path when there is nothing there', () => {
+  it('uses the absolute path if nothing exists there', () => {
     const identity = canonicalPathIdentity(join(folder, 'Missing', '..', 'None'), {
       platform: 'linux',
     });
@@ -40,7 +40,7 @@ it.each([
   ['/users/owner/Projects/app', '/Users/Owner/Projects/app'],
   ['/Volumes/Work', '/Volumes/Work'],
   ['/users/ownership', '/users/ownership'],
-])('on macOS hands %s to the runtime as %s', (path, expected) => {
+])('converts the path %s on macOS to %s for the agent runtime', (path, expected) => {
   const options = { platform: 'darwin', realpathSync: asWritten, homedir: '/Users/Owner' } as const;
   expect(canonicalRuntimePath(path, options)).toBe(expected);
   expect(canonicalPathKey(path, options)).toBe(expected.toLowerCase());

@@ -6,11 +6,14 @@ export interface CanonicalPathIdentity {
   absolutePath: string;
   /** Null when the path does not exist or cannot be resolved. */
   realPath: string | null;
-  /** For comparing alone: on some systems no folder has this name. */
+  /**
+   * The path for comparisons only. On some systems it is converted to lower case, so it may not be the folder's
+   * actual name.
+   */
   identityPath: string;
-  /** One key for every way to write the path: for locks, registries and comparisons. */
+  /** The same key for every spelling of the path, for locks, registries and comparisons. */
   key: string;
-  /** The identity rests on the written path alone. */
+  /** Whether the path couldn't be resolved, so that the identity depends on its spelling. */
   degraded: boolean;
 }
 
@@ -19,10 +22,13 @@ export interface CanonicalPathOptions {
   realpathSync?: (path: string) => string;
 }
 
-const foldsCase = (platform: NodeJS.Platform) => platform === 'darwin' || platform === 'win32';
+const ignoresCase = (platform: NodeJS.Platform) => platform === 'darwin' || platform === 'win32';
 
-/** Composed characters and no trailing separators; a root keeps its one. */
-function normalise(path: string): string {
+/**
+ * Converts the path to composed Unicode characters (NFC), and removes trailing separators except that of a root
+ * folder.
+ */
+function normalize(path: string): string {
   const composed = path.normalize('NFC');
   return composed.replace(/[/\\]+$/, '') || composed.slice(0, 1);
 }
@@ -33,18 +39,18 @@ export function canonicalPathIdentity(
 ): CanonicalPathIdentity {
   const platform = options.platform ?? process.platform;
   const resolveRealPath = options.realpathSync ?? realpathSync.native;
-  // Where names are exact, a rewritten path can name nothing or something else: it stays as it is.
-  const written = foldsCase(platform) ? normalise : (value: string) => value;
+  // On a case-sensitive file system, a normalized path could lead to another file or to none, so it stays unchanged.
+  const adaptPath = ignoresCase(platform) ? normalize : (value: string) => value;
 
-  const absolutePath = written(resolve(path));
+  const absolutePath = adaptPath(resolve(path));
   let realPath: string | null;
   try {
-    realPath = written(resolveRealPath(absolutePath));
+    realPath = adaptPath(resolveRealPath(absolutePath));
   } catch {
     realPath = null;
   }
-  const normalised = normalise(realPath ?? absolutePath);
-  const identityPath = foldsCase(platform) ? normalised.toLowerCase() : normalised;
+  const normalizedPath = normalize(realPath ?? absolutePath);
+  const identityPath = ignoresCase(platform) ? normalizedPath.toLowerCase() : normalizedPath;
   return { absolutePath, realPath, identityPath, key: `path:${identityPath}`, degraded: !realPath };
 }
 
@@ -52,17 +58,19 @@ export function canonicalPathKey(path: string, options?: CanonicalPathOptions): 
   return canonicalPathIdentity(path, options).identityPath;
 }
 
-/** The folder itself, as far as it is there. */
+/** Returns the real path of a folder, or its absolute path if it can't be resolved. */
 export function canonicalFolder(path: string): string {
   const { realPath, absolutePath } = canonicalPathIdentity(path);
   return realPath ?? absolutePath;
 }
 
-/** However each of the paths is written. No path at all is the same only as none. */
+/**
+ * Returns whether two paths lead to the same folder, however they are written. Two missing paths count as the same.
+ */
 export const isSameFolder = (one?: string | null, other?: string | null): boolean =>
   one && other ? canonicalPathKey(one) === canonicalPathKey(other) : !one && !other;
 
-/** The form of a path that the agent runtime is given. */
+/** Returns the form of a path that the agent runtime receives. */
 export function canonicalRuntimePath(
   path: string,
   options: CanonicalPathOptions & { homedir?: string } = {},
@@ -71,10 +79,10 @@ export function canonicalRuntimePath(
   const candidate = realPath ?? absolutePath;
   if ((options.platform ?? process.platform) !== 'darwin') return candidate;
 
-  // The home folder is compared by its own spelling elsewhere, so that spelling wins.
-  const home = normalise(resolve(options.homedir ?? systemHomeFolder()));
-  const folded = candidate.toLowerCase();
-  if (folded === home.toLowerCase()) return home;
-  if (!folded.startsWith(`${home.toLowerCase()}/`)) return candidate;
+  // Paths in the home folder get the home folder's original spelling, because other code compares them with it.
+  const home = normalize(resolve(options.homedir ?? systemHomeFolder()));
+  const lowerCasePath = candidate.toLowerCase();
+  if (lowerCasePath === home.toLowerCase()) return home;
+  if (!lowerCasePath.startsWith(`${home.toLowerCase()}/`)) return candidate;
   return home + candidate.slice(home.length);
 }

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { connect } from 'node:net';
 import { succeeds } from '../common/succeeds';
 
-/** Whether somebody takes connections there. */
+/** Returns whether a server accepts connections at this host and port. */
 export async function checkPortReady(
   port: number,
   host: string,

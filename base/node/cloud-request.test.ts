@@ -6,7 +6,10 @@ import { expect, it, onTestFinished } from 'vitest';
 import { PATIENCE_MS } from '../../tests/patience';
 import { sendToCloud } from './cloud-request';
 
-/** Answers how many requests it has seen, and drops its connections when it is told to. */
+/**
+ * A server that returns the number of requests it has received, and that closes its connections when it gets a
+ * message.
+ */
 const SERVICE = `
   const { parentPort, workerData: dropped } = require('node:worker_threads');
   const connections = [];
@@ -21,7 +24,7 @@ const SERVICE = `
   });
 `;
 
-it('repeats on a new connection what only reads, and nothing else', async () => {
+it('repeats a GET request on a new connection if the old one was closed, but not a POST request', async () => {
   const dropped = new Int32Array(new SharedArrayBuffer(4));
   const service = new Worker(SERVICE, { eval: true, workerData: dropped });
   onTestFinished(() => void service.terminate());
@@ -29,9 +32,9 @@ it('repeats on a new connection what only reads, and nothing else', async () => 
   const address = `http://127.0.0.1:${port}`;
   const ask = async (method: 'GET' | 'POST') =>
     (await sendToCloud(address, '/', { method, timeoutMs: PATIENCE_MS })).text();
-  /** The connections end while this thread stands still, as it does while the computer sleeps. */
+  /** Closes the connections while this thread is blocked, just as it is while the computer sleeps. */
   const sleep = async () => {
-    // From here on it hears of no connection before its next request.
+    // Finishes pending work first, so that this thread doesn't notice the closed connections before its next request.
     await nextTurn();
     Atomics.store(dropped, 0, 0);
     service.postMessage('drop');
@@ -44,7 +47,7 @@ it('repeats on a new connection what only reads, and nothing else', async () => 
   await expect(ask('POST')).rejects.toThrow('The cloud service cannot be reached.');
 });
 
-it('says in words for the user that nobody answers, and leaves a stop of the caller alone', async () => {
+it('reports a timeout with a message for the user, but passes on the error with which the caller cancels', async () => {
   const silent = createServer().listen(0, '127.0.0.1');
   onTestFinished(() => void silent.close());
   await once(silent, 'listening');

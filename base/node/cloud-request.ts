@@ -2,7 +2,7 @@ import { SERVICE_AWAY } from '../common/service-away';
 
 export interface CloudRequest {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
-  /** Bytes are sent as they are, all else as JSON. */
+  /** A `Uint8Array` is sent unchanged, and anything else as JSON. */
   body?: unknown;
   accessToken?: string | null;
   headers?: Record<string, string>;
@@ -11,14 +11,19 @@ export interface CloudRequest {
   redirect?: RequestInit['redirect'];
 }
 
-/** What a request meets on a connection that ended while nobody looked, as after the computer's sleep. */
-const DEAD_CONNECTION = ['ECONNRESET', 'EPIPE', 'ETIMEDOUT', 'UND_ERR_SOCKET'];
+/**
+ * The error codes of requests on a connection that was closed unnoticed, for example while the computer was asleep.
+ */
+const CLOSED_CONNECTION_CODES = ['ECONNRESET', 'EPIPE', 'ETIMEDOUT', 'UND_ERR_SOCKET'];
 
-const metDeadConnection = (error: unknown) =>
-  DEAD_CONNECTION.includes((error as { cause?: { code?: string } }).cause?.code ?? '');
+const isClosedConnectionError = (error: unknown) =>
+  CLOSED_CONNECTION_CODES.includes((error as { cause?: { code?: string } }).cause?.code ?? '');
 
-/** The same failure, in words for the user: many callers hand them on. */
-function inPlainWords(error: unknown): unknown {
+/**
+ * Replaces a timeout or a network error by one whose message is meant for the user, because many callers show it.
+ * Returns other errors unchanged.
+ */
+function toUserError(error: unknown): unknown {
   if (!(error instanceof Error)) return error;
   if (error.name === 'TimeoutError') return new DOMException(SERVICE_AWAY, 'TimeoutError');
   return error.message === 'fetch failed'
@@ -26,7 +31,7 @@ function inPlainWords(error: unknown): unknown {
     : error;
 }
 
-/** One request to the cloud service; what its answer means is for the caller to say. */
+/** Sends a request to the cloud service, and returns the response whatever its status is. */
 export async function sendToCloud(
   apiBaseUrl: string,
   path: string,
@@ -45,12 +50,13 @@ export async function sendToCloud(
       ...(body !== undefined && { body: body instanceof Uint8Array ? body : JSON.stringify(body) }),
       signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
     });
-  const answer = send().catch((error) => {
-    // The failure has cleared the dead connections away. Only reading twice does no harm.
-    if ((options.method ?? 'GET') !== 'GET' || !metDeadConnection(error)) throw error;
+  const response = send().catch((error) => {
+    // If the connection was closed, sends the request again on a new one. Only GET requests can be repeated without
+    // side effects.
+    if ((options.method ?? 'GET') !== 'GET' || !isClosedConnectionError(error)) throw error;
     return send();
   });
-  return answer.catch((error) => {
-    throw signal?.aborted ? error : inPlainWords(error);
+  return response.catch((error) => {
+    throw signal?.aborted ? error : toUserError(error);
   });
 }

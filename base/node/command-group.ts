@@ -7,29 +7,37 @@ interface CommandGroupOptions {
   shell: string;
   folder: string;
   env: NodeJS.ProcessEnv;
-  /** A variable of `env` that no other command has: by it its processes are known, wherever they went. */
+  /**
+   * An environment variable ("NAME=value") in `env` that no other command has. It identifies the command's processes
+   * even if they have left its process group.
+   */
   mark: string;
   guard: CommandGuard;
-  /** Errors come with the output, where the script printed them. */
+  /**
+   * Whether errors and normal output share one pipe, so that they stay in the order in which the script printed them.
+   */
   isOnePipe?: boolean;
 }
 
-/** Pipes apart would be read in an order of their own. */
+/** Runs the script with its errors redirected to its output. With separate pipes, their order would be lost. */
 const IN_ONE_PIPE = 'exec "$0" -c "$1" 2>&1';
 
-/** For output that something holds open which the command has left running. */
-const PATIENCE_MS = 100;
-/** Once that is ended, too, the last output has only to be read; a busy machine takes its time. */
+/** How long to wait for the end of the output. Processes that the command has left running may keep it open. */
+const OUTPUT_END_MS = 100;
+/**
+ * How long to wait for the remaining output after those processes have been ended, too. On a busy computer, reading
+ * it may take a while.
+ */
 const DRAIN_MS = 5000;
 
-/** Runs a script with all that it starts, none of which outlives the script or this process. */
+/** Runs a script. All processes that it starts are ended when the script ends, or when this process does. */
 export function startCommandGroup(
   script: string,
   { shell, folder, env, mark, guard, isOnePipe = false }: CommandGroupOptions,
 ) {
   const child = spawn(shell, ['-c', ...(isOnePipe ? [IN_ONE_PIPE, shell, script] : [script])], {
     cwd: folder,
-    // A group of its own, so that all of it can be ended.
+    // The script gets its own process group, so that it can be ended with the processes that it has started.
     detached: true,
     stdio: ['ignore', 'pipe', 'pipe'],
     env,
@@ -37,7 +45,7 @@ export function startCommandGroup(
   const { pid } = child;
   if (pid) guard.begun(pid);
 
-  /** False while something of it goes on, or nobody can tell. */
+  /** Ends all processes of the command. Returns false if some may still be running. */
   const endAll = async (group: number): Promise<boolean> =>
     endProcessTree(group, mark).catch((error) => {
       console.error('[commands] what a command has started could not be ended', error);
@@ -48,7 +56,7 @@ export function startCommandGroup(
     child.once('error', () => resolve(null));
     child.once('exit', async (code) => {
       const closed = new Promise((done) => child.once('close', done));
-      await Promise.race([closed, wait(PATIENCE_MS)]);
+      await Promise.race([closed, wait(OUTPUT_END_MS)]);
       const isOver = pid !== undefined && (await endAll(pid));
       if (pid && isOver) guard.ended(pid);
       if (isOver) await Promise.race([closed, wait(DRAIN_MS, undefined, { ref: false })]);
@@ -60,10 +68,13 @@ export function startCommandGroup(
 
   return {
     child,
-    /** The exit code, once all of it is gone and its output is there; null after a signal. */
+    /**
+     * Resolves once all processes of the command have ended and its output has been read. The result is the exit
+     * code, or null if the script was ended by a signal or couldn't start.
+     */
     ended,
     async end(): Promise<void> {
-      // Of one that has ended, the number may be another's.
+      // After the script has ended, its process ID may belong to another process.
       const isRunning = child.exitCode === null && child.signalCode === null;
       if (pid && isRunning) await endAll(pid);
       await ended;

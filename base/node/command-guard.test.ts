@@ -9,12 +9,14 @@ import { expect, it, vi } from 'vitest';
 import { isAlive } from '../../tests/is-alive';
 import { removeFolder } from './remove-folder-fixture';
 
-it.runIf(process.platform === 'linux')('ends a command of which it has not heard yet', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'command-guard-'));
-  const program = join(folder, 'program.mjs');
-  await build({
-    stdin: {
-      contents: `
+it.runIf(process.platform === 'linux')(
+  'kills the commands of a process that has been killed, including one that is not registered yet',
+  async () => {
+    const folder = await mkdtemp(join(tmpdir(), 'command-guard-'));
+    const program = join(folder, 'program.mjs');
+    await build({
+      stdin: {
+        contents: `
         import { spawn } from 'node:child_process';
         import { CommandGuard } from './command-guard';
         const guard = new CommandGuard();
@@ -23,18 +25,19 @@ it.runIf(process.platform === 'linux')('ends a command of which it has not heard
         }).pid;
         guard.begun(start());
         process.stdout.write(String(start()), () => process.kill(process.pid, 'SIGKILL'));`,
-      resolveDir: import.meta.dirname,
-    },
-    outfile: program,
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-  });
-  const child = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'inherit'] });
-  const ended = once(child, 'exit');
-  const pid = Number(await text(child.stdout));
-  await ended;
-  expect(pid).toBeGreaterThan(0);
-  await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
-  await removeFolder(folder);
-});
+        resolveDir: import.meta.dirname,
+      },
+      outfile: program,
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+    });
+    const child = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'inherit'] });
+    const ended = once(child, 'exit');
+    const pid = Number(await text(child.stdout));
+    await ended;
+    expect(pid).toBeGreaterThan(0);
+    await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
+    await removeFolder(folder);
+  },
+);

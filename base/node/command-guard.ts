@@ -3,7 +3,11 @@ import { randomUUID } from 'node:crypto';
 import type { Socket } from 'node:net';
 import type { Writable } from 'node:stream';
 
-/** Reads "+ GROUP" and "- GROUP"; the end of the input means that whoever wrote them is gone. */
+/**
+ * A shell script that keeps a list of process groups: "+ GROUP" in its input adds one, and "- GROUP" removes one. The
+ * input ends when the process that writes it has ended. Then the script kills the remaining groups and their
+ * descendants.
+ */
 const SCRIPT = `
 groups=' '
 while read -r sign group; do
@@ -44,15 +48,18 @@ done
 `;
 
 /**
- * Ends the commands that run while this process ends, however that happens: a small process beside it
- * knows their groups, and the system closes its input together with this process.
+ * Ends the running commands when this process ends, even if it crashes or is killed. A small separate process keeps a
+ * list of their process groups. The system closes its input when this process ends.
  */
 export class CommandGuard {
-  /** For commands without a mark of their own: by it those are known that have just started. */
+  /**
+   * The environment variable that identifies commands without a mark of their own, even if they have just started and
+   * aren't registered yet.
+   */
   readonly environment = { VOSTREL_GUARD: randomUUID() };
   #input: Writable | null = null;
 
-  /** `mark` begins a variable that all commands of this process have in their environment. */
+  /** `mark` is the beginning of an environment variable ("NAME=value") that all commands of this process have. */
   constructor(private readonly mark?: string) {}
 
   begun(group: number): void {
@@ -67,15 +74,16 @@ export class CommandGuard {
   #start(): Writable {
     const mark = this.mark ?? `VOSTREL_GUARD=${this.environment.VOSTREL_GUARD}`;
     const guard = spawn('/bin/sh', ['-c', SCRIPT, 'guard', mark], {
-      // Out of reach of what is sent to this process's own group.
+      // Puts the guard into its own process group, so that it doesn't receive signals that are sent to this process's
+      // group.
       detached: true,
       stdio: ['pipe', 'ignore', 'ignore'],
       env: { PATH: `${process.env.PATH}:/usr/bin:/bin` },
     });
     guard.on('error', () => {});
-    // Commands go on without a guard that is gone.
+    // Commands continue to run even if the guard has ended.
     guard.stdin.on('error', () => {});
-    // Nor is it a reason for this process to go on.
+    // The guard doesn't keep this process running.
     guard.unref();
     (guard.stdin as Socket).unref();
     return guard.stdin;

@@ -3,14 +3,20 @@ import { isAbsolute, relative } from 'node:path';
 
 export type FileIdentity = Pick<Stats, 'dev' | 'ino'>;
 
-/** Opens what is there and never another place's file; a named pipe keeps nobody waiting. */
+/**
+ * The flags for opening a file without following a symbolic link, and without waiting for the other end of a named
+ * pipe.
+ */
 export const OPEN_AS_IT_IS = constants.O_NOFOLLOW | constants.O_NONBLOCK;
 
 export const sameFileIdentity = (one: FileIdentity, other: FileIdentity): boolean =>
   one.dev === other.dev && one.ino === other.ino;
 
-/** Takes real paths: it looks at no file. A name that begins with two dots counts as a way out. */
+/**
+ * Returns whether a path is inside the root folder. Compares only the paths, so both have to be real paths without
+ * symbolic links. A name that begins with two dots counts as outside.
+ */
 export function isPathInsideRoot(root: string, target: string): boolean {
-  const way = relative(root, target);
-  return !way.startsWith('..') && !isAbsolute(way);
+  const relativePath = relative(root, target);
+  return !relativePath.startsWith('..') && !isAbsolute(relativePath);
 }

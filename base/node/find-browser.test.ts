@@ -18,7 +18,7 @@ beforeAll(async () => {
 });
 afterAll(() => rm(folder, { recursive: true }));
 
-it('takes the chosen browser before the one in PATH', async () => {
+it('uses the browser from VOSTREL_CHROMIUM instead of the one in PATH', async () => {
   await install('chromium');
   const chosen = await install('mine');
   expect(await findBrowser({ PATH: folder })).toBe(join(folder, 'chromium'));
@@ -28,13 +28,13 @@ it('takes the chosen browser before the one in PATH', async () => {
 it.each([
   ['missing', { PATH: '/nowhere' }, 'No browser was found'],
   ['not where the setting says', { VOSTREL_CHROMIUM: '/nowhere/chromium' }, '/nowhere/chromium'],
-])('says what to install when it is %s', async (_name, env, reason) => {
+])('explains how to install a browser when it is %s', async (_name, env, reason) => {
   const failure = findBrowser(env);
   await expect(failure).rejects.toThrow(reason);
   await expect(failure).rejects.toThrow('VOSTREL_CHROMIUM');
 });
 
-it('says so when it is too old', () => {
+it('throws an error for a browser that is too old, and accepts a newer one', () => {
   expect(() => refuseOldBrowser('Chrome/90.0.4430.212')).toThrow(/too old .*Install Chromium/);
   refuseOldBrowser('HeadlessChrome/156.0.1.2');
 });

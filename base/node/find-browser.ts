@@ -2,10 +2,10 @@ import { access, constants } from 'node:fs/promises';
 import { delimiter, isAbsolute, join } from 'node:path';
 import { succeeds } from '../common/succeeds';
 
-/** Names the browser's path when it is not found by itself. */
+/** The environment variable with the path of the browser, for when it isn't found automatically. */
 export const BROWSER_SETTING = 'VOSTREL_CHROMIUM';
 
-/** The first version with everything that the shell asks of it. */
+/** The first browser version that supports everything that the desktop shell needs. */
 const OLDEST_VERSION = 140;
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'chrome'];
@@ -27,7 +27,10 @@ async function firstExecutable(paths: string[]): Promise<string | null> {
   return paths[found.indexOf(true)] ?? null;
 }
 
-/** The path of a browser that can show the windows; fails with a sentence that helps. */
+/**
+ * Returns the path of a browser that can show the application's windows. If there is none, throws an error that
+ * explains what to install.
+ */
 export async function findBrowser(env: NodeJS.ProcessEnv = process.env): Promise<string> {
   const chosen = env[BROWSER_SETTING];
   const folders = (env.PATH ?? '').split(delimiter).filter(isAbsolute);
@@ -38,7 +41,8 @@ export async function findBrowser(env: NodeJS.ProcessEnv = process.env): Promise
     if (!path) throw new Error(`There is no browser at "${chosen}". ${HOW_TO}`);
     return path;
   }
-  // One name after the other: every start waits for this, and the first is there as a rule.
+  // Looks for one name after the other, because the first one usually exists, and every start of the application
+  // waits for this.
   for (const name of NAMES) {
     const path = await findInPath(name);
     if (path) return path;
@@ -48,7 +52,10 @@ export async function findBrowser(env: NodeJS.ProcessEnv = process.env): Promise
   return path;
 }
 
-/** Asked of the running browser: a question to its program first would hold up every start. */
+/**
+ * Throws an error if the browser is too old. `product` is the version that the running browser reports: starting the
+ * browser's program only to ask for its version would delay every start.
+ */
 export function refuseOldBrowser(product: string): void {
   const version = Number(/\/(\d+)\./.exec(product)?.[1] ?? 0);
   if (version < OLDEST_VERSION) {

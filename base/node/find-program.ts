@@ -10,7 +10,7 @@ function isProgram(path: string): boolean {
   }
 }
 
-/** Where a program lies that commands call by its name alone; undefined for one that they don't find. */
+/** Returns the path of a program that commands can call by its name, or undefined if it isn't in the search path. */
 export const findProgram = (name: string, searchPath = process.env.PATH): string | undefined =>
   (searchPath ?? '')
     .split(delimiter)

@@ -2,17 +2,20 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 
 /**
- * Below those that systems give to whoever asks for any port, as programs do all the time, and those that a
- * cloud service wants back after a restart.
+ * The first port of the range to choose from. The range is below the ports that operating systems assign to programs
+ * that ask for any port, and below those that a cloud service uses again after a restart.
  */
-const FIRST = 11_000;
-const COUNT = 10_000;
-let last = Math.floor(Math.random() * COUNT);
+const FIRST_PORT = 11_000;
+const PORT_COUNT = 10_000;
+let lastOffset = Math.floor(Math.random() * PORT_COUNT);
 
-/** For a program that is told its port before it starts: nobody else gets it by chance until then. */
+/**
+ * Finds a free port for a program that has to know its port before it starts. Operating systems don't assign ports of
+ * this range, so that no other program gets the port by chance in the meantime.
+ */
 export async function freePort(): Promise<number> {
-  last = (last + 1) % COUNT;
-  const port = FIRST + last;
+  lastOffset = (lastOffset + 1) % PORT_COUNT;
+  const port = FIRST_PORT + lastOffset;
   const server = createServer();
   try {
     await once(server.listen(port, '127.0.0.1'), 'listening');

@@ -18,6 +18,9 @@ it.each([
   ['https://github.com.example/ada/shop', null],
   ['git@git.example:ada/shop', null],
   ['/srv/shop.git', null],
-])('reads the origin "%s"', (remote, fullName) => {
-  expect(parseGitHubRepositoryFullName(remote)).toBe(fullName);
-});
+])(
+  'finds the owner and name of a GitHub repository, if there is one, in the address "%s"',
+  (remote, fullName) => {
+    expect(parseGitHubRepositoryFullName(remote)).toBe(fullName);
+  },
+);

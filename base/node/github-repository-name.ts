@@ -2,21 +2,25 @@ import { githubAddresses } from '../common/github-addresses';
 import { type GitRunOptions, type GitSetting, runGit } from './git';
 import { ifNothing } from './git/git-answers';
 
-/** The start of ssh's short form, "git@github.com:ada/shop.git". */
+/** The beginning of an address in SSH's short form, such as "git@github.com:" in "git@github.com:ada/shop.git". */
 const SHORT_FORM = /^(?:[^@:/\s]+@)?([^@:/\s]+):(?!\/\/)\/*/;
-/** By protocol, beside the usual one, which may be left out. */
-const PORTS: Record<string, string> = { 'https:': '', 'http:': '', 'ssh:': '22' };
+/**
+ * The default port of each protocol that can lead to a GitHub repository. It is empty where `URL` omits the default
+ * port.
+ */
+const DEFAULT_PORTS: Record<string, string> = { 'https:': '', 'http:': '', 'ssh:': '22' };
 const OWNER_AND_NAME = /^\/+([\w.-]+\/[\w.-]+?)(?:\.git)?\/*$/;
 
-/** Null for a folder of this computer. */
+/** Parses the address of a remote repository. Returns null for a folder on this computer. */
 export function parseRepositoryAddress(address: string): URL | null {
   const text = address.trim().replace(SHORT_FORM, 'ssh://$1/');
   return URL.canParse(text) ? new URL(text) : null;
 }
 
 /**
- * Owner and name, as the address writes them; null for one that does not lead to GitHub. Names that the
- * user has given to addresses are git's to resolve first.
+ * Returns the owner and name of a GitHub repository, such as "ada/shop", spelled as in the address, or null if the
+ * address doesn't lead to GitHub. If the user's git configuration defines abbreviations for addresses, git has to
+ * resolve them first.
  */
 export function parseGitHubRepositoryFullName(
   address: string,
@@ -25,15 +29,16 @@ export function parseGitHubRepositoryFullName(
   const url = parseRepositoryAddress(address);
   if (!url) return null;
   const { protocol, hostname, port, pathname, search, hash } = url;
-  const ports = ['', PORTS[protocol], new URL(cloneUrl).port];
-  const isThere = hostname.toLowerCase() === host && ports.includes(port);
-  if (!isThere || !(protocol in PORTS) || search || hash) return null;
+  const ports = ['', DEFAULT_PORTS[protocol], new URL(cloneUrl).port];
+  const isOnGitHub = hostname.toLowerCase() === host && ports.includes(port);
+  if (!isOnGitHub || !(protocol in DEFAULT_PORTS) || search || hash) return null;
   return OWNER_AND_NAME.exec(pathname)?.[1] ?? null;
 }
 
 /**
- * The same repository at GitHub's secure address. It ends as the given one does, so that git may also put
- * it in the place of a longer name's beginning.
+ * Returns the HTTPS address of a GitHub repository, or null for any other address. It ends in ".git" only if the
+ * given address does, because git may also use it to replace the beginning of a longer address, such as "…/ada/shop"
+ * in "…/ada/shop-2".
  */
 export function secureGitHubAddress(address: string): string | null {
   const repository = parseGitHubRepositoryFullName(address);
@@ -42,23 +47,24 @@ export function secureGitHubAddress(address: string): string | null {
 }
 
 export interface GitHubOrigin {
-  /** As git resolves it; empty without an origin. */
+  /** The address of the remote "origin" as git resolves it, or an empty string if there is no such remote. */
   url: string;
-  /** Null when it is not on GitHub. */
+  /** The owner and name of the repository, such as "ada/shop", or null if it isn't on GitHub. */
   repository: string | null;
 }
 
 /**
- * The origin as git resolves it, from the repository's settings; git itself is asked only where the user
- * has given addresses names of his own. Empty without an origin.
+ * Returns the address of the remote "origin" as git resolves it, or an empty string if there is no such remote. The
+ * address comes from the given settings of the repository. `askGit` is called only if the user's git configuration
+ * defines abbreviations for addresses.
  */
 export async function originAmong(
   settings: readonly GitSetting[],
   askGit: () => Promise<string>,
 ): Promise<string> {
   const origin = settings.find(({ key }) => key === 'remote.origin.url')?.value ?? '';
-  const hasNames = settings.some(({ key }) => /^url\..*\.insteadof$/s.test(key));
-  return origin && hasNames ? askGit() : origin;
+  const hasAbbreviations = settings.some(({ key }) => /^url\..*\.insteadof$/s.test(key));
+  return origin && hasAbbreviations ? askGit() : origin;
 }
 
 export async function readGitHubOrigin(

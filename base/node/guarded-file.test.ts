@@ -10,7 +10,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true }));
 
-it('has the former file back when the new one does not read as it was meant', async () => {
+it('restores the previous file, or removes the new one, if the written content fails its check', async () => {
   const path = join(folder, 'inner', 'file');
   const fail = () => writeGuardedFile(path, 'bad', { isGood: () => false });
   await expect(fail()).rejects.toThrow('readback verification failed');

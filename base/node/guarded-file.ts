@@ -4,23 +4,26 @@ import { flushFolder } from './atomic-file';
 import { isAlive } from './is-alive';
 import { ensurePrivateDirectory, writePrivateFileAtomically } from './private-file';
 
-/** Beside the file while a write is under way, and after one whose restore failed. */
+/** The suffix of the backup file that exists during a write, and that remains if restoring the file fails. */
 export const BACKUP_SUFFIX = '.prev';
 
 export interface GuardedWrite {
-  /** Whether what was read back is what was meant. */
+  /**
+   * Returns whether the content that was read back after writing is correct. By default, it has to equal the written
+   * content.
+   */
   isGood?: (content: string) => boolean;
   onRestoreFailure?: (error: unknown) => void;
 }
 
-/** What a process left that ended in the middle of a write: secrets too, and perhaps good ones. */
+/** Removes the temporary files of writes that were interrupted, because they may contain valid secrets. */
 export async function discardUnfinishedWrites(path: string): Promise<void> {
   const folder = dirname(path);
-  const start = `${basename(path)}.tmp-`;
+  const prefix = `${basename(path)}.tmp-`;
   const names = await readdir(folder).catch(() => []);
   const unfinished = names.filter((name) => {
-    if (!name.startsWith(start)) return false;
-    const owner = Number.parseInt(name.slice(start.length), 10);
+    if (!name.startsWith(prefix)) return false;
+    const owner = Number.parseInt(name.slice(prefix.length), 10);
     return owner === process.pid || !isAlive(owner);
   });
   await Promise.all(
@@ -42,8 +45,8 @@ async function backUp(path: string): Promise<boolean> {
 }
 
 /**
- * For the few private files whose loss would cost the user an account: reads back what it wrote, and
- * whatever fails, the former file is there again.
+ * Writes a private file whose loss would cost the user an account. Reads it back afterwards, and restores the
+ * previous file if anything fails.
  */
 export async function writeGuardedFile(
   path: string,

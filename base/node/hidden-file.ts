@@ -1,9 +1,12 @@
 import { isIgnoredByGit } from './git';
 
-/** Which files of a checkout somebody may not see, by their paths there: more of those that git ignores. */
+/**
+ * A rule that returns whether a file is hidden from a collaborator. `path` is relative to the checkout. Some files
+ * are hidden only if git ignores them.
+ */
 export type HidingRule = (path: string, isIgnored?: boolean) => boolean;
 
-/** Git is asked only where that decides. */
+/** Returns whether a rule hides a file. Runs git only if the result depends on whether git ignores the file. */
 export const isHiddenBy = async (
   hides: HidingRule,
   folder: string,

@@ -1,4 +1,4 @@
-/** Whether there is a process of this number; after a restart of the computer it may be another one. */
+/** Returns whether a process with this ID exists. After a restart of the computer, it may be a different process. */
 export function isAlive(processId: number): boolean {
   try {
     return process.kill(processId, 0);

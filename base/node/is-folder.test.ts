@@ -6,6 +6,6 @@ it.each([
   ['a file', import.meta.filename, false],
   ['what is gone', `${import.meta.dirname}/gone`, false],
   ['what would lie in a file', `${import.meta.filename}/below`, false],
-])('knows %s', (_what, path, expected) => {
+])('isFolder returns true only for an existing folder: %s', (_what, path, expected) => {
   expect(isFolder(path)).toBe(expected);
 });

@@ -1,5 +1,5 @@
 import { access } from 'node:fs/promises';
 import { succeeds } from '../common/succeeds';
 
-/** False also for what this user may not see. */
+/** Returns whether something exists at the path. Also returns false if this user has no access to it. */
 export const isThere = (path: string): Promise<boolean> => succeeds(access(path));

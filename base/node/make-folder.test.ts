@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { makeFolder } from './make-folder';
 import { removeFolder } from './remove-folder-fixture';
 
-/** What Node.js answers on a disk without room. */
+/** The state of a simulated disk. While it is full, `mkdir` fails with the same errors as in Node.js. */
 const disk = vi.hoisted(() => ({ isFull: false }));
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
@@ -23,7 +23,7 @@ beforeEach(async () => {
 });
 afterEach(() => removeFolder(home));
 
-it('says that a full disk is full, and makes the folder once there is room', async () => {
+it('reports that the disk is full, and creates the folder once there is enough space', async () => {
   disk.isFull = true;
   await expect(mkdir(join(home, 'a'), { recursive: true })).rejects.toThrow('ENOENT');
   await expect(makeFolder(join(home, 'a/b'))).rejects.toThrow('ENOSPC');

@@ -1,12 +1,12 @@
 import { mkdir } from 'node:fs/promises';
 
 /**
- * Makes a folder, and those above it, for all or for those whom the mode names. Of a full disk Node.js says then that
- * there is no such folder.
+ * Creates a folder and its missing parent folders. If the disk is full, Node.js reports for a recursive `mkdir` that
+ * the folder doesn't exist. This function reports the full disk instead.
  */
 export async function makeFolder(path: string, mode = 0o777): Promise<void> {
-  const answer = mkdir(path, { recursive: true, mode });
-  await answer.catch(async (error: NodeJS.ErrnoException) => {
+  const creation = mkdir(path, { recursive: true, mode });
+  await creation.catch(async (error: NodeJS.ErrnoException) => {
     if (error.code !== 'ENOENT' || !error.path) throw error;
     await mkdir(error.path, mode);
     await makeFolder(path, mode);

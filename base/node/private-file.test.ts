@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-it('replaces an open file by one that only its owner can read', async () => {
+it('replaces a file that everyone can read by one that only its owner can read', async () => {
   const path = join(folder, 'token');
   writeFileSync(path, 'old', { mode: 0o644 });
   await writePrivateFileAtomically(path, 'new ü');
@@ -29,7 +29,7 @@ it('replaces an open file by one that only its owner can read', async () => {
   expect(readdirSync(folder)).toEqual(['token']);
 });
 
-it('leaves what was there, and nothing else, when it cannot finish', async () => {
+it('keeps what existed at the path, and removes the temporary file, when writing fails', async () => {
   const path = join(folder, 'token');
   mkdirSync(join(path, 'full'), { recursive: true });
   await expect(writePrivateFileAtomically(path, 'new')).rejects.toThrow();
@@ -37,7 +37,7 @@ it('leaves what was there, and nothing else, when it cannot finish', async () =>
 });
 
 it.runIf(process.getuid?.() === 0)(
-  'finds one folder for all of a user’s processes, whatever others make and take away beside it',
+  'finds the same folder for all processes of a user, even after other users have removed theirs',
   () => {
     const claim = () => claimPrivateFolderIn(folder, 'own');
     const others = ['own', 'own-2'].map((name) => join(folder, name));

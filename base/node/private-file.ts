@@ -8,16 +8,19 @@ const OWNER_ONLY_FILE = 0o600;
 
 export async function ensurePrivateDirectory(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true, mode: OWNER_ONLY_FOLDER });
-  // Some file systems know no modes; the folder is usable all the same.
+  // Some file systems don't support modes. The folder can still be used.
   await chmod(folder, OWNER_ONLY_FOLDER).catch(() => {});
 }
 
-/** For a place whose name everybody knows: whoever made it first could put his own files there. */
+/**
+ * Creates a private folder at a path that other users can predict. Throws an error if the folder belongs to another
+ * user, who could have put files there.
+ */
 export function claimPrivateFolder(folder: string, uid = process.getuid?.()): void {
   try {
     mkdirSync(folder, { recursive: true, mode: OWNER_ONLY_FOLDER });
   } catch (error) {
-    // Something else may have the name.
+    // Something other than a folder may exist there, which the check below reports.
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
   }
   const status = lstatSync(folder);
@@ -28,8 +31,9 @@ export function claimPrivateFolder(folder: string, uid = process.getuid?.()): vo
 }
 
 /**
- * A folder of this user alone, in one where everybody may make some: where others have its name already, it gets
- * the next. They can't take ours away, so each process finds the same one, whatever becomes of theirs.
+ * Finds or creates a folder that belongs to this user alone, in a shared folder where everyone may create folders. If
+ * another user already has a folder with this name, a number is added to the name. Later calls find the folder again,
+ * even if the other user's folder is gone by then.
  */
 export function claimPrivateFolderIn(
   shared: string,
@@ -51,13 +55,15 @@ export function claimPrivateFolderIn(
   return folder;
 }
 
-/** Whole or not at all, whatever happens meanwhile, and readable by its owner only. */
+/**
+ * Replaces a file, and lets only its owner read it. After a crash, the file has either its old or its new content.
+ */
 export const writePrivateFileAtomically = (
   path: string,
   content: string | Uint8Array,
 ): Promise<void> => writeFileAtomically(path, content, OWNER_ONLY_FILE);
 
-/** Null when there is none; whatever else keeps it from being read is no absence. */
+/** Returns the text of a file, or null if it doesn't exist. Throws all other errors. */
 export const readFileIfPresent = (path: string): Promise<string | null> =>
   readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return null;

@@ -5,10 +5,10 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { isAlive } from './is-alive';
 import { readFileIfPresent } from './private-file';
 
-const PATIENCE_MS = 2000;
+const TIMEOUT_MS = 2000;
 const POLL_MS = 25;
 const STALE_MS = 30 * 60_000;
-/** Within it lie a few steps with small files. */
+/** The maximum duration of a change to a lock, which consists of a few operations on small files. */
 const LONGEST_TRANSITION_MS = 5000;
 
 const hasCode = (error: unknown, code: string) => (error as NodeJS.ErrnoException).code === code;
@@ -19,14 +19,18 @@ const ageOf = (path: string) =>
     () => 0,
   );
 
-/** Looking at the lock and changing it is one step, which no other process divides; false: busy. */
-async function inTransition(lock: string, step: () => Promise<boolean>): Promise<boolean> {
+/**
+ * Runs a step that checks and changes the lock, and keeps other processes from doing so at the same time. Returns
+ * false if another process is changing the lock, or if the step returns false.
+ */
+async function runExclusively(lock: string, step: () => Promise<boolean>): Promise<boolean> {
   const guard = `${lock}.transition`;
   try {
     await mkdir(guard, { mode: 0o700 });
   } catch (error) {
     if (!hasCode(error, 'EEXIST')) throw error;
-    // Whoever left it was ended within it, as happens to those who quit.
+    // An old guard folder was left by a process that ended during its change, for example because the user quit the
+    // application.
     if (Math.abs(await ageOf(guard)) >= LONGEST_TRANSITION_MS) await rmdir(guard).catch(() => {});
     return false;
   }
@@ -37,23 +41,25 @@ async function inTransition(lock: string, step: () => Promise<boolean>): Promise
   }
 }
 
-/** Takes the lock away from a process that is gone. */
+/** Removes the lock if its process has ended. */
 async function breakStaleLock(lock: string): Promise<void> {
   const [pid = '', , , host] = ((await readFileIfPresent(lock)) ?? '').trim().split(' ');
   const age = await ageOf(lock);
   if (pid === '' && age > uptime() * 1000) {
-    // A power cut has left it empty, and no process.
+    // The empty file is older than the last start of the computer. So a power cut interrupted the process that was
+    // writing it.
     await rm(lock, { force: true });
     return;
   }
   if (!/^[1-9]\d*$/.test(pid)) return;
-  // After a restart of the computer the number may be another program's.
+  // After a restart of the computer, the process ID may belong to another program.
   const isGone = !isAlive(Number(pid)) || age > uptime() * 1000;
-  // Of another computer's processes, which share the folder, nothing is known here.
+  // Another computer may share the folder, and its processes aren't visible here. So its locks are removed only after
+  // a long time.
   if (isGone && (host === hostname() || age >= STALE_MS)) await rm(lock, { force: true });
 }
 
-async function until(step: () => Promise<boolean>, patienceMs: number, failure: string) {
+async function retryUntilTrue(step: () => Promise<boolean>, patienceMs: number, failure: string) {
   const end = Date.now() + patienceMs;
   while (!(await step())) {
     if (Date.now() >= end) throw new Error(failure);
@@ -62,31 +68,33 @@ async function until(step: () => Promise<boolean>, patienceMs: number, failure: 
 }
 
 interface ProcessLockOptions {
-  /** What the lock's file is called until it is whole; a mark of its own is added. */
+  /** The path of the temporary file that becomes the lock once it is complete. A random suffix is added. */
   draft?: string;
-  /** How long to wait for another one to finish. */
+  /** How long to wait for another process to release the lock. */
   patienceMs?: number;
-  /** What to say when that has not helped. */
+  /** The error message for when the lock isn't released in that time. */
   busy: string;
-  /** What to say when the lock can't be given back. */
+  /** The error message for when this process can't release the lock. */
   stuck: string;
 }
 
 /**
- * Keeps other processes, and others in this one, out until the answer is called. The lock of a process
- * that was ended is no lock any more; of a file that names none, nobody can tell.
+ * Acquires a lock that keeps out other processes, and other callers in this process. Returns a function that releases
+ * it. A lock whose process has ended is replaced. A lock file with unknown content stays valid, because its process
+ * may still be running.
  */
 export async function acquireProcessLock(
   lock: string,
-  { draft = `${lock}.`, patienceMs = PATIENCE_MS, busy, stuck }: ProcessLockOptions,
+  { draft = `${lock}.`, patienceMs = TIMEOUT_MS, busy, stuck }: ProcessLockOptions,
 ): Promise<() => Promise<void>> {
-  const mark = randomBytes(8).toString('hex');
-  const token = `${process.pid} ${new Date().toISOString()} ${mark} ${hostname()}\n`;
-  const take = async () => {
+  const randomSuffix = randomBytes(8).toString('hex');
+  const token = `${process.pid} ${new Date().toISOString()} ${randomSuffix} ${hostname()}\n`;
+  const tryToAcquire = async () => {
     await breakStaleLock(lock);
     if ((await readFileIfPresent(lock)) !== null) return false;
-    // Whole or not at all: nobody could break a lock that names no process.
-    const unfinished = draft + mark;
+    // The lock file has to be complete when it appears, because a lock without a process ID can't be recognized as
+    // outdated.
+    const unfinished = draft + randomSuffix;
     try {
       await writeFile(unfinished, token, { mode: 0o600, flush: true });
       await rename(unfinished, lock);
@@ -96,12 +104,12 @@ export async function acquireProcessLock(
       throw error;
     }
   };
-  await until(() => inTransition(lock, take), patienceMs, busy);
+  await retryUntilTrue(() => runExclusively(lock, tryToAcquire), patienceMs, busy);
 
-  const giveBack = async () => {
+  const release = async () => {
     const content = await readFile(lock, 'utf8').catch(() => null);
     if (content === token) await rm(lock, { force: true });
     return true;
   };
-  return () => until(() => inTransition(lock, giveBack), PATIENCE_MS, stuck);
+  return () => retryUntilTrue(() => runExclusively(lock, release), TIMEOUT_MS, stuck);
 }

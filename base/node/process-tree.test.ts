@@ -6,7 +6,7 @@ import { isAlive } from '../../tests/is-alive';
 import { endProcessTree } from './process-tree';
 
 describe('endProcessTree', () => {
-  it('ends what ignores the request and what went away from its parents', async () => {
+  it('ends processes that ignore SIGTERM, and one that has left its process group and its parents', async () => {
     const script = [
       'trap "" TERM',
       'sh -c \'trap "" TERM; echo $$; while :; do sleep 0.05; done\' &',

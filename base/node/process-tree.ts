@@ -3,9 +3,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { listProcesses, type ProcessIdentity } from './processes';
 
 /**
- * Whether a process was started with this variable; null while it is just starting, and has none at all.
- * Only Linux tells; elsewhere a process is lost that leaves both its group and the parents by which it is
- * known.
+ * Returns whether a process was started with this environment variable ("NAME=value"), or null if the process is just
+ * starting and has no environment yet. Only Linux shows this. On other systems, a process can't be found once it has
+ * left both the process group and its parents.
  */
 function hasVariable(pid: number, variable: string): boolean | null {
   try {
@@ -16,7 +16,7 @@ function hasVariable(pid: number, variable: string): boolean | null {
   }
 }
 
-/** The members of the leader's process group and all their descendants, also those in other groups. */
+/** Returns the members of the leader's process group and all their descendants, including those in other groups. */
 export function treeOf(leader: number, processes: ProcessIdentity[]): ProcessIdentity[] {
   const members = new Set([leader]);
   for (const { pid, group } of processes) if (group === leader) members.add(pid);
@@ -27,54 +27,57 @@ export function treeOf(leader: number, processes: ProcessIdentity[]): ProcessIde
   return processes.filter(({ pid }) => members.has(pid));
 }
 
-function signal(pid: number, name: NodeJS.Signals): void {
+function sendSignal(pid: number, name: NodeJS.Signals): void {
   try {
     process.kill(pid, name);
   } catch {
-    // Gone already.
+    // The process has already ended.
   }
 }
 
 /**
- * Ends a process that leads its own group, with everything it started: asked first, then killed.
- * `mark` is a variable of its environment that only its own descendants have, where it has one.
- * Answers whether all of it is gone.
+ * Ends a process that leads its own process group, with everything that it started: first with SIGTERM, then with
+ * SIGKILL. `mark` is an environment variable ("NAME=value") that only this process and its descendants have, or null.
+ * Returns whether all of these processes have ended.
  */
 export async function endProcessTree(
   leader: number,
   mark: string | null,
-  patienceMs = 300,
+  gracePeriodMs = 300,
 ): Promise<boolean> {
   const known = new Map<number, ProcessIdentity>();
-  /** Looked at once: whoever inherited the mark has it from its first moment. */
-  const strangers = new Set<string>();
-  const survivors = async () => {
+  /**
+   * Processes that don't belong to the tree. Each process is checked only once, because a process that inherits the
+   * mark has it from the start.
+   */
+  const unrelated = new Set<string>();
+  const findSurvivors = async () => {
     const processes = await listProcesses();
     for (const entry of treeOf(leader, processes)) known.set(entry.pid, entry);
     for (const entry of mark ? processes : []) {
       const key = `${entry.pid} ${entry.started}`;
-      if (known.get(entry.pid)?.started === entry.started || strangers.has(key)) continue;
+      if (known.get(entry.pid)?.started === entry.started || unrelated.has(key)) continue;
       const isOurs = mark && hasVariable(entry.pid, mark);
       if (isOurs) known.set(entry.pid, entry);
-      else if (isOurs === false) strangers.add(key);
+      else if (isOurs === false) unrelated.add(key);
     }
     return processes.filter(({ pid, started }) => known.get(pid)?.started === started);
   };
 
-  const deadline = Date.now() + patienceMs;
-  const first = await survivors();
+  const deadline = Date.now() + gracePeriodMs;
+  const first = await findSurvivors();
   if (first.length === 0) return true;
-  for (const { pid } of first) signal(pid, 'SIGTERM');
-  // Looking is work, so those that take their time are looked at less and less often.
+  for (const { pid } of first) sendSignal(pid, 'SIGTERM');
+  // Listing all processes is expensive, so the pauses between the checks get longer.
   for (let pause = 10; Date.now() < deadline; pause = Math.min(pause * 2, 200)) {
     await sleep(pause);
-    if ((await survivors()).length === 0) return true;
+    if ((await findSurvivors()).length === 0) return true;
   }
-  // A process may start another between the listing and the kill: look until none is left.
+  // A process may start another one between the listing and the kill, so this repeats until none is left.
   for (let round = 0; round < 20; round++) {
-    const left = await survivors();
+    const left = await findSurvivors();
     if (left.length === 0) return true;
-    for (const { pid } of left) signal(pid, 'SIGKILL');
+    for (const { pid } of left) sendSignal(pid, 'SIGKILL');
     await sleep(10);
   }
   return false;

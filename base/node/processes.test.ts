@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { listProcesses, parseProcessList } from './processes';
 
 describe('processes', () => {
-  it('reads the list of macOS without those that have ended', () => {
+  it('parses the process list of macOS, and leaves out processes that have ended', () => {
     const recorded = [
       '    1     0     1 Ss     1:02.50 Mon Dec 21 09:14:02 2026    ',
       '  812     1   812 S+     0:00.03 Thu Dec 24 17:01:44 2026    ',
@@ -15,7 +15,7 @@ describe('processes', () => {
     ]);
   });
 
-  it('lists this very process with its parent', async () => {
+  it('lists the current process with its parent', async () => {
     const own = (await listProcesses()).find(({ pid }) => pid === process.pid);
     expect(own).toMatchObject({ parent: process.ppid, started: expect.stringMatching(/\d/) });
   });

@@ -5,26 +5,32 @@ export interface ProcessIdentity {
   pid: number;
   parent: number;
   group: number;
-  /** Tells a process from a later one that was given the same id. */
+  /** The start time, which distinguishes the process from a later one with the same ID. */
   started: string;
-  /** How long it has used the processor; on Linux including its children that have ended. */
+  /** The processor time that the process has used. On Linux, it includes child processes that have ended. */
   processorMs: number;
 }
 
-/** Linux counts in hundredths of a second on all common computers. */
+/** The unit of processor times on Linux: a hundredth of a second on all common computers. */
 const TICK_MS = 10;
 
-/** The fields that follow the command's name, which may hold blanks and parentheses itself. */
+/**
+ * Returns the fields of a process's `stat` file that follow the command's name. The name itself may contain spaces
+ * and parentheses.
+ */
 export function readLinuxStat(pid: number | string): string[] {
   const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
   return stat.slice(stat.lastIndexOf(')') + 2).split(' ');
 }
 
-/** What the system makes up in memory is there at once; waiting for it takes ten times as long. */
+/**
+ * Reads a process synchronously: the system creates these files in memory, and waiting for them would take ten times
+ * as long. Returns an empty list if the process has ended.
+ */
 function readLinuxProcess(pid: string): ProcessIdentity[] {
   try {
     const [state, parent, group, ...others] = readLinuxStat(pid);
-    // While other threads go on, its files and ports are still taken.
+    // While other threads of an ended process are running, its files and ports are still in use.
     const threads = Number(others[14]);
     if (state === 'Z' && threads <= 1) return [];
     const started = others[16] ?? '';
@@ -39,7 +45,10 @@ function readLinuxProcess(pid: string): ProcessIdentity[] {
   }
 }
 
-/** Takes "pid=,ppid=,pgid=,stat=,time=,lstart=", with times such as "1:02.34" for minutes and seconds. */
+/**
+ * Parses the output of `ps` with the columns "pid=,ppid=,pgid=,stat=,time=,lstart=". Times have the form "1:02.34",
+ * with minutes and seconds.
+ */
 export function parseProcessList(text: string): ProcessIdentity[] {
   return text.split('\n').flatMap((line) => {
     const [pid, parent, group, state, time = '', ...started] = line.trim().split(/\s+/);
@@ -54,13 +63,16 @@ export function parseProcessList(text: string): ProcessIdentity[] {
   });
 }
 
-/** Makes programs write dates and numbers in the same form in all languages, and file names as they are. */
+/**
+ * Returns environment variables that make programs print dates and numbers in the same form in all languages, and
+ * file names unchanged.
+ */
 export function plainEnvironment(): NodeJS.ProcessEnv {
   const { LC_ALL: _, ...env } = process.env;
   return { ...env, LC_TIME: 'C', LC_NUMERIC: 'C', LC_CTYPE: 'UTF-8' };
 }
 
-/** Those that have ended and only wait for their parent to notice are left out. */
+/** Lists the running processes, without those that have ended and whose parent hasn't noticed it yet. */
 export async function listProcesses(): Promise<ProcessIdentity[]> {
   if (process.platform === 'linux') {
     return readdirSync('/proc')
@@ -72,7 +84,7 @@ export async function listProcesses(): Promise<ProcessIdentity[]> {
     ['-axo', 'pid=,ppid=,pgid=,stat=,time=,lstart='],
     { env: plainEnvironment(), timeoutMs: 2000 },
   );
-  // Taken for an empty list, everything would seem to have ended.
+  // An empty list would mean that all processes have ended.
   if (code !== 0)
     throw new Error(`The running processes could not be listed (${failure ?? code}).`);
   return parseProcessList(stdout.toString());

@@ -3,7 +3,7 @@ import type { RunOptions, RunResult } from './run-program';
 
 export interface RunRequest {
   id: number;
-  /** Without one, the run with this id is cancelled. */
+  /** The program to run. Without it, the request cancels the run with this ID. */
   run?: { program: string; parameters: readonly string[]; options: RunOptions };
 }
 
@@ -12,7 +12,7 @@ export interface RunAnswer {
   result: RunResult;
 }
 
-/** What was under way as the launcher ended. */
+/** The result of programs that were still running when the launcher process ended. */
 const LOST: RunResult = {
   code: null,
   stdout: Buffer.alloc(0),
@@ -22,8 +22,8 @@ const LOST: RunResult = {
 };
 
 /**
- * Runs programs from a small process beside this one. To start a program, Linux copies the page tables
- * of the process that does it, and all of a large one stands still meanwhile.
+ * Runs programs from a small separate process. To start a program, Linux copies the page tables of the process that
+ * starts it, and a large process is blocked meanwhile.
  */
 class ProgramLauncher {
   readonly #process: ChildProcess;
@@ -33,7 +33,8 @@ class ProgramLauncher {
 
   constructor(script: string, onEnd: (wasReady: boolean) => void) {
     this.#process = fork(script, {
-      // Out of reach of what is sent to this process's own group.
+      // Puts the launcher into its own process group, so that it doesn't receive signals that are sent to this
+      // process's group.
       detached: true,
       serialization: 'advanced',
       execArgv: [],
@@ -49,7 +50,7 @@ class ProgramLauncher {
     };
     this.#process.once('error', end);
     this.#process.once('exit', end);
-    // Nor is it a reason for this process to go on.
+    // The launcher doesn't keep this process running.
     this.#process.unref();
     this.#process.channel?.unref();
   }
@@ -79,7 +80,7 @@ class ProgramLauncher {
   }
 
   #send(request: RunRequest): void {
-    // Its end answers for what it can't be told any more.
+    // Errors can be ignored here: when the launcher ends, all pending runs get a result.
     this.#process.send(request, () => {});
   }
 
@@ -94,17 +95,23 @@ class ProgramLauncher {
 let script: string | null = null;
 let launcher: ProgramLauncher | null = null;
 
-/** The launcher starts with the first program. Elsewhere than on Linux the system needs no copy. */
+/**
+ * Makes this process run programs through a launcher process, which starts when the first program is run. Only Linux
+ * needs this: other systems don't copy page tables to start a program.
+ */
 export function launchProgramsBeside(launcherScript: string): void {
   if (process.platform === 'linux') script = launcherScript;
 }
 
-/** Null where, and as long as, this process has to start programs itself. */
+/**
+ * Returns the launcher, or null if there is none or it isn't ready yet. Then this process has to start programs
+ * itself.
+ */
 export function programLauncher(): ProgramLauncher | null {
   if (!launcher && script) {
     launcher = new ProgramLauncher(script, (wasReady) => {
       launcher = null;
-      // One that doesn't start won't do so the next time.
+      // A launcher that couldn't start would fail again.
       if (!wasReady) script = null;
     });
   }

@@ -1,6 +1,6 @@
 import type { FileHandle } from 'node:fs/promises';
 
-/** The first bytes of the file; fewer where it is shorter. */
+/** Reads the first `length` bytes of a file, or the whole file if it is shorter. */
 export async function readStart(file: FileHandle, length: number): Promise<Buffer> {
   const bytes = Buffer.alloc(length);
   let size = 0;

@@ -1,68 +1,79 @@
-/** A published app has no more values. */
+/** The maximum number of environment values of a published app. */
 export const MOST_SECRETS = 48;
-/** Nothing longer is looked for in what programs print. */
+/** The maximum length of a secret that can be removed from the output of programs. */
 export const MOST_SECRET_BYTES = 8192;
-/** Up to this length, a secret is part of many words that have nothing to do with it. */
-const SHORT = 3;
+/**
+ * The maximum length of a secret that counts as short. Short secrets are replaced only where they stand alone,
+ * because they also occur within unrelated words.
+ */
+const MAX_SHORT_LENGTH = 3;
 const MARK = '[REDACTED]';
 const ENCODED = /%[\da-f]{2}/i;
 
-/** From a character of a text to the one behind its last. */
-type Stretch = [start: number, end: number];
+/** A range in a text. The end is exclusive. */
+type TextRange = [start: number, end: number];
 
-/** Others, such as a Greek one, change with what stands beside them. */
-const withSmallLetters = (text: string) =>
+/**
+ * Converts the letters A to Z to lower case. Other letters stay unchanged, because the lower case of some, such as
+ * Greek ones, depends on the letters next to them.
+ */
+const toLowerCaseAscii = (text: string) =>
   text.replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
 
 interface Rule {
   variant: string;
-  /** The same, in small letters where those don't matter. */
+  /** The text to search for: the variant, in lower case if it is percent-encoded. */
   sought: string;
-  /** Whoever encodes a text may write its escapes either way. */
+  /**
+   * Whether the variant contains percent-encoded characters. Their hexadecimal digits may be in upper or lower case.
+   */
   isEncoded: boolean;
   isShort: boolean;
 }
 
-/** By so many first characters the rules for a text are found: there can be thousands. */
-const START = 8;
+/** The number of first characters by which rules are looked up, because there can be thousands of rules. */
+const LOOKUP_LENGTH = 8;
 
-/** The secret as it may stand in a text, an address, a form or JSON. */
+/** Returns the forms in which a secret may occur in a text, an address, a form or JSON. */
 function variantsOf(secret: string): string[] {
   const inJson = JSON.stringify(secret).slice(1, -1);
   let encoded: string;
   try {
     encoded = encodeURIComponent(secret);
   } catch {
-    // Half a character has no such form.
+    // A secret with half of a surrogate pair can't be percent-encoded.
     return [secret, inJson];
   }
   const lowered = encoded.replace(/%[\dA-F]{2}/g, (code) => code.toLowerCase());
   const inForm = (text: string) => text.replaceAll('%20', '+');
-  // Files of environment values write it so.
+  // The form in `.env` files.
   const escaped = secret.replaceAll('$', '\\$');
   return [secret, escaped, inJson, encoded, lowered, inForm(encoded), inForm(lowered)];
 }
 
-/** After no letter or digit, but also after the codes of a terminal and of a quoted text. */
-const ALONE_AFTER = String.raw`(?:(?<![\p{L}\p{N}_]|\u001b\[[\d;]*)|(?<=\u001b\[[\d;]*m|\\[nrt]))`;
-const ALONE_BEFORE = String.raw`(?![\p{L}\p{N}_])`;
+/**
+ * The beginning of a short secret that stands alone: not after a letter or digit, but possibly after a terminal's
+ * control sequence or an escape sequence such as "\n".
+ */
+const WORD_START = String.raw`(?:(?<![\p{L}\p{N}_]|\u001b\[[\d;]*)|(?<=\u001b\[[\d;]*m|\\[nrt]))`;
+const WORD_END = String.raw`(?![\p{L}\p{N}_])`;
 
-function formOf({ variant, isEncoded, isShort }: Rule): RegExp {
+function createPattern({ variant, isEncoded, isShort }: Rule): RegExp {
   const literal = variant.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
-  const form = isShort ? `${ALONE_AFTER}${literal}${ALONE_BEFORE}` : literal;
+  const form = isShort ? `${WORD_START}${literal}${WORD_END}` : literal;
   return new RegExp(form, `g${isEncoded ? 'i' : ''}${isShort ? 'u' : ''}`);
 }
 
 function ruleFor(variant: string, isShort: boolean): Rule {
   const isEncoded = ENCODED.test(variant);
-  const sought = isEncoded ? withSmallLetters(variant) : variant;
+  const sought = isEncoded ? toLowerCaseAscii(variant) : variant;
   return { variant, sought, isEncoded, isShort };
 }
 
-/** Those that overlap are one. */
-function joined(stretches: Stretch[]): Stretch[] {
-  const result: Stretch[] = [];
-  for (const [start, end] of stretches.sort(([one], [other]) => one - other)) {
+/** Merges ranges that overlap. */
+function mergeOverlapping(ranges: TextRange[]): TextRange[] {
+  const result: TextRange[] = [];
+  for (const [start, end] of ranges.sort(([one], [other]) => one - other)) {
     const last = result.at(-1);
     if (last && start < last[1]) last[1] = Math.max(last[1], end);
     else result.push([start, end]);
@@ -70,15 +81,17 @@ function joined(stretches: Stretch[]): Stretch[] {
   return result;
 }
 
-/** Takes the secrets of a project out of what its programs print. */
+/** Removes a project's secrets from the output of its programs. */
 export class Redaction {
   readonly secrets: readonly string[];
-  /** Of the longest form in which a secret may stand. */
+  /** The length of the longest form in which a secret may occur. */
   readonly longest: number;
   private readonly rules = new Map<string, Rule[]>();
   private readonly startLengths: readonly number[];
 
-  /** Fails for a secret that can't be found in a line. */
+  /**
+   * Throws an error for a secret that is too long or has several lines, because it couldn't be found in the output.
+   */
   constructor(secrets: readonly string[]) {
     this.secrets = [...new Set(secrets.filter((secret) => secret !== ''))];
     for (const secret of this.secrets) {
@@ -93,13 +106,13 @@ export class Redaction {
     }
     const variants = new Map(
       this.secrets.flatMap((secret) => {
-        const isShort = [...secret].length <= SHORT;
+        const isShort = [...secret].length <= MAX_SHORT_LENGTH;
         return variantsOf(secret).map((variant) => [variant, isShort] as const);
       }),
     );
     for (const [variant, isShort] of variants) {
       const rule = ruleFor(variant, isShort);
-      const start = rule.sought.slice(0, START);
+      const start = rule.sought.slice(0, LOOKUP_LENGTH);
       const others = this.rules.get(start);
       if (others) others.push(rule);
       else this.rules.set(start, [rule]);
@@ -108,46 +121,46 @@ export class Redaction {
     this.longest = Math.max(0, ...[...variants.keys()].map(({ length }) => length));
   }
 
-  /** Those whose variants are in the text. */
+  /** Returns the rules whose variants occur in the text. */
   private rulesIn(text: string): Rule[] {
     const found = new Set<Rule>();
-    const look = (searched: string, isEncoded: boolean) => {
+    const search = (searched: string, isEncoded: boolean) => {
       for (const length of this.startLengths) {
-        for (let place = 0; place + length <= searched.length; place += 1) {
-          for (const rule of this.rules.get(searched.slice(place, place + length)) ?? []) {
-            if (rule.isEncoded === isEncoded && searched.startsWith(rule.sought, place)) {
+        for (let position = 0; position + length <= searched.length; position += 1) {
+          for (const rule of this.rules.get(searched.slice(position, position + length)) ?? []) {
+            if (rule.isEncoded === isEncoded && searched.startsWith(rule.sought, position)) {
               found.add(rule);
             }
           }
         }
       }
     };
-    look(text, false);
-    if (text.includes('%')) look(withSmallLetters(text), true);
+    search(text, false);
+    if (text.includes('%')) search(toLowerCaseAscii(text), true);
     return [...found];
   }
 
   /**
-   * The lines without secrets, each as far as its first characters go. A secret that begins among them
-   * is replaced whole: whatever is cut off can't leave a part of one.
+   * Replaces the secrets in the lines, and then shortens each line to `maxLength` characters. A secret that extends
+   * beyond this length is replaced as a whole, so that no part of it remains visible.
    */
-  redact(lines: readonly string[], most: number): string[] {
-    return lines.map((line) => this.redactLine(line, this.rulesIn(line), most));
+  redact(lines: readonly string[], maxLength: number): string[] {
+    return lines.map((line) => this.redactLine(line, this.rulesIn(line), maxLength));
   }
 
-  private redactLine(line: string, rules: Rule[], most: number): string {
+  private redactLine(line: string, rules: Rule[], maxLength: number): string {
     const found = rules.flatMap((rule) =>
-      [...line.matchAll(formOf(rule))].map(
-        ({ index, 0: { length } }): Stretch => [index, index + length],
+      [...line.matchAll(createPattern(rule))].map(
+        ({ index, 0: { length } }): TextRange => [index, index + length],
       ),
     );
     let result = '';
-    let place = 0;
-    for (const [start, end] of joined(found)) {
-      if (start >= most) break;
-      result += line.slice(place, start) + MARK;
-      place = end;
+    let position = 0;
+    for (const [start, end] of mergeOverlapping(found)) {
+      if (start >= maxLength) break;
+      result += line.slice(position, start) + MARK;
+      position = end;
     }
-    return (result + line.slice(place, Math.max(place, most))).slice(0, most);
+    return (result + line.slice(position, Math.max(position, maxLength))).slice(0, maxLength);
   }
 }

@@ -1,5 +1,8 @@
 import { rm } from 'node:fs/promises';
 
-/** A program that has just ended, or that looks after the folder, may still be writing there. */
+/**
+ * Removes a folder after a test. Retries if that fails, because a program that has just ended, or one that watches
+ * the folder, may still be writing there.
+ */
 export const removeFolder = (path: string): Promise<void> =>
   rm(path, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });

@@ -4,13 +4,16 @@ import { statusOf } from './status-of';
 
 const FILES_AT_ONCE = 32;
 
-/** What can't be removed stays for the last try, which says why. */
-async function empty(folder: string): Promise<void> {
+/**
+ * Removes everything in a folder, with a limited number of files at a time. Ignores errors, because `removeTree`
+ * tries again at the end and reports them.
+ */
+async function emptyFolder(folder: string): Promise<void> {
   const files: string[] = [];
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name);
     if (entry.isDirectory()) {
-      await empty(path);
+      await emptyFolder(path);
       await rmdir(path).catch(() => {});
     } else {
       files.push(path);
@@ -22,12 +25,12 @@ async function empty(folder: string): Promise<void> {
 }
 
 /**
- * Removes a folder that may be large, or whatever is there. `rm` alone begins with all of its files at once:
- * with 20,000 of them this process would do nothing else for a quarter of a second.
+ * Removes a file or a folder, which may be very large. `rm` alone would begin to delete all files at the same time:
+ * with 20,000 files, it would block this process for a quarter of a second.
  */
 export async function removeTree(path: string, maxRetries = 0): Promise<void> {
-  // Where a link leads, nothing is removed.
+  // `statusOf` doesn't follow symbolic links, so the folder that a link leads to keeps its content.
   const status = await statusOf(path);
-  if (status?.isDirectory()) await empty(path);
+  if (status?.isDirectory()) await emptyFolder(path);
   await rm(path, { recursive: true, force: true, maxRetries });
 }

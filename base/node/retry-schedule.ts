@@ -1,6 +1,6 @@
 import { retryDelay } from '../common/retry-delay';
 
-/** One retry at a time, each later than the one before. */
+/** Schedules one retry at a time, with a longer delay after each failure. */
 export class RetrySchedule {
   private failures = 0;
   private timer: NodeJS.Timeout | null = null;

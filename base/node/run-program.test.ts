@@ -8,10 +8,10 @@ import { type RunOptions, runProgram } from './run-program';
 const shell = (script: string, options?: RunOptions) =>
   runProgram('/bin/sh', ['-c', script], options);
 
-// It does from its own process what is done from here until then.
+// Waits until the launcher process is ready. Until then, programs start directly from this process.
 beforeAll(() => vi.waitUntil(programLauncher));
 
-it('tells status and output, whatever the program makes of its input', async () => {
+it('returns the exit status and the output, whether or not the program reads its input', async () => {
   expect(await shell('cat; echo broken >&2; exit 3', { input: 'in' })).toEqual({
     code: 3,
     stdout: Buffer.from('in'),
@@ -22,7 +22,7 @@ it('tells status and output, whatever the program makes of its input', async () 
   expect(await shell('exit 0', { input: 'x'.repeat(1_000_000) })).toMatchObject({ code: 0 });
 });
 
-it('has no program write in colours, not even one that takes "0" for a yes', async () => {
+it('removes CLICOLOR_FORCE from the environment, so that programs print no colors', async () => {
   vi.stubEnv('CLICOLOR_FORCE', '1');
   const { stdout } = await shell('echo [$CLICOLOR_FORCE]').finally(() => vi.unstubAllEnvs());
   expect(stdout.toString()).toBe('[]\n');
@@ -42,7 +42,7 @@ it.each<[name: string, run: () => ReturnType<typeof runProgram>, failure: string
     ],
     [
       'ignores its end',
-      // It prints once it does.
+      // The program prints a line once it ignores SIGTERM.
       () => shell('trap "" TERM; echo; while :; do :; done', { maxOutputBytes: 0 }),
       'too-much-output',
       'SIGKILL',
@@ -61,11 +61,11 @@ it.each<[name: string, run: () => ReturnType<typeof runProgram>, failure: string
     ],
     ['dies', () => shell('kill -SEGV $$'), 'killed', 'SIGSEGV'],
   ],
-)('answers for a program that %s', async (_name, run, failure, reason) => {
+)('returns a failure and its reason for a program that %s', async (_name, run, failure, reason) => {
   expect(await run()).toMatchObject({ code: null, failure, reason });
 });
 
-it('keeps the beginning of too much output, and ends the program with all that it started', async () => {
+it('ends a program that prints too much, with its child processes, and returns the beginning of the output', async () => {
   const result = await shell('sleep 60 & echo $!; yes', { maxOutputBytes: 10_000 });
   expect(result).toMatchObject({ failure: 'too-much-output', code: null });
   expect(result.stdout).toHaveLength(10_000);
@@ -73,24 +73,25 @@ it('keeps the beginning of too much output, and ends the program with all that i
   await expect.poll(() => isAlive(Number(started))).toBe(false);
 });
 
-it('waits for one that is slow, as long as something comes', async () => {
+it('lets a slow program finish as long as it keeps printing', async () => {
   const slow = 'for part in 1 2 3 4 5 6; do echo $part; sleep 0.5; done';
   expect(await shell(slow, { quietMs: 2500 })).toMatchObject({ code: 0 });
 });
 
-it('does not wait for what a program leaves behind', async () => {
+it('returns when the program has ended, even if it leaves a background process running', async () => {
   const result = await shell('sleep 60 & echo $$');
   expect(result.code).toBe(0);
   process.kill(-Number(result.stdout.toString()), 'SIGKILL');
 });
 
-it('has read all that a program wrote, however busy this process was at its end', async () => {
-  const stand = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
-  // The end of all three is noticed at once, before the output of the second one is read.
-  spawn('echo', ['first']).stdout.once('data', () => stand(1500));
-  // With a guard, this process starts it itself.
+it('returns the complete output, even if this process was blocked when the program ended', async () => {
+  const blockThread = (ms: number) =>
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+  // This process notices the end of all three programs at once, before it reads the output of the second one.
+  spawn('echo', ['first']).stdout.once('data', () => blockThread(1500));
+  // With a guard, this process starts the program itself, without the launcher.
   const second = shell('sleep 0.7; echo written', { guard: new CommandGuard() });
-  spawn('true').once('exit', () => stand(400));
-  stand(400);
+  spawn('true').once('exit', () => blockThread(400));
+  blockThread(400);
   expect((await second).stdout.toString()).toBe('written\n');
 });

@@ -5,24 +5,27 @@ import { programLauncher } from './program-launcher';
 export interface RunOptions {
   cwd?: string;
   env?: NodeJS.ProcessEnv;
-  /** Written to the program's input, which is then closed; without it the input is empty. */
+  /** The program's input. Without it, the input is empty. */
   input?: string | Uint8Array;
-  /** Null for a program that waits for its user. */
+  /** The maximum running time, or null for a program that waits for its user. */
   timeoutMs?: number | null;
-  /** How long the program may write nothing before it is ended. */
+  /** How long the program may print nothing before it is ended. */
   quietMs?: number;
-  /** How long whoever signs or signs in for git may wait for the user, of which nobody sees anything. */
+  /**
+   * How long a program that git has started may wait for the user, for example to sign a commit or to enter a
+   * password. The user may not see its question.
+   */
   answerMs?: number;
   signal?: AbortSignal;
-  /** Of each stream; a program that writes more is ended. */
+  /** The maximum length of each output stream. A program that prints more is ended. */
   maxOutputBytes?: number;
-  /** The same of both streams together. */
+  /** The maximum length of both output streams together. */
   maxBothBytes?: number;
-  /** Ends the program also when this process is killed. */
+  /** Ends the program when this process ends, even if this process is killed. */
   guard?: CommandGuard;
 }
 
-/** Why a program did not come to its own end. */
+/** The reason why a program didn't run to its end. */
 type RunFailure =
   | 'not-started'
   | 'timed-out'
@@ -33,30 +36,33 @@ type RunFailure =
   | 'killed';
 
 export interface RunResult {
-  /** The exit status; null when the program did not come to its own end. */
+  /** The exit status, or null if the program didn't run to its end. */
   code: number | null;
   stdout: Buffer;
   stderr: string;
   failure: RunFailure | null;
   /**
-   * With a failure: the system's own name for it, such as "ENOENT" or "SIGSEGV", where it has one; of one
-   * that was unanswered, who waited.
+   * Details of the failure: the system's name for it, such as "ENOENT" or "SIGSEGV", or the program that waited for
+   * the user too long. Null if there are none.
    */
   reason: string | null;
 }
 
-const USUAL_TIMEOUT_MS = 60_000;
-const USUAL_OUTPUT_BYTES = 16 * 1024 * 1024;
-const PATIENCE_MS = 500;
+const DEFAULT_TIMEOUT_MS = 60_000;
+const DEFAULT_OUTPUT_BYTES = 16 * 1024 * 1024;
+const KILL_DELAY_MS = 500;
 /**
- * What programs print is read here, whatever their user wants to see in a terminal; `gh` paints even JSON.
- * Some take any value for a yes, also "0".
+ * The environment variables that are removed so that programs print no colors, which `gh` would use even in JSON.
+ * Setting them to "0" isn't enough, because some programs accept any value as "yes".
  */
-const WITHOUT_COLOURS = { CLICOLOR_FORCE: undefined, GH_FORCE_TTY: undefined };
-/** What a program left running may hold its output open for ever. */
+const WITHOUT_COLORS = { CLICOLOR_FORCE: undefined, GH_FORCE_TTY: undefined };
+/**
+ * How long to wait for more output after a program has ended. Its output may stay open forever if it has left other
+ * processes running.
+ */
 const SILENCE_AFTER_EXIT_MS = 250;
 
-const NOTHING: RunResult = {
+const EMPTY_RESULT: RunResult = {
   code: null,
   stdout: Buffer.alloc(0),
   stderr: '',
@@ -64,14 +70,14 @@ const NOTHING: RunResult = {
   reason: null,
 };
 
-/** Keeps the beginning of a stream. */
-class Collected {
+/** Collects the beginning of an output stream. */
+class OutputBeginning {
   private readonly chunks: Buffer[] = [];
   private size = 0;
 
   constructor(private readonly most: number) {}
 
-  /** False once there was more than may be kept. */
+  /** Adds a chunk. Returns false if the output is longer than the limit. */
   add(chunk: Buffer): boolean {
     const room = this.most - this.size;
     this.chunks.push(chunk.length > room ? chunk.subarray(0, room) : chunk);
@@ -82,40 +88,49 @@ class Collected {
   all = () => Buffer.concat(this.chunks, this.size);
 }
 
-/** How git calls them: gpg and ssh-keygen, or others in their place, and helpers for credentials. */
+/**
+ * The arguments with which git starts programs that may ask the user something: gpg, ssh-keygen or their replacements
+ * for signing, and credential helpers.
+ */
 const ASKS_USER = /(?:-bsau|-Y sign) |credential.* get$/;
 
-/** Null also where the system doesn't tell. */
-async function findAsking(group: number): Promise<string | null> {
-  // On a Mac only the last column of a list can go without a heading.
+/**
+ * Finds a program in the process group that may be waiting for the user. Returns its name and process ID, or null if
+ * there is none or the system doesn't show it.
+ */
+async function findProgramAskingUser(group: number): Promise<string | null> {
+  // On macOS, only the last column of a list can have no heading. So each column gets its own option.
   const columns = ['pgid=', 'pid=', 'ucomm=', 'args='].flatMap((column) => ['-o', column]);
-  const { stdout } = await runFromHere('ps', ['-axww', ...columns], { timeoutMs: 2000 });
+  const { stdout } = await runWithoutLauncher('ps', ['-axww', ...columns], { timeoutMs: 2000 });
   const rows = [...stdout.toString().matchAll(/^ *(\d+) +(\d+) +(\S+) +(.+?) *$/gm)];
-  // Of a helper and the shell that has started it, the helper.
+  // If a shell has started the helper, both match, and the helper comes last.
   const row = rows.findLast(
     ([, of, , , args = '']) => Number(of) === group && ASKS_USER.test(args),
   );
   const [, , id, name = '', args = ''] = row ?? [];
-  // Linux cuts names off.
+  // Linux truncates program names, so the full name comes from the arguments.
   const whole = args.split(/[\s/]/).find((word) => word.startsWith(name)) ?? name;
   return id ? `${whole} (process ${id})` : null;
 }
 
 /**
- * Runs a program to its end, without a shell, and tells how it went; it never throws. When time,
- * output or the caller's patience runs out, the program is ended with all that it started.
+ * Runs a program without a shell, and returns its exit status and output. Never throws an error, but returns failures
+ * in the result. If the program exceeds a limit or the caller cancels it, it is ended together with the processes
+ * that it has started.
  */
 export function runProgram(
   program: string,
   parameters: readonly string[],
   options: RunOptions = {},
 ): Promise<RunResult> {
-  if (options.signal?.aborted) return Promise.resolve({ ...NOTHING, failure: 'cancelled' });
+  if (options.signal?.aborted) return Promise.resolve({ ...EMPTY_RESULT, failure: 'cancelled' });
   const launcher = options.guard ? null : programLauncher();
-  return launcher?.run(program, parameters, options) ?? runFromHere(program, parameters, options);
+  return (
+    launcher?.run(program, parameters, options) ?? runWithoutLauncher(program, parameters, options)
+  );
 }
 
-function runFromHere(
+function runWithoutLauncher(
   program: string,
   parameters: readonly string[],
   {
@@ -123,16 +138,16 @@ function runFromHere(
     env,
     input,
     signal,
-    timeoutMs = USUAL_TIMEOUT_MS,
+    timeoutMs = DEFAULT_TIMEOUT_MS,
     quietMs,
     answerMs,
-    maxOutputBytes = USUAL_OUTPUT_BYTES,
+    maxOutputBytes = DEFAULT_OUTPUT_BYTES,
     maxBothBytes = Number.POSITIVE_INFINITY,
     guard,
   }: RunOptions,
 ): Promise<RunResult> {
   return new Promise((resolve) => {
-    // A process group of its own, so that all of it can be ended.
+    // The program gets its own process group, so that it can be ended with the processes that it has started.
     const isGroup = process.platform !== 'win32';
     const stdio: ('ignore' | 'pipe')[] = [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'];
     let child: ReturnType<typeof spawn>;
@@ -142,53 +157,58 @@ function runFromHere(
         stdio,
         detached: isGroup,
         windowsHide: true,
-        env: { ...(env ?? process.env), ...WITHOUT_COLOURS },
+        env: { ...(env ?? process.env), ...WITHOUT_COLORS },
       });
     } catch (error) {
-      // A path with a zero byte, or too many arguments.
+      // `spawn` throws an error if the path contains a NUL byte, or if there are too many arguments.
       const { code, message } = error as NodeJS.ErrnoException;
-      resolve({ ...NOTHING, failure: 'not-started', reason: code ?? message });
+      resolve({ ...EMPTY_RESULT, failure: 'not-started', reason: code ?? message });
       return;
     }
     const group = isGroup ? child.pid : undefined;
     if (group) guard?.begun(group);
-    const stdout = new Collected(maxOutputBytes);
-    const stderr = new Collected(maxOutputBytes);
+    const stdout = new OutputBeginning(maxOutputBytes);
+    const stderr = new OutputBeginning(maxOutputBytes);
     let chunks = 0;
     let bytes = 0;
     let failure: RunFailure | null = null;
     let killTimer: NodeJS.Timeout | undefined;
-    let silence: NodeJS.Timeout | undefined;
+    let closeTimer: NodeJS.Timeout | undefined;
 
     const send = (name: NodeJS.Signals) => {
       try {
         if (group) process.kill(-group, name);
         else child.kill(name);
       } catch {
-        // Gone already.
+        // The process has already ended.
       }
     };
     const end = (reason: RunFailure) => {
       if (failure) return;
       failure = reason;
       send('SIGTERM');
-      killTimer = setTimeout(send, PATIENCE_MS, 'SIGKILL');
+      killTimer = setTimeout(send, KILL_DELAY_MS, 'SIGKILL');
     };
     const cancel = () => end('cancelled');
-    let asking: string | null = null;
-    /** Whoever still asks at the next look has done so all the time between. */
-    const look = async (reason?: RunFailure) => {
-      const found = group ? await findAsking(group) : null;
+    let askingProgram: string | null = null;
+    /**
+     * Checks whether the program is waiting for the user, and ends it if it was also waiting at the previous check.
+     * With a `reason`, the program has exceeded a time limit and is ended in any case.
+     */
+    const checkForQuestion = async (reason?: RunFailure) => {
+      const found = group ? await findProgramAskingUser(group) : null;
       if (failure || isSettled) return;
-      const isUnanswered = found && (reason || found === asking);
-      asking = found;
+      const isUnanswered = found && (reason || found === askingProgram);
+      askingProgram = found;
       if (isUnanswered) end('unanswered');
       else if (reason) end(reason);
     };
-    const giveUp = answerMs ? look : end;
-    const timer = timeoutMs === null ? undefined : setTimeout(giveUp, timeoutMs, 'timed-out');
-    const quiet = quietMs === undefined ? undefined : setTimeout(giveUp, quietMs, 'fell-silent');
-    const answer = answerMs && setInterval(look, answerMs);
+    const handleTimeLimit = answerMs ? checkForQuestion : end;
+    const timer =
+      timeoutMs === null ? undefined : setTimeout(handleTimeLimit, timeoutMs, 'timed-out');
+    const quietTimer =
+      quietMs === undefined ? undefined : setTimeout(handleTimeLimit, quietMs, 'fell-silent');
+    const questionTimer = answerMs && setInterval(checkForQuestion, answerMs);
     signal?.addEventListener('abort', cancel, { once: true });
 
     let isSettled = false;
@@ -196,12 +216,12 @@ function runFromHere(
       if (isSettled) return;
       isSettled = true;
       clearTimeout(timer);
-      clearTimeout(quiet);
-      clearInterval(answer);
+      clearTimeout(quietTimer);
+      clearInterval(questionTimer);
       clearTimeout(killTimer);
-      clearTimeout(silence);
+      clearTimeout(closeTimer);
       signal?.removeEventListener('abort', cancel);
-      // Those it started may ignore a polite end.
+      // Child processes may have ignored SIGTERM.
       if (failure) send('SIGKILL');
       if (group) guard?.ended(group);
       child.stdout?.destroy();
@@ -211,20 +231,20 @@ function runFromHere(
         stdout: stdout.all(),
         stderr: stderr.all().toString(),
         failure,
-        reason: failure === 'unanswered' ? asking : failure && reason,
+        reason: failure === 'unanswered' ? askingProgram : failure && reason,
       });
     };
 
-    const keepIn = (kept: Collected) => (chunk: Buffer) => {
+    const keepIn = (kept: OutputBeginning) => (chunk: Buffer) => {
       chunks += 1;
-      silence?.refresh();
-      if (!failure) quiet?.refresh();
+      closeTimer?.refresh();
+      if (!failure) quietTimer?.refresh();
       bytes += chunk.length;
       if (!kept.add(chunk) || bytes > maxBothBytes) end('too-much-output');
     };
     child.stdout?.on('data', keepIn(stdout));
     child.stderr?.on('data', keepIn(stderr));
-    // A program need not read what it is given.
+    // The program may end without reading all of its input.
     child.stdin?.on('error', () => {});
     child.stdin?.end(input);
     child.once('error', (error: NodeJS.ErrnoException) => {
@@ -235,8 +255,9 @@ function runFromHere(
       if (killedBy) failure ??= 'killed';
       const finish = () => settle(code, killedBy);
       child.once('close', finish);
-      silence = setTimeout(() => {
-        // A busy process may come here before it has read what the program wrote: that comes first.
+      closeTimer = setTimeout(() => {
+        // If this process was blocked, it may not have read all of the output yet. It does so before the callback of
+        // `setImmediate` runs.
         const before = chunks;
         setImmediate(() => chunks === before && finish());
       }, SILENCE_AFTER_EXIT_MS);

@@ -1,7 +1,10 @@
 import { timingSafeEqual } from 'node:crypto';
 
-/** Takes as long for a wrong text as for the right one, so that nobody finds it bit by bit. */
+/**
+ * Compares two secrets in constant time. Otherwise, an attacker could find a secret piece by piece by measuring how
+ * long the comparison takes.
+ */
 export function isSameSecret(given: string, expected: string): boolean {
-  const [shown, meant] = [Buffer.from(given), Buffer.from(expected)];
-  return shown.length === meant.length && timingSafeEqual(shown, meant);
+  const [givenBytes, expectedBytes] = [Buffer.from(given), Buffer.from(expected)];
+  return givenBytes.length === expectedBytes.length && timingSafeEqual(givenBytes, expectedBytes);
 }

@@ -3,7 +3,7 @@ import { type AddressInfo, connect, createServer } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
 import { createServerBeside } from './server-beside';
 
-it('hangs up as the server itself does once the other end has', async () => {
+it('closes a connection just like the original server after the client has ended it', async () => {
   const server = createServer((socket) => socket.resume());
   for (const place of [server, createServerBeside(server)]) {
     await once(place.listen(0, '127.0.0.1'), 'listening');

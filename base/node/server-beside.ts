@@ -1,8 +1,12 @@
 import { createServer, type Server, type ServerOpts } from 'node:net';
 
-/** By which a server is heard at a second place as well, for as long as it listens at its own. */
+/**
+ * Creates a server that passes its connections to the given server, which thereby gets a second address. Refuses
+ * connections once the given server has stopped listening.
+ */
 export function createServerBeside(server: Server): Server {
-  // Where its sockets are kept: the server relies on how they begin and end.
+  // Servers store their socket options in these properties. The new server needs the same ones, because the given
+  // server relies on how its connections open and close.
   const { allowHalfOpen, pauseOnConnect, noDelay } = server as Server & ServerOpts;
   return createServer({ allowHalfOpen, pauseOnConnect, noDelay }, (socket) => {
     if (server.listening) server.emit('connection', socket);

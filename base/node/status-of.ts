@@ -1,11 +1,14 @@
 import { type BigIntStats, lstatSync, type PathLike, type Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 
-/** There is nothing at a path, and nothing below what is no folder. */
+/** Returns whether an error means that nothing exists at a path. */
 export const isNothingThere = (error: unknown): boolean =>
   ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '');
 
-/** What is at the path, a link as such; null when there is nothing, as below what is no folder. */
+/**
+ * Returns the status of a file, folder or symbolic link, or null if nothing exists at the path. Doesn't follow
+ * symbolic links.
+ */
 export async function statusOf(path: PathLike): Promise<Stats | null> {
   try {
     return await lstat(path);
@@ -15,7 +18,10 @@ export async function statusOf(path: PathLike): Promise<Stats | null> {
   }
 }
 
-/** As `statusOf`, for one of many: handing each to a thread would take longer than the look itself. */
+/**
+ * Does the same as `statusOf`, but synchronously. This is faster for many files, because passing each one to another
+ * thread takes longer than reading its status.
+ */
 export function statusAtOnce(path: PathLike): BigIntStats | null {
   try {
     return lstatSync(path, { bigint: true });

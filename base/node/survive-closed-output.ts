@@ -1,6 +1,6 @@
 /**
- * Lets the process work on when nobody reads its output any more: after `| head`, or when the terminal
- * has gone. Without a listener, the next line that it writes would end it.
+ * Keeps the process running after its output was closed, for example by `| head` or because the terminal was closed.
+ * Without an error listener, the next line that the process prints would end it.
  */
 export function surviveClosedOutput(): void {
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {});

@@ -1,16 +1,19 @@
 /**
- * Says one line to the person who started the application. The start script shows it, and keeps all
- * other output in a log file.
+ * Shows a line to the person who started the application: logs it, and sends it to the start script, which prints it.
+ * The script writes all other output to a log file.
  */
 export function tellStarter(line: string, log: (line: string) => void = console.info): void {
   log(line);
   send({ line });
 }
 
-/** The user has declined the end that the start script had asked for, which may ask again. */
+/**
+ * Informs the start script that the user has declined to quit the application, as the script had requested. The
+ * script may request it again.
+ */
 export const tellStarterOfStay = (): void => send({ stays: true });
 
 function send(message: object): void {
-  // Who does not listen any more needs no answer.
+  // Errors are ignored, because the start script may have ended in the meantime.
   if (process.connected) process.send?.(message, undefined, undefined, () => {});
 }

@@ -1,6 +1,7 @@
 /**
- * Loaded into every Node.js that runs what the application starts, whichever that is: nothing here may fail,
- * take time or keep a process. The build sees to failures while it is loaded.
+ * This script is loaded into every Node.js process of the servers that the application starts. So it must never throw
+ * an error, block the process or keep it running. The build adds code that catches errors while the script is being
+ * loaded.
  */
 import { subscribe } from 'node:diagnostics_channel';
 import { closeSync, openSync, readSync, writeSync } from 'node:fs';
@@ -14,22 +15,31 @@ Vostrel has cut a connection from another account of this computer: servers that
 If that was a program of yours, such as a reverse proxy, start this server in a terminal instead.
 `;
 
-let hasTold = false;
+let hasPrintedNotice = false;
 
-/** A connection that was reset is in no table any more; what came before can still be read from it. */
+/**
+ * Returns whether the client has reset the connection. The system's tables no longer contain such a connection, but
+ * data that the client sent before can still be read from it.
+ */
 const isReset = (socket: Socket) => Reflect.get(socket, '_handle').getpeername({}) !== 0;
 
-/** No smaller than a page of the system's memory: then it writes whole rows each time. */
-const piece = Buffer.alloc(65_536);
+/**
+ * The buffer for reading connection tables. It isn't smaller than a memory page, so that the system returns only
+ * whole rows with each read.
+ */
+const tableBuffer = Buffer.alloc(65_536);
 
-/** A table can have thousands of rows, and the connection waits: it is read as far as to its own. */
-function findIn(path: string, lookInto: (table: string) => OtherEnd): OtherEnd {
+/**
+ * Reads a connection table piece by piece, and stops at the row of the connection. A table can have thousands of
+ * rows, and the connection has to wait meanwhile.
+ */
+function searchTable(path: string, findOwner: (table: string) => OtherEnd): OtherEnd {
   const file = openSync(path, 'r');
   try {
     for (;;) {
-      const length = readSync(file, piece, 0, piece.length, null);
+      const length = readSync(file, tableBuffer, 0, tableBuffer.length, null);
       if (length === 0) return 'away';
-      const end = lookInto(piece.toString('latin1', 0, length));
+      const end = findOwner(tableBuffer.toString('latin1', 0, length));
       if (end !== 'away') return end;
     }
   } finally {
@@ -37,70 +47,82 @@ function findIn(path: string, lookInto: (table: string) => OtherEnd): OtherEnd {
   }
 }
 
-function whoVisits(socket: Socket): OtherEnd {
-  const lookInto = otherEndOf(socket, process.getuid?.());
-  // Between two pieces a row can slip through.
+function findClientOwner(socket: Socket): OtherEnd {
+  const findOwner = otherEndOf(socket, process.getuid?.());
+  // Reads each table twice, because a row can be missed between two pieces of a table.
   for (const path of [...CONNECTION_TABLES, ...CONNECTION_TABLES]) {
-    const end = findIn(path, lookInto);
+    const end = searchTable(path, findOwner);
     if (end !== 'away') return end;
   }
   return isReset(socket) ? 'nobody' : 'away';
 }
 
-/** Connections to a server beside that of the app. */
-const besides = new WeakSet<Socket>();
+/** Connections that arrived at the additional server for the IPv6 address, instead of the app's own server. */
+const additionalConnections = new WeakSet<Socket>();
 
-/** What the app's own server would see of them: some apps serve this address alone. */
-const AS_AT_ITS_OWN = {
+/**
+ * The client address that apps see for connections to the additional server, as if the client had connected to their
+ * own server. Some apps accept only requests from this address.
+ */
+const LOCAL_CLIENT_ADDRESS = {
   remoteAddress: { value: '127.0.0.1' },
   remoteFamily: { value: 'IPv4' },
 };
 
-// Heard before anything is read from the connection.
+// Node.js publishes this event before anything is read from the connection.
 subscribe('net.server.socket', (message) => {
   try {
     const { socket } = message as { socket: Socket };
-    // Not a connection of the network.
+    // The connection uses a Unix socket, so it doesn't come from the network.
     if (!socket.localAddress) return;
-    const end = whoVisits(socket);
-    // Who has hung up already wants no answer, but may have sent an order, and nobody can tell who it was.
+    const end = findClientOwner(socket);
+    // A client that has already disconnected can't be identified, but may have sent a request that changes something.
+    // So its connection is closed, too.
     if (end === 'other-user' || end === 'nobody') socket.destroy();
-    if (besides.has(socket)) Object.defineProperties(socket, AS_AT_ITS_OWN);
-    if (end !== 'other-user' || hasTold) return;
-    hasTold = true;
+    if (additionalConnections.has(socket)) Object.defineProperties(socket, LOCAL_CLIENT_ADDRESS);
+    if (end !== 'other-user' || hasPrintedNotice) return;
+    hasPrintedNotice = true;
     writeSync(2, NOTICE);
   } catch {
-    // Without a table nobody can tell, and the output may be closed.
+    // Without a connection table, the client can't be identified. Writing the notice fails if the output is closed.
   }
 });
 
-/** Some only look whether a port is free, and need it for the next look at once. */
-const STAYS_AFTER_MS = 200;
+/**
+ * How long a server has to listen before the additional server starts. Some programs listen only briefly to check
+ * whether a port is free, and use the port again immediately afterwards.
+ */
+const ADDITIONAL_SERVER_DELAY_MS = 200;
 
 /**
- * Browsers look for "localhost" at the computer's other address first: whoever takes the port there gets what is
- * meant for the server. So it has that, too.
+ * Makes a server that listens on 127.0.0.1 also available at the IPv6 address ::1. Browsers try that address first
+ * for "localhost", so another program that takes the port there would receive the server's requests.
  */
-function listenBeside(server: Server): void {
-  const place = server.address();
-  if (!place || typeof place === 'string' || !/^(127\.0\.0\.1|0\.0\.0\.0)$/.test(place.address))
+function listenOnIpv6(server: Server): void {
+  const address = server.address();
+  if (
+    !address ||
+    typeof address === 'string' ||
+    !/^(127\.0\.0\.1|0\.0\.0\.0)$/.test(address.address)
+  )
     return;
-  const other = createServerBeside(server);
-  // The event "close" waits for all who are still connected; another server may have the port before.
+  const additionalServer = createServerBeside(server);
+  // Closes the additional server together with the listening socket. The event "close" would be too late: it waits
+  // until all clients have disconnected, and another server may need the port before.
   const handle = Reflect.get(server, '_handle');
   const { close } = handle;
-  handle.close = (...words: unknown[]) => {
-    other.close();
-    return close.apply(handle, words);
+  handle.close = (...parameters: unknown[]) => {
+    additionalServer.close();
+    return close.apply(handle, parameters);
   };
-  other
-    .on('connection', (socket) => besides.add(socket))
-    // There may be no such address, or another server of the app's own.
+  additionalServer
+    .on('connection', (socket) => additionalConnections.add(socket))
+    // The computer may have no IPv6 address, or the app may already have a server there.
     .on('error', () => {})
     .once('listening', () => {
-      if (Reflect.get(server, '_handle') !== handle) other.close();
+      if (Reflect.get(server, '_handle') !== handle) additionalServer.close();
     })
-    .listen({ host: '::1', port: place.port, exclusive: true })
+    .listen({ host: '::1', port: address.port, exclusive: true })
     .unref();
 }
 
@@ -108,10 +130,10 @@ subscribe('tracing:net.server.listen:asyncEnd', (message) => {
   const { server } = message as { server: Server };
   const listen = () => {
     try {
-      listenBeside(server);
+      listenOnIpv6(server);
     } catch {
-      // The app may have fewer rights than others.
+      // Node.js may run the app with restricted permissions.
     }
   };
-  setTimeout(listen, STAYS_AFTER_MS).unref();
+  setTimeout(listen, ADDITIONAL_SERVER_DELAY_MS).unref();
 });

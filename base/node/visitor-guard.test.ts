@@ -35,7 +35,7 @@ else {
 let folder: string;
 
 beforeAll(async () => {
-  // Whatever the application's own folder is called.
+  // The path contains spaces, quotes and a backslash, because the application's folder may have such a name.
   folder = mkdtempSync(join(tmpdir(), 'a "guard" \\'));
   writeFileSync(join(folder, 'server.cjs'), SERVER);
   await bundleVisitorGuard(folder);
@@ -62,13 +62,14 @@ async function serve(way: string) {
 }
 
 it.runIf(canBeOther).each(['plain', 'worker', 'cluster'])(
-  'a server answers its own user alone, and says why (%s)',
+  'a guarded server refuses other users of the computer, and prints the reason (%s)',
   async (way) => {
     const { port, said } = await serve(way);
     for (const host of ['127.0.0.1', '127.0.0.2']) {
       expect(await visitAsOther(`http://${host}:${port}/`)).toBe('ECONNRESET');
     }
-    // Who waits for no answer is in no table any more once he is heard.
+    // Clients that disconnect immediately after their request are no longer in the connection tables when the server
+    // handles it.
     for (const goodbye of ['destroy', 'resetAndDestroy'] as const) {
       await orderAsOther(Number(port), goodbye);
     }
@@ -80,17 +81,21 @@ it.runIf(canBeOther).each(['plain', 'worker', 'cluster'])(
   },
 );
 
-it.runIf(canBeOther)('a server has its port wherever browsers look for "localhost"', async () => {
-  const { port } = await serve('named');
-  const text = await eventually(async () => (await fetch(`http://[::1]:${port}/`)).text());
-  expect(text).toBe('a secret');
-  expect(await visitAsOther(`http://[::1]:${port}/`)).toBe('ECONNRESET');
-  expect(await (await fetch(`http://[::1]:${port}/who`)).text()).toBe('127.0.0.1');
+it.runIf(canBeOther)(
+  'a guarded server is also available at the IPv6 address of "localhost"',
+  async () => {
+    const { port } = await serve('named');
+    const text = await eventually(async () => (await fetch(`http://[::1]:${port}/`)).text());
+    expect(text).toBe('a secret');
+    expect(await visitAsOther(`http://[::1]:${port}/`)).toBe('ECONNRESET');
+    expect(await (await fetch(`http://[::1]:${port}/who`)).text()).toBe('127.0.0.1');
 
-  // Who asks for that stays connected to the old one.
-  const waiting = get(`http://127.0.0.1:${port}/anew`).on('error', () => {});
-  onTestFinished(() => void waiting.destroy());
-  await eventually(async () => {
-    expect(await (await fetch(`http://[::1]:${port}/`)).text()).toBe('a new secret');
-  });
-});
+    // This request makes the server close and a new one listen on the same port, while the request's own connection
+    // to the old server stays open.
+    const waiting = get(`http://127.0.0.1:${port}/anew`).on('error', () => {});
+    onTestFinished(() => void waiting.destroy());
+    await eventually(async () => {
+      expect(await (await fetch(`http://[::1]:${port}/`)).text()).toBe('a new secret');
+    });
+  },
+);

@@ -1,17 +1,18 @@
 let script: string | null = null;
 
 /**
- * Other users of this computer reach every port of it. Servers that are started from now on, and run by
- * Node.js, refuse them by this script. Only Linux tells a program who has connected to it.
+ * Sets the script that makes servers refuse connections from other users of this computer, who could otherwise reach
+ * every port. All Node.js servers that start from now on load the script. Does nothing on other systems than Linux,
+ * because only Linux shows a program which user has connected to it.
  */
 export function guardVisitorsBy(guardScript: string): void {
   if (process.platform === 'linux') script = guardScript;
 }
 
-/** Some programs take these options apart at each blank: quotes are only where the path needs them. */
+/** Puts a path in quotes only if necessary, because some programs split NODE_OPTIONS at every space. */
 const quoted = (path: string) =>
   /[\s"\\]/.test(path) ? `"${path.replace(/["\\]/g, '\\$&')}"` : path;
 
-/** NODE_OPTIONS for a server, with those that it has anyway. */
+/** Returns the value of NODE_OPTIONS for a server: the option that loads the script, and the server's own options. */
 export const guardedNodeOptions = (...own: (string | undefined)[]): string =>
   [script && `--require ${quoted(script)}`, ...own].filter(Boolean).join(' ');

@@ -6,8 +6,9 @@ import { commonFolderOf, gitFolderOf, topLevelOf } from './git-folder';
 import { type GitRunOptions, runGit } from './run-git';
 
 /**
- * Git notes once whether the disk tells upper from lower case, which is wrong in a repository that was copied
- * from another computer: a file that is renamed only by case would be missing from the next commit.
+ * Turns off git's setting `core.ignorecase` if the disk distinguishes upper case from lower case. Git sets it once,
+ * when it creates a repository, so it is wrong after the repository was copied from another computer. A file that is
+ * renamed only by case would then be missing from the next commit.
  */
 export async function correctCaseSetting(checkout: string, run: GitRunOptions = {}): Promise<void> {
   const gitFolder = gitFolderOf(checkout);
@@ -15,6 +16,6 @@ export async function correctCaseSetting(checkout: string, run: GitRunOptions = 
   const settings = await readFileIfPresent(join(await commonFolderOf(gitFolder), 'config'));
   if (!/^\s*ignorecase\s*=\s*true\s*$/im.test(settings ?? '')) return;
   const correct = ['config', '--replace-all', 'core.ignorecase', 'false'];
-  // Another chat may do the same at this moment.
+  // This may fail if another chat does the same at this moment.
   await runGit(correct, checkout, run).catch((error) => console.warn('[git]', messageOf(error)));
 }

@@ -2,14 +2,14 @@ import { basename, dirname, join } from 'node:path';
 
 const WORKTREE_DIRECTORY_SUFFIX = '-vostrel-worktrees';
 
-/** Where a project's worktrees lie: beside its own folder. */
+/** Returns the folder that contains a project's worktrees. It lies next to the project folder. */
 export const worktreeContainer = (projectPath: string): string =>
   join(dirname(projectPath), basename(projectPath) + WORKTREE_DIRECTORY_SUFFIX);
 
-/** The project of a worktree that lies there. */
+/** Returns the project folder of a worktree that lies in the project's `worktreeContainer`. */
 export const projectBeside = (worktree: string): string =>
   dirname(worktree).slice(0, -WORKTREE_DIRECTORY_SUFFIX.length);
 
-/** A folder that was made for a conversation, in distinction to those of the user. */
+/** Returns whether a checkout is a worktree that was created for a chat, not a folder of the user's own. */
 export const isMadeForConversation = (checkout: string): boolean =>
   basename(dirname(checkout)).endsWith(WORKTREE_DIRECTORY_SUFFIX);

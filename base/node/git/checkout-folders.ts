@@ -1,21 +1,21 @@
 import { readFile, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 
-/** Where a checkout and its git data lie, without links. */
+/** The paths of a checkout and its git folders, with symbolic links resolved. */
 interface CheckoutFolders {
   topLevel: string;
-  /** The checkout's own git folder; a linked worktree has one inside the common one. */
+  /** The checkout's own git folder. For a linked worktree, it lies inside the common one. */
   own: string;
   common: string;
 }
 
-/** `ask` runs git in the checkout and answers what it printed. */
+/** Reads the paths with `git rev-parse`. `runGit` runs git in the checkout and returns its output. */
 export async function readCheckoutFolders(
-  ask: (args: readonly string[]) => Promise<string>,
+  runGit: (args: readonly string[]) => Promise<string>,
 ): Promise<CheckoutFolders> {
-  const questions = ['--show-toplevel', '--absolute-git-dir', '--git-common-dir'];
-  const answer = await ask(['rev-parse', '--path-format=absolute', ...questions]);
-  const lines = answer.replace(/\n$/, '').split('\n');
+  const options = ['--show-toplevel', '--absolute-git-dir', '--git-common-dir'];
+  const output = await runGit(['rev-parse', '--path-format=absolute', ...options]);
+  const lines = output.replace(/\n$/, '').split('\n');
   const [topLevel = '', own = '', common = ''] = await Promise.all(
     lines.map((path) => realpath(path)),
   );
@@ -23,15 +23,15 @@ export async function readCheckoutFolders(
 }
 
 /**
- * Whatever `.git` says, anybody may have written: a checkout's git folder has to know the checkout,
- * too. `linked` are the repository's linked worktrees.
+ * Returns whether a checkout's git folder refers back to the checkout. The checkout's `.git` file alone proves nothing,
+ * because anybody may have written it. `linked` contains the paths of the repository's linked worktrees.
  */
 export async function belongsToCheckout(
   { topLevel, own, common }: CheckoutFolders,
   linked: readonly string[],
 ): Promise<boolean> {
   if (own === common) return !linked.includes(topLevel);
-  const back = await readFile(join(own, 'gitdir'), 'utf8').catch(() => '');
-  const entry = await realpath(resolve(own, back.replace(/\n$/, ''))).catch(() => null);
+  const linkText = await readFile(join(own, 'gitdir'), 'utf8').catch(() => '');
+  const entry = await realpath(resolve(own, linkText.replace(/\n$/, ''))).catch(() => null);
   return dirname(own) === join(common, 'worktrees') && entry === join(topLevel, '.git');
 }

@@ -14,8 +14,11 @@ let folder: string;
 const git = (...args: string[]) =>
   runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], folder);
 
-/** What others clone on this computer meanwhile may be this very repository: then it takes more than one look. */
-const expectFreed = () =>
+/**
+ * Calls `removeDeadLocks` until the lock is gone. One call isn't enough while any process on this computer runs `git
+ * clone`, because it might be working in this repository.
+ */
+const expectLockRemoved = () =>
   vi.waitFor(async () => {
     await removeDeadLocks(folder);
     expect(existsSync(join(folder, '.git/index.lock'))).toBe(false);
@@ -29,7 +32,7 @@ beforeEach(async () => {
 
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-it('lets go on after a git that was killed, and never takes the lock of one that runs', async () => {
+it('removes the index lock of a killed git process, but not the lock of a running one', async () => {
   const others = ['other', 'named'].map((name) => join(folder, name));
   const [other = '', named = ''] = others;
   for (const each of others) await runGit(['init', '-q', each], folder);
@@ -48,12 +51,12 @@ it('lets go on after a git that was killed, and never takes the lock of one that
 
   await kill();
   await expect(git('commit', '-qm', 'a')).rejects.toThrow(/index\.lock|changing this repository/);
-  await expectFreed();
+  await expectLockRemoved();
   await git('commit', '-qm', 'a');
 });
 
 it.each(['option', 'environment'])(
-  'leaves the lock of a commit that takes its files from another repository, by %s',
+  'keeps the index lock of a running commit whose work tree is in another repository (set by %s)',
   async (way) => {
     const other = join(folder, 'other');
     await runGit(['init', '-q', other], folder);
@@ -65,7 +68,7 @@ it.each(['option', 'environment'])(
   },
 );
 
-it('lets go on while somebody reads the history in a terminal', async () => {
+it('removes a leftover index lock while `git log` is still open in a terminal', async () => {
   await git('add', '.');
   await git('commit', '-qm', 'a');
   const isOpen = join(folder, 'is-open');
@@ -75,11 +78,11 @@ it('lets go on while somebody reads the history in a terminal', async () => {
   onTestFinished(() => void process.kill(-(terminal.pid as number), 'SIGKILL'));
   await vi.waitUntil(() => existsSync(isOpen));
   await writeFile(join(folder, '.git/index.lock'), '');
-  await expectFreed();
+  await expectLockRemoved();
   await git('add', '.');
 });
 
-it("frees a worktree's files and the branches, and leaves what other programs lock", async () => {
+it("removes the locks of a worktree's index and of branches, but not the locks of other programs", async () => {
   await git('add', '.');
   await git('commit', '-qm', 'a');
   const worktree = join(folder, 'worktree');
@@ -97,7 +100,7 @@ it("frees a worktree's files and the branches, and leaves what other programs lo
   expect(existsSync(join(worktree, 'index.lock'))).toBe(true);
 });
 
-it('finds the gits in the list of macOS', () => {
+it('finds the running git processes in the output of `ps` on macOS', () => {
   const recorded = [
     '  812 S+   Thu Dec 24 17:01:44 2026     git              git commit -a',
     '  813 Z    Thu Dec 24 17:01:45 2026     git              (git)',

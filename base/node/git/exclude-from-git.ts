@@ -4,8 +4,8 @@ import { readFileIfPresent } from '../private-file';
 import { type GitRunOptions, runGit } from './run-git';
 
 /**
- * Adds rules by which git overlooks files on this computer alone, whatever the project itself ignores.
- * Answers those that were new.
+ * Adds ignore rules to the repository's `info/exclude` file, which applies only on this computer. Returns the rules
+ * that were new.
  */
 export async function excludeFromGit(
   folder: string,

@@ -4,14 +4,14 @@ import { listWithGit } from './run-git';
 
 export type CommitExtent = 'all' | 'staged';
 
-/** The files that are hidden from a guest, and that others could read after a commit of the checkout. */
+/** Lists the files that are hidden from a collaborator, but that others could read after a commit of the checkout. */
 export async function listFilesShownByCommit(
   root: string,
   extent: CommitExtent,
-  hides: HidingRule,
+  isHidden: HidingRule,
 ): Promise<string[]> {
   const secrets = await listSecrets(root);
-  const isShown = (path: string) => hides(path) && !secrets.has(path);
+  const isShown = (path: string) => isHidden(path) && !secrets.has(path);
   const list = (...args: string[]) => listWithGit([...args, '--no-renames', '-z'], root);
   if (extent === 'staged') {
     const staged = await list('diff', '--cached', '--diff-filter=d', '--name-only');

@@ -1,11 +1,11 @@
-/** Git did not come to its own end: what it was asked stays open. */
+/** The error for a git command that was stopped before its end, for example after a timeout. Its result is unknown. */
 export class GitUnanswered extends Error {
   override readonly name = 'GitUnanswered';
 }
 
 /**
- * Stands in where git has nothing to tell, such as of a setting that nobody has made. Whoever got no answer
- * hears of that: nobody may go on as if it had been no.
+ * Creates an error handler that returns `value` if git has failed, for example because a setting doesn't exist. It
+ * throws `GitUnanswered` errors again, because a command that was stopped must not count as a “no”.
  */
 export const ifNothing =
   <Value>(value: Value) =>
@@ -14,6 +14,6 @@ export const ifNothing =
     return value;
   };
 
-/** Whether git agrees, which it says by its exit code alone. */
-export const isAgreed = (answer: Promise<unknown>): Promise<boolean> =>
-  answer.then(() => true, ifNothing(false));
+/** Returns whether a git command succeeds, for questions that git answers only by its exit code. */
+export const isAgreed = (command: Promise<unknown>): Promise<boolean> =>
+  command.then(() => true, ifNothing(false));

@@ -7,14 +7,14 @@ import { runProgram } from '../run-program';
 
 const GIT_VERIFY_TIMEOUT_MS = 2000;
 
-/** The one git of this process. It is chosen once, before any service starts a command. */
+/** The path of the git executable that this process uses. It is set once, before any service runs a command. */
 export let resolvedGitPath = 'git';
 
 type Logger = Pick<Console, 'info' | 'warn'>;
 type FileTest = (path: string) => boolean;
 type Verifier = (path: string) => boolean;
 
-/** A git that brings its own programs along. */
+/** A git installation that includes its own helper programs. */
 interface GitDistribution {
   executable: string;
   execFolder: string;
@@ -28,7 +28,10 @@ const packagedGit = (resourcesFolder: string) => distributionIn(join(resourcesFo
 const builtGit = (applicationFolder: string) =>
   distributionIn(join(applicationFolder, 'dist', 'release', 'git'));
 
-/** Started from a desktop, the application inherits a search path without the user's own tools. */
+/**
+ * Adds the folders in which users install their tools to `PATH`. An application that is started from the desktop
+ * inherits a `PATH` without them.
+ */
 export function prepareDesktopToolPath(
   env: Environment = process.env,
   homeFolder = homedir(),
@@ -36,16 +39,16 @@ export function prepareDesktopToolPath(
 ): void {
   if (platform === 'win32') return;
   const isMac = platform === 'darwin';
-  const ofUser = [
+  const userFolders = [
     '.local/bin',
     '.cargo/bin',
     '.volta/bin',
     '.local/share/mise/shims',
     '.asdf/shims',
   ];
-  if (isMac) ofUser.push('Library/pnpm');
+  if (isMac) userFolders.push('Library/pnpm');
   const folders = [
-    ...ofUser.map((folder) => `${homeFolder}/${folder}`),
+    ...userFolders.map((folder) => `${homeFolder}/${folder}`),
     ...(env.PATH ?? '').split(delimiter).filter(Boolean),
     ...(isMac ? ['/opt/homebrew/bin', '/opt/homebrew/sbin'] : []),
     '/usr/local/bin',
@@ -58,7 +61,10 @@ export function prepareDesktopToolPath(
   env.PATH = [...new Set(folders)].join(delimiter);
 }
 
-/** Worktrees of repositories without a commit need an option that older versions lack. */
+/**
+ * Returns whether a git executable works and supports `git worktree add --orphan`. Repositories without a commit need
+ * that option for their worktrees, and older versions of git lack it.
+ */
 export function verifyGitBinary(path: string): boolean {
   const probe = (...parameters: string[]) =>
     spawnSync(path, parameters, {
@@ -80,12 +86,13 @@ export function resolveConfiguredGitPath(
 ): string | null {
   const path = env.VOSTREL_GIT_BIN?.trim();
   if (!path) return null;
-  const refuse = (reason: string) => {
+  const ignoreOverride = (reason: string) => {
     logger.warn(`[GitBootstrap] VOSTREL_GIT_BIN=${path} ${reason}; ignoring override.`);
     return null;
   };
-  if (!isAbsolute(path) || !fileExists(path)) return refuse('is not an existing absolute path');
-  if (!verify(path)) return refuse('lacks required Git capabilities');
+  if (!isAbsolute(path) || !fileExists(path))
+    return ignoreOverride('is not an existing absolute path');
+  if (!verify(path)) return ignoreOverride('lacks required Git capabilities');
   logger.info('[GitBootstrap] Using VOSTREL_GIT_BIN override.');
   return path;
 }
@@ -97,7 +104,10 @@ const NATIVE_CANDIDATES = [
   '/Library/Developer/CommandLineTools/usr/bin/git',
   '/Applications/Xcode.app/Contents/Developer/usr/bin/git',
 ];
-/** The system's own may be old, or only ask to install something. */
+/**
+ * The operating system's own folders. Their git is skipped, because it may be old, or only offer to install developer
+ * tools.
+ */
 const SYSTEM_FOLDERS = ['/usr/bin', '/usr/sbin', '/bin', '/sbin'];
 
 export function resolveNativeGitPath(
@@ -155,7 +165,10 @@ export function resolveGitBinaryPath(
   return 'git';
 }
 
-/** A git that was moved here finds its own programs only when it is told where they are. */
+/**
+ * Sets `GIT_EXEC_PATH` if the chosen git is one that comes with the application. It isn't in the folder for which it
+ * was built, so it can't find its helper programs by itself.
+ */
 export function configureBundledGitEnvironment(
   gitPath: string,
   applicationFolder: string,
@@ -178,7 +191,7 @@ async function reportVersion(gitPath: string): Promise<void> {
   }
 }
 
-/** Chooses the git of this process, and makes it the first one that its children find. */
+/** Chooses the git executable of this process, and adds its folder to `PATH` so that child processes find it too. */
 export function bootstrapGitEnvironment(
   applicationFolder: string,
   resourcesFolder: string,

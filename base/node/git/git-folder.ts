@@ -3,7 +3,9 @@ import { readFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { readFileIfPresent } from '../private-file';
 
-/** True for whatever has this name: a folder, the file of a linked worktree, a link. */
+/**
+ * Returns whether a folder contains an entry named `.git`: a folder, the file of a linked worktree, or a symbolic link.
+ */
 export function hasGitEntry(folder: string): boolean {
   try {
     return lstatSync(join(folder, '.git'), { throwIfNoEntry: false }) !== undefined;
@@ -12,13 +14,13 @@ export function hasGitEntry(folder: string): boolean {
   }
 }
 
-/** Where git keeps its files of a worktree, by the text of the worktree's `.git`. */
-export function linkedGitFolder(worktree: string, link: string): string | null {
-  const [, folder] = /^gitdir: (.+?)[\r\n]*$/s.exec(link) ?? [];
+/** Returns the git folder of a linked worktree, given the text of the worktree's `.git` file. */
+export function linkedGitFolder(worktree: string, gitFileText: string): string | null {
+  const [, folder] = /^gitdir: (.+?)[\r\n]*$/s.exec(gitFileText) ?? [];
   return folder ? resolve(worktree, folder) : null;
 }
 
-/** The folder from which git counts its names; the folder itself where none has a repository. */
+/** Returns the top-level folder of the checkout that contains a folder, or the folder itself outside a repository. */
 export function topLevelOf(folder: string): string {
   for (let current = folder; ; current = dirname(current)) {
     if (hasGitEntry(current)) return current;
@@ -26,7 +28,7 @@ export function topLevelOf(folder: string): string {
   }
 }
 
-/** Git's own folder of a checkout, or of a folder in one; null where there is no repository. */
+/** Returns the git folder of the checkout that contains a folder, or null outside a repository. */
 export function gitFolderOf(folder: string): string | null {
   const topLevel = topLevelOf(folder);
   const entry = join(topLevel, '.git');
@@ -35,19 +37,24 @@ export function gitFolderOf(folder: string): string | null {
   return found.isFile() ? linkedGitFolder(topLevel, readFileSync(entry, 'utf8')) : entry;
 }
 
-/** There while git changes the files of a checkout or its list of them; empty where there is no repository. */
+/**
+ * Returns the path of the lock file that exists while git changes a checkout's files or index. Returns an empty string
+ * outside a repository.
+ */
 export function indexLockOf(checkout: string): string {
   const gitFolder = gitFolderOf(checkout);
   return gitFolder ? join(gitFolder, 'index.lock') : '';
 }
 
-/** Git's own folder that all worktrees of a repository share. */
+/** Returns the git folder that all worktrees of a repository share, given the git folder of any of them. */
 export async function commonFolderOf(gitFolder: string): Promise<string> {
   const shared = await readFileIfPresent(join(gitFolder, 'commondir'));
   return resolve(gitFolder, shared?.replace(/[\r\n]+$/, '') ?? '');
 }
 
-/** The commit of a ref, by its own file or by the one in which git packs them; null where only git itself can tell. */
+/**
+ * Reads the commit of a ref from the ref's own file or from `packed-refs`. Returns null if only git itself can find it.
+ */
 export async function readRefFile(gitFolder: string, ref: string): Promise<string | null> {
   const written = await readFileIfPresent(join(gitFolder, ref)).catch(() => '');
   if (written !== null) return /^[0-9a-f]{40}\n$/.test(written) ? written.trim() : null;
@@ -57,7 +64,7 @@ export async function readRefFile(gitFolder: string, ref: string): Promise<strin
   return /^[0-9a-f]{40}$/.test(commit) ? commit : null;
 }
 
-/** The branch that is checked out, with its commit; null where only git itself can tell. */
+/** Reads the checked-out branch and its commit without running git. Returns null if only git itself can find them. */
 export async function readBranchFile(
   folder: string,
 ): Promise<{ ref: string; commit: string } | null> {

@@ -1,16 +1,19 @@
 import type { GitSetting } from './git-settings';
 
-/** What git has printed, without the end of its line. Names of folders may end with a blank, too. */
+/**
+ * Removes the whitespace around git's output. For `git rev-parse`, it removes only the line break at the end, because
+ * the name of a folder may end with a space.
+ */
 export const trimAnswer = (args: readonly string[], text: string): string =>
   args.includes('rev-parse') ? text.replace(/[\r\n]+$/, '') : text.trim();
 
-/** What git separates by zero bytes, such as paths. */
+/** Splits output in which git separates items by NUL bytes, such as paths. */
 export const splitList = (output: string): string[] => output.split('\0').filter(Boolean);
 
-/** What ignores this one path, whatever git's pattern language would read in it. */
+/** Returns an ignore rule that matches only this path, even if it contains special characters of git's patterns. */
 export const ignoreRuleFor = (path: string): string => `/${path.replace(/[\\*?[\] ]/g, '\\$&')}`;
 
-/** From `git config --list --null`; a setting without a value is a switch that is on. */
+/** Parses the output of `git config --list --null`. A setting without a value means `true`. */
 export const parseGitSettings = (listing: string): GitSetting[] =>
   splitList(listing).map((entry) => {
     const end = entry.indexOf('\n');
@@ -19,25 +22,28 @@ export const parseGitSettings = (listing: string): GitSetting[] =>
       : { key: entry.slice(0, end), value: entry.slice(end + 1) };
   });
 
-/** The value that counts. The key is written as git lists it, where only names in the middle keep their letters. */
+/**
+ * Returns the value that applies, which is the last one in the list. Write the key as git lists it: in lower case,
+ * except for the middle part of keys such as `branch.Main.remote`.
+ */
 export const settingOf = (settings: readonly GitSetting[], key: string): string | undefined =>
   settings.findLast((setting) => setting.key === key)?.value;
 
 export interface ListedWorktree {
   path: string;
-  /** Null while none is checked out. */
+  /** Null if no branch is checked out. */
   branch: string | null;
-  /** The commit that is checked out; null where there is none. */
+  /** The checked-out commit, or null if there is none. */
   head: string | null;
-  /** Only the repository itself, without files. */
+  /** True for a repository without a working tree. */
   isBare: boolean;
-  /** Somebody needs it as it is. */
+  /** True if `git worktree lock` protects the worktree. */
   isLocked: boolean;
 }
 
 /**
- * From `git worktree list --porcelain -z`: the checkouts that git knows of a repository, its own first.
- * Some may be gone from the disk.
+ * Parses the output of `git worktree list --porcelain -z`. The repository's main worktree comes first. Some of the
+ * folders may no longer exist.
  */
 export const parseWorktrees = (listing: string): ListedWorktree[] =>
   listing.split('\0\0').flatMap((record) => {
@@ -48,5 +54,5 @@ export const parseWorktrees = (listing: string): ListedWorktree[] =>
     return path ? [{ path, branch, head, isBare: has('bare'), isLocked: has('locked') }] : [];
   });
 
-/** Git's own short names differ where a tag is called like the branch. */
+/** Removes `refs/heads/` from the name of a branch. Git's own short names are different if a tag has the same name. */
 export const branchNameOf = (ref: string): string => ref.replace(/^refs\/heads\//, '');

@@ -8,7 +8,7 @@ export interface GitSetting {
   value: string;
 }
 
-/** The environment with more settings, which stand in no file. */
+/** Returns the environment with additional git settings, which don't have to be written to a file. */
 export function withGitSettings(
   env: NodeJS.ProcessEnv,
   settings: readonly GitSetting[],
@@ -25,37 +25,40 @@ export function withGitSettings(
   };
 }
 
-/** The settings that stand in the environment. */
+/** Returns the git settings that are set by environment variables. */
 export const settingsIn = (env: NodeJS.ProcessEnv): GitSetting[] =>
   Array.from({ length: Number(env.GIT_CONFIG_COUNT) || 0 }, (_, place) => ({
     key: env[`GIT_CONFIG_KEY_${place}`] ?? '',
     value: env[`GIT_CONFIG_VALUE_${place}`] ?? '',
   }));
 
-const LEADS_ELSEWHERE =
+const REPOSITORY_VARIABLES =
   /^GIT_(?:DIR|WORK_TREE|COMMON_DIR|INDEX_FILE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|CEILING_DIRECTORIES|DISCOVERY_ACROSS_FILESYSTEM)$/;
 
-/** The environment without what would lead git to another repository than the one it is asked about. */
+/**
+ * Returns the environment without the variables that make git use another repository than the one in its working
+ * directory.
+ */
 export const isolatedFromInheritedRepository = (
   env: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv =>
-  Object.fromEntries(Object.entries(env).filter(([name]) => !LEADS_ELSEWHERE.test(name)));
+  Object.fromEntries(Object.entries(env).filter(([name]) => !REPOSITORY_VARIABLES.test(name)));
 
 /**
- * A look at a folder must start nothing that its maker has prepared: neither a monitor of files or a
- * reader of signatures, nor the settings of a repository that lies among the files of another.
+ * Settings that protect against prepared folders. With them, reading a folder doesn't start its file system monitor or
+ * its program that verifies signatures. Git also ignores bare repositories among the files of another repository.
  */
-const FOR_STRANGE_FOLDERS: readonly GitSetting[] = [
+const SAFETY_SETTINGS: readonly GitSetting[] = [
   { key: 'safe.bareRepository', value: 'explicit' },
   { key: 'core.fsmonitor', value: 'false' },
   { key: 'log.showSignature', value: 'false' },
 ];
 
 /**
- * For their own eyes people may have git paint all lists, leave new files out of them, shape diffs in ways
- * that we can't read, or write messages in another encoding than we do.
+ * Settings that make git write output and messages in the form that this application expects. Users may have chosen
+ * colors, other diff formats, lists without new files or another encoding for themselves.
  */
-const FOR_READING: readonly GitSetting[] = [
+const OUTPUT_SETTINGS: readonly GitSetting[] = [
   { key: 'status.showUntrackedFiles', value: 'normal' },
   { key: 'color.ui', value: 'false' },
   { key: 'diff.submodule', value: 'short' },
@@ -65,14 +68,20 @@ const FOR_READING: readonly GitSetting[] = [
   { key: 'i18n.logOutputEncoding', value: 'UTF-8' },
 ];
 
-/** Set aside and brought back by a merge, the user's changes could end as conflicts, or in his stash. */
-const LEAVES_OPEN_WORK: GitSetting = { key: 'merge.autoStash', value: 'false' };
+/**
+ * Keeps git from stashing the user's uncommitted changes during a merge. Restoring them could cause conflicts, or leave
+ * them in the stash.
+ */
+const NO_AUTO_STASH: GitSetting = { key: 'merge.autoStash', value: 'false' };
 
-/** How the kernel calls ext4. */
+/** The number by which the Linux kernel identifies the ext4 file system. */
 const EXT4 = 0xef53;
 
-/** Whether what is written there without waiting is on the disk once a later file is. */
-function keepsOrder(folder: string): boolean {
+/**
+ * Returns whether a disk keeps the order of writes: once a file is on the disk, so is everything that was written
+ * before.
+ */
+function preservesWriteOrder(folder: string): boolean {
   if (process.platform !== 'linux') return true;
   try {
     return statfsSync(folder).type === EXT4;
@@ -82,62 +91,64 @@ function keepsOrder(folder: string): boolean {
 }
 
 /**
- * What a branch leads to has reached the disk before the branch does: git would leave that to the system, and after
- * a power cut there are empty files.
+ * Returns settings that make git wait until commits are on the disk before it moves a branch to them. Otherwise, a
+ * power cut could leave empty files.
  */
 export const writesToDisk = (folder: string): GitSetting[] => [
   { key: 'core.fsync', value: 'committed' },
-  { key: 'core.fsyncMethod', value: keepsOrder(folder) ? 'batch' : 'fsync' },
+  { key: 'core.fsyncMethod', value: preservesWriteOrder(folder) ? 'batch' : 'fsync' },
 ];
 
 /**
- * What a repository lacks, git fetches even to list its files, by whatever program its settings name for that. It
- * fails instead.
+ * Returns the environment for commands that must not download anything. In a partial clone, git fetches missing objects
+ * even to list files, with any program that the repository's settings name. With this environment, the command fails
+ * instead.
  */
 export const offlineGitEnvironment = (env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv => ({
   ...env,
   GIT_ALLOW_PROTOCOL: '',
 });
 
-/** A branch can bring its own hooks along. */
+/** Turns off all hooks. A branch can contain hooks of its own. */
 const NO_HOOKS: GitSetting = { key: 'core.hooksPath', value: devNull };
 
-const hookless = new AsyncLocalStorage<true>();
+const hooksOff = new AsyncLocalStorage<true>();
 
-/** Every git that the application starts for this operation leaves all hooks alone. */
+/** Runs an operation during which the application's git commands run no hooks. */
 export const withoutGitHooks = <Result>(operation: () => Result): Result =>
-  hookless.run(true, operation);
+  hooksOff.run(true, operation);
 
-export const areHooksOff = (): boolean => hookless.getStore() === true;
+export const areHooksOff = (): boolean => hooksOff.getStore() === true;
 
-/** What an agent's commands need besides the user's own settings. */
+/** Returns the settings for git commands that agents run, in addition to the user's own settings. */
 export const settingsForCommands = (): GitSetting[] => [
-  // Git would leave its tidying to a process that ends with the command, and never get it done.
+  // Runs git's maintenance in the foreground. In the background, it would be ended together with the agent's command,
+  // and never be completed.
   { key: 'gc.autoDetach', value: 'false' },
   { key: 'maintenance.autoDetach', value: 'false' },
-  // A setting, so that a command can still name its own.
+  // This is a setting and not an environment variable, so that a command can still choose its own editor.
   { key: 'sequence.editor', value: 'true' },
   ...(areHooksOff() ? [NO_HOOKS] : []),
 ];
 
-/** Those of Vostrel Git, which has no others. */
-export const settingsForHost = (hooks: string): GitSetting[] => [
-  { key: 'core.hooksPath', value: hooks },
-  ...writesToDisk(dirname(hooks)),
-  // A project made of a template may have no older commits, and nobody could add them.
+/** Returns the settings for git commands of Vostrel Git, which uses no others. */
+export const settingsForHost = (hooksFolder: string): GitSetting[] => [
+  { key: 'core.hooksPath', value: hooksFolder },
+  ...writesToDisk(dirname(hooksFolder)),
+  // A project that was created from a template may lack its older commits, and nobody could add them.
   { key: 'receive.shallowUpdate', value: 'true' },
-  // Only the host itself writes these: they keep the commits of pull requests.
+  // Only the host itself writes these refs, which preserve the commits of pull requests.
   { key: 'receive.hideRefs', value: 'refs/pull' },
 ];
 
 /**
- * What each git finds that the application starts by itself; agents' commands have their own. Its
- * messages are read, so they have to be in one language; the user's own encoding stays, which hooks need.
+ * Returns the environment for git commands that the application itself runs, unlike those of agents. Git prints its
+ * messages in English, because the application parses them. The user's character encoding stays, because hooks need it.
  */
 export const ownGitEnvironment = (env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv =>
   withGitSettings({ ...env, LANGUAGE: 'en' }, [
-    ...FOR_STRANGE_FOLDERS,
-    ...FOR_READING,
-    LEAVES_OPEN_WORK,
+    ...SAFETY_SETTINGS,
+    ...OUTPUT_SETTINGS,
+    NO_AUTO_STASH,
     ...(areHooksOff() ? [NO_HOOKS] : []),
   ]);

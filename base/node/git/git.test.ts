@@ -32,8 +32,8 @@ afterEach(() => rm(folder, { recursive: true, force: true }));
 
 const git = (...args: string[]) => runPatientGit(args, folder);
 
-/** Gives git a German user, and these translations in gettext's own form. */
-async function speakGerman(translations: Record<string, string>): Promise<void> {
+/** Makes git use German with the given translations, which are written in gettext's binary format. */
+async function useGerman(translations: Record<string, string>): Promise<void> {
   const header = 'Content-Type: text/plain; charset=UTF-8\n';
   const entries = Object.entries({ '': header, ...translations }).sort();
   const HEADER_BYTES = 28;
@@ -62,12 +62,12 @@ async function commit(name: string, text: string): Promise<void> {
   await git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', name);
 }
 
-it('says that git is gone from where the application was built', async () => {
+it('runGit reports that git is not installed if the executable of the bundled git was removed', async () => {
   const gitPath = await installGit(folder, join(folder, 'removed'));
   await expect(runGit(['init'], folder, { gitPath })).rejects.toThrow(GIT_IS_MISSING);
 });
 
-describe('the git of this process', () => {
+describe('the environment of git', () => {
   const logger = { info: vi.fn(), warn: vi.fn() };
   const choose = (env: Record<string, string>, existing: string[], able = existing) =>
     resolveGitBinaryPath(
@@ -106,11 +106,14 @@ describe('the git of this process', () => {
       '/app/resources/git/bin/git',
     ],
     ['at last whatever the path has', choose({ PATH: '/usr/bin' }, ['/usr/bin/git']), 'git'],
-  ])('is %s', (_name, chosen, expected) => {
-    expect(chosen).toBe(expected);
-  });
+  ])(
+    'uses the preferred git executable that exists and is recent enough: %s',
+    (_name, chosen, expected) => {
+      expect(chosen).toBe(expected);
+    },
+  );
 
-  it("is found among the user's tools, each folder once", () => {
+  it("includes the folders of the user's tools in PATH, each folder once", () => {
     const env = { PATH: '/x::/usr/bin:/x:/home/me/.cargo/bin' };
     prepareDesktopToolPath(env, '/home/me', 'linux');
     const path = env.PATH.split(':');
@@ -120,8 +123,8 @@ describe('the git of this process', () => {
   });
 });
 
-describe('the git that comes with the application', () => {
-  /** What the build writes, around a git that cannot do it. */
+describe('the start script for git', () => {
+  /** Installs the start script that the build creates for git, around an old git without `worktree add --orphan`. */
   async function install(): Promise<string> {
     const { stdout } = await promisify(execFile)('sh', ['-c', 'command -v git']);
     const old = join(folder, 'old-git');
@@ -136,7 +139,7 @@ exec ${stdout.trim()} "$@"
     return installGit(folder, old);
   }
 
-  it('makes a worktree for a repository without a commit', async () => {
+  it('creates a worktree in a repository without a commit, even with an old git', async () => {
     const gitPath = await install();
     const project = join(folder, 'a "project"');
     await mkdir(project);
@@ -158,8 +161,8 @@ exec ${stdout.trim()} "$@"
   });
 });
 
-describe('commands', () => {
-  it('never throw, and say what kept them from their end', async () => {
+describe('git commands', () => {
+  it('return an exit code and the reason for a failure instead of throwing an error', async () => {
     expect(await runCommand('no-such-program', [], folder)).toMatchObject({
       code: 1,
       spawnError: 'ENOENT',
@@ -176,7 +179,7 @@ describe('commands', () => {
     });
   });
 
-  it('have the environment that they are given', async () => {
+  it('use exactly the environment that the caller passes', async () => {
     vi.stubEnv('GIT_DIR', '/elsewhere');
     onTestFinished(() => void vi.unstubAllEnvs());
     const { GIT_DIR: _left, ...env } = process.env;
@@ -185,8 +188,8 @@ describe('commands', () => {
     expect(stdout).not.toContain('/elsewhere');
   });
 
-  it("speak English to us, and leave hooks their user's encoding", async () => {
-    await speakGerman({ 'not a git repository: %s': 'kein Git-Repository: %s' });
+  it("print messages in English, but keep the user's character encoding for hooks", async () => {
+    await useGerman({ 'not a git repository: %s': 'kein Git-Repository: %s' });
     await writeFile(join(folder, '.git'), 'gitdir: /nowhere');
     const words = 'fatal: not a git repository: /nowhere';
     await expect(git('status')).rejects.toThrow(words);
@@ -196,7 +199,7 @@ describe('commands', () => {
     expect((await runGitCommand(alias, folder)).stdout).toMatch(/UTF-8/);
   });
 
-  it('print without colours, also where the user always wants them', async () => {
+  it("print no colors, even if the user's settings always enable them", async () => {
     await git('init');
     await git('config', 'color.ui', 'always');
     await writeFile(join(folder, 'a.txt'), 'here');
@@ -204,7 +207,7 @@ describe('commands', () => {
     expect(await git('grep', '--name-only', 'here')).toBe('a.txt');
   });
 
-  it('write and read messages as they are, whatever encoding the user has for them', async () => {
+  it('write and read commit messages correctly, even if the user has configured another encoding', async () => {
     await git('init');
     const latin = 'ISO-8859-1';
     await git('config', 'i18n.commitEncoding', latin);
@@ -223,7 +226,7 @@ describe('commands', () => {
     expect(await git('log', '--format=%s')).toBe('Grüße\nGrüße');
   });
 
-  it("fail in git's words, at their limit, when cancelled and with too much to say", async () => {
+  it("throw an error with git's message, or with the reason for which git was stopped", async () => {
     await expect(git('rev-parse', 'HEAD')).rejects.toThrow('not a git repository');
     const hanging = join(folder, 'git');
     await writeFile(hanging, '#!/bin/sh\nsleep 60');
@@ -235,7 +238,7 @@ describe('commands', () => {
     }
     await writeFile(hanging, '#!/bin/sh\nyes');
     await expect(hang({})).rejects.toThrow('more than may be read');
-    // None of this is a no.
+    // A killed command hasn't answered “no”, so `isAgreed` must not return false.
     await writeFile(hanging, '#!/bin/sh\nkill -9 $$');
     await expect(isAgreed(hang({}))).rejects.toThrow('ended from outside');
     await writeFile(hanging, '#!/bin/sh\nexit 1');
@@ -243,8 +246,8 @@ describe('commands', () => {
   });
 });
 
-describe('the lock of a checkout', () => {
-  it('lets one in after the other, however its path is written, also after a failure', async () => {
+describe('withProjectGitLock', () => {
+  it('runs operations on one folder one after the other, even after a failure or with another path to it', async () => {
     const alias = `${folder}-alias`;
     await symlink(folder, alias);
     const steps: string[] = [];
@@ -266,7 +269,7 @@ describe('the lock of a checkout', () => {
     expect(steps).toEqual(['a', 'b', 'c'].flatMap((name) => [`${name} begins`, `${name} ends`]));
   });
 
-  it('is refused to whoever holds it already, who would wait for ever', async () => {
+  it('throws an error if the same operation already holds the lock, instead of waiting forever', async () => {
     const inner = () => withProjectGitLock(folder, () => 'inner');
     await expect(withProjectGitLock(folder, inner)).rejects.toThrow('already holds the git lock');
     await expect(inner()).resolves.toBe('inner');
@@ -276,7 +279,7 @@ describe('the lock of a checkout', () => {
 });
 
 describe('repositories', () => {
-  it('are made where there is none, and left alone where there is one', async () => {
+  it('are created only where there is none, and cause an error if they are damaged', async () => {
     expect(await hasImportableGitRepository(folder)).toBe(false);
     expect(await ensureProjectGitRepository(folder)).toBe(true);
     expect(await git('symbolic-ref', 'HEAD')).toBe('refs/heads/main');
@@ -292,7 +295,7 @@ describe('repositories', () => {
     expect(await initializeGitRepository(inner)).toEqual({ code: 0, stdout: '', stderr: '' });
   });
 
-  it('tell by their files what is checked out, and leave to git what these do not say', async () => {
+  it('reveal the current branch and its commit in their files, unless HEAD is detached or has no commit', async () => {
     const commit = () =>
       git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'A');
     const beside = join(folder, 'beside');
@@ -319,7 +322,7 @@ describe('repositories', () => {
     expect(await readBranchFile(folder)).toBeNull();
   });
 
-  it('say when a merge waits for its end', async () => {
+  it('are reported as busy while a merge is unfinished', async () => {
     await initializeGitRepository(folder);
     await commit('a', 'one');
     await git('checkout', '-qb', 'other');
@@ -334,8 +337,8 @@ describe('repositories', () => {
   });
 });
 
-describe('a folder that a stranger has prepared', () => {
-  /** A program that leaves a trace, and says nothing. */
+describe('a folder from an untrusted source', () => {
+  /** Creates a program that prints nothing, and creates the file `trace` when it runs. */
   async function trap(name: string): Promise<{ path: string; trace: string }> {
     const [path, trace] = [join(folder, name), join(folder, `${name}-ran`)];
     await mkdir(dirname(path), { recursive: true });
@@ -343,7 +346,7 @@ describe('a folder that a stranger has prepared', () => {
     return { path, trace };
   }
 
-  it('starts nothing when it is looked at, nor does a repository among its files', async () => {
+  it("can't make git run its file system monitor or use a bare repository among its files", async () => {
     await git('init', '-q');
     const monitor = await trap('monitor');
     await git('config', 'core.fsmonitor', monitor.path);
@@ -356,7 +359,7 @@ describe('a folder that a stranger has prepared', () => {
     await expect(runGit(['rev-parse', '--git-dir'], inner)).rejects.toThrow('bare repository');
   });
 
-  it('brings no hooks along where none shall run', async () => {
+  it("can't run its hooks during withoutGitHooks", async () => {
     await git('init', '-q', '-b', 'main');
     await commit('a.txt', 'a');
     const hook = await trap('.husky/post-checkout');

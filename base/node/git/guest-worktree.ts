@@ -3,28 +3,28 @@ import { join } from 'node:path';
 import { writePrivateFileAtomically } from '../private-file';
 import { linkedGitFolder } from './git-folder';
 
-/** Lies among git's own files of the worktree, which no branch brings along and no agent writes. */
-const MARK = 'vostrel-guest-worktree';
+/** The name of a file in the worktree's git folder. No branch contains this file, and no agent writes there. */
+const MARK_FILE = 'vostrel-guest-worktree';
 
-async function markOf(worktree: string): Promise<string | null> {
+async function getMarkPath(worktree: string): Promise<string | null> {
   const link = await readFile(join(worktree, '.git'), 'utf8').catch(() => '');
   const gitFolder = linkedGitFolder(worktree, link);
-  return gitFolder && join(gitFolder, MARK);
+  return gitFolder && join(gitFolder, MARK_FILE);
 }
 
-/** Notes that the worktree was made for a guest: it has nothing that its host had not committed. */
+/** Marks a worktree as created for a collaborator: it contains nothing that the host hasn't committed. */
 export async function markGuestWorktree(worktree: string): Promise<void> {
-  const mark = await markOf(worktree);
+  const mark = await getMarkPath(worktree);
   if (mark) await writePrivateFileAtomically(mark, '');
 }
 
 export async function isGuestWorktree(worktree: string): Promise<boolean> {
-  const mark = await markOf(worktree);
+  const mark = await getMarkPath(worktree);
   return mark !== null && (await stat(mark).catch(() => null)) !== null;
 }
 
-/** Before it gets something that its host did not commit. */
+/** Removes the mark. Call this before the worktree gets something that the host hasn't committed. */
 export async function unmarkGuestWorktree(worktree: string): Promise<void> {
-  const mark = await markOf(worktree);
+  const mark = await getMarkPath(worktree);
   if (mark) await rm(mark, { force: true });
 }

@@ -16,7 +16,7 @@ beforeEach(async () => {
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(home, 'settings'));
   await runGit(['config', '--global', 'user.name', 'Ada'], home);
   await runGit(['config', '--global', 'user.email', 'ada@example.com'], home);
-  // Git could take it for a pattern.
+  // Git could interpret the brackets as a pattern.
   project = join(home, 'shop [new]');
   await runGit(['init', '-q', project], home);
   await runGit(['commit', '-q', '--allow-empty', '-m', 'Begin'], project);
@@ -35,28 +35,32 @@ it.each([
   ['in the project', '.git/hooks', ['config']],
   ['for all projects', './.git/own "hooks"', ['config', '--global']],
   ['for those of a folder', '.git/hooks', ['config', '--file', 'work']],
-])('run in a worktree as in the project where they are named %s', async (_, named, config) => {
-  await runGit(['config', '--global', `includeIf.gitdir:${home}/.path`, `${project}/work`], home);
-  await runGit([...config, 'core.hooksPath', named], project);
-  const folder = join(project, named);
-  await mkdir(folder, { recursive: true });
-  const hook = '#!/bin/sh\necho Not like this. >&2\nexit 1\n';
-  await writeFile(join(folder, 'pre-commit'), hook, { mode: 0o755 });
-  const settings = await readFile(join(project, '.git/config'), 'utf8');
+])(
+  'hooks run in a worktree as in the project folder if core.hooksPath is set %s',
+  async (_, named, config) => {
+    await runGit(['config', '--global', `includeIf.gitdir:${home}/.path`, `${project}/work`], home);
+    await runGit([...config, 'core.hooksPath', named], project);
+    const folder = join(project, named);
+    await mkdir(folder, { recursive: true });
+    const hook = '#!/bin/sh\necho Not like this. >&2\nexit 1\n';
+    await writeFile(join(folder, 'pre-commit'), hook, { mode: 0o755 });
+    const settings = await readFile(join(project, '.git/config'), 'utf8');
 
-  for (const place of [project, chat]) await expect(commit(place)).rejects.toThrow('Not like this');
-  const ask = ['rev-parse', '--path-format=absolute', '--git-path', 'hooks'];
-  expect(await runGit(ask, chat)).toBe(folder);
+    for (const place of [project, chat])
+      await expect(commit(place)).rejects.toThrow('Not like this');
+    const ask = ['rev-parse', '--path-format=absolute', '--git-path', 'hooks'];
+    expect(await runGit(ask, chat)).toBe(folder);
 
-  // So does an agent's own git, but in no repository that it makes besides.
-  const env = withGitSettings(process.env, await settingsForHooks(chat, 'git'));
-  const other = join(chat, 'other');
-  await runGit(['init', '-q', other], chat);
-  const codes = [chat, other].map(
-    async (cwd) => (await runProgram('git', COMMIT, { cwd, env })).code,
-  );
-  expect(await Promise.all(codes)).toEqual([1, 0]);
+    // The hook also runs for an agent's own git command, but not in another repository that the agent creates.
+    const env = withGitSettings(process.env, await settingsForHooks(chat, 'git'));
+    const other = join(chat, 'other');
+    await runGit(['init', '-q', other], chat);
+    const codes = [chat, other].map(
+      async (cwd) => (await runProgram('git', COMMIT, { cwd, env })).code,
+    );
+    expect(await Promise.all(codes)).toEqual([1, 0]);
 
-  await withoutGitHooks(() => commit(chat));
-  expect(await readFile(join(project, '.git/config'), 'utf8')).toBe(settings);
-});
+    await withoutGitHooks(() => commit(chat));
+    expect(await readFile(join(project, '.git/config'), 'utf8')).toBe(settings);
+  },
+);

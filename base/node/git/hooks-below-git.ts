@@ -8,21 +8,21 @@ import { areHooksOff, type GitSetting, withGitSettings } from './git-settings';
 
 const TIMEOUT_MS = 10_000;
 
-/** Of git's commands those that run hooks; the option has git say where they are. */
+/** Matches the git commands that run hooks, and the option `--git-path`, which prints the path of the hooks. */
 const MAY_RUN_HOOKS =
   /^(?:am|branch|checkout|cherry-pick|commit|fetch|hook|merge|pull|push|rebase|reset|revert|switch|tag|update-ref|worktree|--git-path)$/;
 
 export const mayRunHooks = (args: readonly string[]): boolean =>
   args.some((word) => MAY_RUN_HOOKS.test(word));
 
-/** In a pattern of git's, the character itself. */
-const literally = (path: string) => path.replace(/[\\*?[\]]/g, '\\$&');
-const quoted = (text: string) => `"${text.replace(/[\\"]/g, '\\$&')}"`;
+/** Escapes the special characters of git's patterns. */
+const escapePattern = (path: string) => path.replace(/[\\*?[\]]/g, '\\$&');
+const quoteValue = (text: string) => `"${text.replace(/[\\"]/g, '\\$&')}"`;
 
 /**
- * In a linked worktree `.git` is a file, so that git finds no hooks in a folder that its settings name below
- * it, such as ".git/hooks". These settings name the whole path, and only to the worktrees of this
- * repository: what runs there may well use others.
+ * Returns the settings with which git finds the hooks of a linked worktree if `core.hooksPath` is a path such as
+ * `.git/hooks`. In a linked worktree `.git` is a file, so git would find nothing there. The settings contain the full
+ * path and apply only to the worktrees of this repository, because a command may use other repositories too.
  */
 export async function settingsForHooks(
   folder: string,
@@ -30,27 +30,30 @@ export async function settingsForHooks(
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<GitSetting[]> {
   const own = areHooksOff() ? null : gitFolderOf(folder);
-  // Nearly all commands go on at once: only a linked worktree has this file.
+  // Only a linked worktree has this file, so this check is enough for most commands.
   if (!own || !existsSync(join(own, 'commondir'))) return [];
   const common = await commonFolderOf(own);
   if (basename(common) !== '.git') return [];
-  const ask = ['config', '--type=path', '--null', '--get', 'core.hooksPath'];
-  // Where git gives no answer, the command itself says why.
-  const { stdout } = await runProgram(gitPath, ask, { cwd: folder, env, timeoutMs: TIMEOUT_MS });
-  const named = normalize(stdout.toString().replace(/\0$/, ''));
-  if (!/^\.git(?:\/|$)/.test(named)) return [];
-  const hooks = join(dirname(common), named);
+  const query = ['config', '--type=path', '--null', '--get', 'core.hooksPath'];
+  // If git fails here, the command itself will report the reason.
+  const { stdout } = await runProgram(gitPath, query, { cwd: folder, env, timeoutMs: TIMEOUT_MS });
+  const hooksSetting = normalize(stdout.toString().replace(/\0$/, ''));
+  if (!/^\.git(?:\/|$)/.test(hooksSetting)) return [];
+  const hooks = join(dirname(common), hooksSetting);
   const file = join(own, 'vostrel-hooks');
-  const text = `[core]\n\thooksPath = ${quoted(hooks)}\n`;
+  const text = `[core]\n\thooksPath = ${quoteValue(hooks)}\n`;
   const isThere = (await readFileIfPresent(file).catch(() => null)) === text;
   if (!isThere && !(await succeeds(writePrivateFileAtomically(file, text)))) {
-    // On a full disk, say. That other repositories then have the same hooks is better than none here.
+    // The settings file could not be written, for example because the disk is full. This setting also applies to other
+    // repositories, but that is better than running no hooks here.
     return [{ key: 'core.hooksPath', value: hooks }];
   }
-  return [{ key: `includeIf.gitdir:${literally(join(common, 'worktrees'))}/*.path`, value: file }];
+  return [
+    { key: `includeIf.gitdir:${escapePattern(join(common, 'worktrees'))}/*.path`, value: file },
+  ];
 }
 
-/** The environment in which a command finds the hooks that it may run. */
+/** Returns the environment in which a git command finds the hooks that it may run. */
 export async function withHooks(
   args: readonly string[],
   folder: string,

@@ -2,14 +2,14 @@ import { basename, dirname, join } from 'node:path';
 import { resolvedGitPath } from './git-environment';
 import { runGitCommand } from './run-command';
 
-/** Whether git ignores a file of a checkout; true as well where git can't say so. */
+/** Returns whether git ignores a file of a checkout. Also returns true if git fails to tell. */
 export async function isIgnoredByGit(
   folder: string,
   path: string,
   gitPath = resolvedGitPath,
 ): Promise<boolean> {
-  const ask = ['check-ignore', '--quiet', '--', `./${path}`];
-  const { code, stderr, spawnError } = await runGitCommand(ask, folder, { gitPath });
+  const args = ['check-ignore', '--quiet', '--', `./${path}`];
+  const { code, stderr, spawnError } = await runGitCommand(args, folder, { gitPath });
   if (stderr.includes('not a git repo')) return false;
   const parent = dirname(path);
   if (stderr.includes('is in submodule') && parent !== '.') {

@@ -4,7 +4,10 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { bootstrapGitEnvironment } from './git-environment';
 
-/** What the build writes, around the git of this system or another one. Answers its path. */
+/**
+ * Installs the start script that the build creates for git. It runs the git at `around`, or else the system's git.
+ * Returns the script's path.
+ */
 export async function installGit(folder: string, around?: string): Promise<string> {
   const { stdout } = await promisify(execFile)('sh', ['-c', 'command -v git']);
   const script = await readFile(join(import.meta.dirname, '../../../scripts/git.sh'), 'utf8');
@@ -13,7 +16,7 @@ export async function installGit(folder: string, around?: string): Promise<strin
   return path;
 }
 
-/** For tests of what the system's own git may be too old for. */
+/** Makes this process use the installed start script, for tests of features that the system's git may lack. */
 export async function useInstalledGit(folder: string, around?: string): Promise<void> {
   const env = { PATH: process.env.PATH, VOSTREL_GIT_BIN: await installGit(folder, around) };
   bootstrapGitEnvironment(folder, folder, env);

@@ -14,12 +14,15 @@ it.each([
   { own: [], expected: [COMMITTED, METHOD] },
   { own: ['core.fsync', 'none'], expected: [METHOD] },
   { own: ['core.fsyncMethod', 'writeout-only'], expected: [COMMITTED] },
-])('has git wait for the disk, but as its user says: $own', async ({ own, expected }) => {
-  const folder = await realpath(await mkdtemp(join(tmpdir(), 'disk-')));
-  onTestFinished(() => removeFolder(folder));
-  await runGit(['init', '-q', folder], tmpdir());
-  if (own.length > 0) await runGit(['-C', folder, 'config', ...own], tmpdir());
-  expect(await settingsForDisk(folder, 'git')).toEqual(expected);
-  const ofCommand = withGitSettings({}, [{ key: 'core.fsync', value: 'none' }]);
-  expect(await settingsForDisk(folder, 'git', ofCommand)).toEqual([]);
-});
+])(
+  'makes git wait for the disk, unless the user has configured something else (configured: $own)',
+  async ({ own, expected }) => {
+    const folder = await realpath(await mkdtemp(join(tmpdir(), 'disk-')));
+    onTestFinished(() => removeFolder(folder));
+    await runGit(['init', '-q', folder], tmpdir());
+    if (own.length > 0) await runGit(['-C', folder, 'config', ...own], tmpdir());
+    expect(await settingsForDisk(folder, 'git')).toEqual(expected);
+    const ofCommand = withGitSettings({}, [{ key: 'core.fsync', value: 'none' }]);
+    expect(await settingsForDisk(folder, 'git', ofCommand)).toEqual([]);
+  },
+);

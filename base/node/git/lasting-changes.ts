@@ -7,43 +7,46 @@ import { statusOf } from '../status-of';
 import { commonFolderOf, gitFolderOf } from './git-folder';
 import { type GitSetting, settingsIn, writesToDisk } from './git-settings';
 
-const KEPT_MS = 60_000;
+const CACHE_MS = 60_000;
 const TIMEOUT_MS = 10_000;
-/** A file's time comes from a clock that is a little behind. */
-const BLUR_MS = 20;
-/** Another program may write for minutes what would have to be waited for as well. */
+/** The tolerance for file times, which come from a clock that is slightly behind. */
+const TOLERANCE_MS = 20;
+/** The time limit for `sync`, which also waits for files of other programs. They may be writing for minutes. */
 const FLUSH_TIMEOUT_MS = 5000;
 
-const asked = new Map<string, { since: number; settings: Promise<GitSetting[]> }>();
+const settingsCache = new Map<string, { since: number; settings: Promise<GitSetting[]> }>();
 
 async function readSettings(folder: string, gitPath: string, env: NodeJS.ProcessEnv) {
   const list = ['config', '--name-only', '--get-regexp', '^core\\.fsync'];
   const run = { cwd: folder, env, timeoutMs: TIMEOUT_MS };
   const { code, stdout } = await runProgram(gitPath, list, run);
-  // Otherwise nobody knows what the user has settled.
+  // Git has failed, so it isn't known what the user has configured.
   if (code !== 0 && code !== 1) return [];
   const own = stdout.toString().toLowerCase().split('\n');
   return writesToDisk(folder).filter(({ key }) => !own.includes(key.toLowerCase()));
 }
 
-/** How git writes in a folder, where its user has not settled that himself. */
+/**
+ * Returns the settings that make git wait until its files are on the disk, except for those that the user has
+ * configured.
+ */
 export function settingsForDisk(
   folder: string,
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<GitSetting[]> {
   if (settingsIn(env).some(({ key }) => /^core\.fsync/i.test(key))) return Promise.resolve([]);
-  const place = `${folder}\0${env.GIT_CONFIG_GLOBAL}`;
-  const known = asked.get(place);
-  if (known && Date.now() - known.since < KEPT_MS) return known.settings;
+  const cacheKey = `${folder}\0${env.GIT_CONFIG_GLOBAL}`;
+  const known = settingsCache.get(cacheKey);
+  if (known && Date.now() - known.since < CACHE_MS) return known.settings;
   const settings = readSettings(folder, gitPath, env);
-  asked.set(place, { since: Date.now(), settings });
+  settingsCache.set(cacheKey, { since: Date.now(), settings });
   return settings;
 }
 
 /**
- * Git waits for the disk with what it writes, but not with the branches that it then moves: after a power cut they
- * could be where they were, and what was said to be committed on none. This waits for those that have moved.
+ * Waits until branches that have moved since a given time are on the disk. Git itself waits only for the new commits.
+ * After a power cut, the branch could be at its former commit again, and the new commits would belong to no branch.
  */
 export async function flushBranches(gitFolder: string, since: number): Promise<void> {
   const common = await commonFolderOf(gitFolder);
@@ -52,16 +55,20 @@ export async function flushBranches(gitFolder: string, since: number): Promise<v
   const folders = below
     .filter((entry) => entry.isDirectory())
     .map((entry) => join(entry.parentPath, entry.name));
-  // Without the first ones nothing else there counts. The index tells which files a power cut has emptied.
+  // Without `HEAD` and `config`, the rest of the repository is useless. The index is needed to find the files that a
+  // power cut has emptied.
   const files = ['HEAD', 'config', 'index'].map((name) => join(gitFolder, name));
   const flush = async (path: string) => {
     const { mtimeMs } = (await statusOf(path)) ?? { mtimeMs: 0 };
-    if (mtimeMs >= since - BLUR_MS) await flushFolder(path);
+    if (mtimeMs >= since - TOLERANCE_MS) await flushFolder(path);
   };
   await Promise.all([...new Set([...files, gitFolder, common, refs, ...folders])].map(flush));
 }
 
-/** The same after a git that has run in a folder. It never fails: git has done what it was to do. */
+/**
+ * Waits for the branches that a git command in a folder has moved. Never throws, because the command itself has
+ * succeeded.
+ */
 export async function flushAfterGit(
   folder: string,
   since: number,
@@ -76,7 +83,10 @@ export async function flushAfterGit(
   }
 }
 
-/** A new worktree is none without its links, which git leaves to the system. */
+/**
+ * Waits until the files that connect a new worktree to its repository are on the disk. Git doesn't wait for them, and
+ * the worktree is useless without them.
+ */
 export async function flushLinks(worktree: string): Promise<void> {
   const gitFolder = gitFolderOf(worktree);
   if (!gitFolder) return;
@@ -85,16 +95,16 @@ export async function flushLinks(worktree: string): Promise<void> {
 }
 
 /**
- * Waits until all of a new folder is on the disk, such as a checkout: git leaves its files to the system, and after
- * a power cut they would be empty. Elsewhere than on Linux, systems see to that themselves, or can't be asked.
+ * Waits until all files of a new folder, such as a checkout, are on the disk. Git doesn't wait for them, so they could
+ * be empty after a power cut. Other systems than Linux take care of this themselves, or offer no way to request it.
  */
 export async function flushFiles(folder: string): Promise<void> {
   if (process.platform !== 'linux') return;
-  // While it waits for the disk, nothing can end it.
-  const over = new AbortController();
+  // `sync` can't be killed while it waits for the disk, so this only stops waiting for it.
+  const timeout = new AbortController();
   await Promise.race([
     runProgram('sync', ['-f', folder]),
-    sleep(FLUSH_TIMEOUT_MS, undefined, { signal: over.signal }).catch(() => {}),
+    sleep(FLUSH_TIMEOUT_MS, undefined, { signal: timeout.signal }).catch(() => {}),
   ]);
-  over.abort();
+  timeout.abort();
 }

@@ -9,7 +9,7 @@ it.each([
   ['a merge', ['merge', '--no-commit', '--no-ff', 'main']],
   ['a picked commit', ['cherry-pick', 'main']],
   ['a commit that is taken back', ['revert', '--no-commit', 'removal~1']],
-])('leaves to a project the settings that %s brings along', async (_name, bring) => {
+])('leaves an environment file staged if it comes from %s', async (_name, bring) => {
   const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   const git = (...args: string[]) =>
@@ -29,7 +29,7 @@ it.each([
   await git('commit', '-qm', 'without settings');
   if (!bring.includes('removal~1')) await git('checkout', '-q', 'idea');
   await commit('mine');
-  // Others than a merge stop at a conflict only, and a merge may.
+  // This command fails if there is a conflict. The operation is then still in progress, which is enough for the test.
   await git(...bring).catch(() => {});
   await writeFile(join(folder, '.env'), 'KEY=secret\n');
   await git('add', '--all');
@@ -38,7 +38,7 @@ it.each([
   expect(staged).toBe('.env.production');
 });
 
-it('knows files by their names from variables, and tells of none that the project has', async () => {
+it("excludes the environment files that a command names, and reports only those that the project doesn't track", async () => {
   const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   await runGit(['init', '-q'], folder);

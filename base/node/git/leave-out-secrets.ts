@@ -10,45 +10,52 @@ import { noteStaged } from './staged-again';
 const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$/i;
 
 /**
- * By its name alone. No commit that Vostrel or an agent makes takes new ones along: whatever else may
- * hold a secret is for the user to commit or to ignore.
+ * Returns whether a file is an environment file that may contain secrets, judging by its name. Commits by Vostrel or by
+ * agents never add such a file. Other files with secrets are for the user to commit or to ignore.
  */
 export const isPrivateEnvFile = (path: string): boolean => ENVIRONMENT_FILE.test(path);
 
 const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
   (await listWithGit([...list, '-z'], root, run)).filter(isPrivateEnvFile);
 
-/** What a merge or the like brings along is in the history of others already. */
-const BRINGING = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];
+/**
+ * The commits that an unfinished merge, cherry-pick, rebase or revert applies. Other people already have their files.
+ */
+const APPLIED_COMMITS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];
 
-/** Those of staged files that only this checkout has: left out, the others would be deleted for all. */
-async function withoutBrought(
+/**
+ * Returns the staged files that exist only in this checkout. The others come from a merge or a similar operation:
+ * leaving them out of the commit would delete them for everyone.
+ */
+async function withoutAppliedFiles(
   root: string,
   staged: readonly string[],
   run: GitRunOptions,
 ): Promise<string[]> {
   if (staged.length === 0) return [];
   const listIn = (commit: string) => secretsIn(root, run, 'ls-tree', '-r', '--name-only', commit);
-  const brought = await Promise.all(BRINGING.map((commit) => listIn(commit).catch(ifNothing([]))));
-  const isBrought = new Set(brought.flat());
-  return staged.filter((path) => !isBrought.has(path));
+  const appliedFiles = await Promise.all(
+    APPLIED_COMMITS.map((commit) => listIn(commit).catch(ifNothing([]))),
+  );
+  const appliedPaths = new Set(appliedFiles.flat());
+  return staged.filter((path) => !appliedPaths.has(path));
 }
 
-/** New files with the user's secrets, and which of them are staged. What the history has already is no such. */
+/** Finds all untracked files, and the staged environment files that are new. */
 async function findSecrets(root: string, run: GitRunOptions) {
   const [others, added] = await Promise.all([
     listWithGit(['ls-files', '--others', '--exclude-standard', '-z'], root, run),
     secretsIn(root, run, 'diff', '--cached', '--no-renames', '--diff-filter=A', '--name-only'),
   ]);
-  return { others, staged: await withoutBrought(root, added, run) };
+  return { others, staged: await withoutAppliedFiles(root, added, run) };
 }
 
 const foldersOf = (path: string) =>
   [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index + 1));
 
 /**
- * What no commit takes along, for whoever asks the user before one: as `git status` names it, which tells of
- * a new folder instead of its files.
+ * Lists the environment files that commits leave out, so that the user can be asked about all other files. The list
+ * also contains new folders with nothing else in them, because `git status` names such a folder instead of its files.
  */
 export async function listSecrets(
   folder: string,
@@ -56,45 +63,48 @@ export async function listSecrets(
 ): Promise<ReadonlySet<string>> {
   const { others, staged } = await findSecrets(topLevelOf(folder), run);
   const untracked = others.filter(isPrivateEnvFile);
-  const holdsNoMore = (above: string) =>
+  const holdsOnlySecrets = (above: string) =>
     others.every((path) => !path.startsWith(above) || isPrivateEnvFile(path));
-  const folders = [...new Set(untracked.flatMap(foldersOf))].filter(holdsNoMore);
+  const folders = [...new Set(untracked.flatMap(foldersOf))].filter(holdsOnlySecrets);
   return new Set([...staged, ...untracked, ...folders]);
 }
 
-/** What was left out without anybody hearing of it yet, by checkout. */
-const untold = new Map<string, string[]>();
+/** The files that were left out of commits and not reported yet, by checkout. */
+const unreported = new Map<string, string[]>();
 
-function note(root: string, secrets: readonly string[]): void {
+function addUnreported(root: string, secrets: readonly string[]): void {
   const key = canonicalPathKey(root);
-  untold.set(key, [...new Set([...(untold.get(key) ?? []), ...secrets])]);
+  unreported.set(key, [...new Set([...(unreported.get(key) ?? []), ...secrets])]);
 }
 
-/** Not the variables of `process.env`. */
+/** Matches the names of environment files in a command, but not `process.env` in code. */
 const NAMED_FILE = /(?<![\w)\]?])\.env[\w.-]*/g;
 
-/** Of the names in a text, those that files with secrets have: none that comes yet is ever committed. */
+/**
+ * Makes git ignore all environment files that a text names, such as an agent's command. This includes files that don't
+ * exist yet.
+ */
 export async function leaveOutNamedSecrets(folder: string, text: string): Promise<void> {
   const names = [...text.matchAll(NAMED_FILE)].map(([name]) => name);
   const rules = [...new Set(names.filter(isPrivateEnvFile))];
   const added = await excludeFromGit(folder, rules);
   if (added.length === 0) return;
   const root = topLevelOf(folder);
-  // Git goes on committing what the project has of them.
+  // Git still commits changes to files that it already tracks.
   const kept = await listWithGit(
     ['ls-files', '-z', '--', ...added.map((name) => `*${name}`)],
     root,
   );
   const isKept = (name: string) => kept.some((path) => basename(path) === name);
-  note(
+  addUnreported(
     root,
     added.filter((name) => !isKept(name)),
   );
 }
 
 /**
- * Keeps new files with the user's secrets out of the next commit, and out of the list of changes, also
- * when they are staged. Answers how to stage them again, which whoever commits owes their user.
+ * Keeps new environment files out of the next commit and out of the list of changes, even if they are staged. Returns a
+ * function that stages them again, which the caller must call after the commit.
  */
 export async function leaveOutSecrets(
   folder: string,
@@ -105,7 +115,7 @@ export async function leaveOutSecrets(
   const secrets = [...others.filter(isPrivateEnvFile), ...staged];
   if (secrets.length === 0) return async () => {};
   await excludeFromGit(root, secrets.map(ignoreRuleFor), run);
-  note(root, secrets);
+  addUnreported(root, secrets);
   if (staged.length === 0) return async () => {};
   const stageAgain = await noteStaged(root, staged, run);
   const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
@@ -114,7 +124,10 @@ export async function leaveOutSecrets(
   return stageAgain;
 }
 
-/** Does what commits while the user's secrets are out of the way; those that he has staged are so again then. */
+/**
+ * Runs an operation that commits, while new environment files are left out. Afterwards, it stages those again that the
+ * user had staged.
+ */
 export async function withoutSecrets<Result>(
   folder: string,
   work: () => Promise<Result>,
@@ -128,19 +141,22 @@ export async function withoutSecrets<Result>(
   }
 }
 
-const WAY_ON = 'To commit such a file yourself, use git add -f.';
+const HOW_TO_COMMIT = 'To commit such a file yourself, use git add -f.';
 
-/** What was left out since the last time, and what to do about it; nothing where nothing was. */
-export function tellOfSecrets(folder: string, wayOn = WAY_ON): string {
+/**
+ * Returns a message about the files that were left out since the last call, and how to commit them. Returns an empty
+ * string if there are none.
+ */
+export function tellOfSecrets(folder: string, advice = HOW_TO_COMMIT): string {
   const key = canonicalPathKey(topLevelOf(folder));
-  const paths = untold.get(key) ?? [];
-  untold.delete(key);
-  return describe(paths, wayOn);
+  const paths = unreported.get(key) ?? [];
+  unreported.delete(key);
+  return describeLeftOut(paths, advice);
 }
 
 /**
- * A sentence about all secrets that are left out, for somebody who finds nothing to commit; what the
- * project itself ignores aside.
+ * Returns a message about all environment files that are left out, for a user who finds nothing to commit. Files that
+ * the project's own rules ignore aren't mentioned.
  */
 export async function tellOfAllSecrets(folder: string): Promise<string> {
   const root = topLevelOf(folder);
@@ -148,18 +164,18 @@ export async function tellOfAllSecrets(folder: string): Promise<string> {
   const secrets = await secretsIn(root, {}, ...ignored);
   if (secrets.length === 0) return '';
   const ask = ['check-ignore', '--verbose', '-z', '--stdin'];
-  // Each in four parts: the file with the rule, its line, the rule, and what it ignores.
+  // Git prints four fields for each path: the file that contains the rule, its line number, the rule, and the path.
   const parts = splitList(
     await runGit(ask, root, { input: secrets.join('\0'), preserveOutput: true }),
   );
   const isOurs = (place: number) => parts[place - 3]?.endsWith('info/exclude');
-  return describe(parts.filter((_, place) => place % 4 === 3 && isOurs(place)));
+  return describeLeftOut(parts.filter((_, place) => place % 4 === 3 && isOurs(place)));
 }
 
-function describe(paths: readonly string[], wayOn = WAY_ON): string {
+function describeLeftOut(paths: readonly string[], advice = HOW_TO_COMMIT): string {
   if (paths.length === 0) return '';
   const [first, second, ...others] = paths.map((path) => `“${path}”`);
   const more = others.length > 0 ? ` and ${others.length} more` : '';
   const names = second ? `${first}${more ? ',' : ' and'} ${second}${more}` : first;
-  return `${names} ${second ? 'were' : 'was'} left out, as secrets may be in ${second ? 'them' : 'it'}. ${wayOn}`;
+  return `${names} ${second ? 'were' : 'was'} left out, as secrets may be in ${second ? 'them' : 'it'}. ${advice}`;
 }

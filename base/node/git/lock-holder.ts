@@ -4,53 +4,64 @@ import { dirname, sep } from 'node:path';
 import { commonFolderOf } from './git-folder';
 import { listRunningGits, type RunningGit } from './running-git';
 
-const REFUSAL = /^(?:fatal|error): .*Unable to create '(.+\.lock)': File exists[\s\S]*/m;
+const LOCK_ERROR = /^(?:fatal|error): .*Unable to create '(.+\.lock)': File exists[\s\S]*/m;
 
-async function mayLockIn(place: string, { folder, gitFolder }: RunningGit): Promise<boolean> {
+async function mayChangeFolder(place: string, { folder, gitFolder }: RunningGit): Promise<boolean> {
   if (!folder || !gitFolder) return true;
   const common = await realpath(await commonFolderOf(gitFolder));
   return [folder, common].some((each) => `${place}${sep}`.startsWith(`${each}${sep}`));
 }
 
-/** The gits that may change what lies in a folder of git's own: all but those that work in another repository. */
+/**
+ * Returns the running git processes that may change files in a git folder. Leaves out those that certainly work in
+ * another repository, and those for which `isRelevant` returns false.
+ */
 export async function findGitsAt(
   gitFolder: string,
-  isMeant: (git: RunningGit) => boolean,
+  isRelevant: (git: RunningGit) => boolean,
 ): Promise<RunningGit[]> {
-  const gits = (await listRunningGits()).filter(isMeant);
+  const gits = (await listRunningGits()).filter(isRelevant);
   if (gits.length === 0) return [];
   const place = await realpath(gitFolder);
-  const answers = await Promise.all(gits.map((git) => mayLockIn(place, git).catch(() => true)));
+  const answers = await Promise.all(
+    gits.map((git) => mayChangeFolder(place, git).catch(() => true)),
+  );
   return gits.filter((_, index) => answers[index]);
 }
 
-/** The gits that may have made a lock: those that ran then. */
+/** Returns the git processes that may have created a lock file, because they were already running at that time. */
 export function findPossibleHolders(lock: string): Promise<RunningGit[]> {
   const made = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0;
   return findGitsAt(dirname(lock), ({ startedAt }) => startedAt <= made);
 }
 
-/** Which git may have made a lock in the repository of a checkout; null when none runs that could. */
+/**
+ * Returns a description of the git process that may have created a lock file, or null if there is none. `checkout` is
+ * the checkout that is locked.
+ */
 async function findHolder(lock: string, checkout: string): Promise<string | null> {
   const gits = await findPossibleHolders(lock).catch(() => []);
   const holder = gits.find(({ folder }) => folder === checkout) ?? gits[0];
   if (!holder) return null;
-  // A commit's command may hold its whole message.
+  // The command line of a commit may contain the whole message.
   const command = holder.command.replace(/\s+/g, ' ').slice(0, 80);
   return `“${command}” (process ${holder.pid})`;
 }
 
-/** For a sentence that begins with whoever is at work in the repository. */
+/** Returns the name of the program that holds a lock, as the beginning of a sentence. */
 export const lockHolder = async (lock: string, checkout: string): Promise<string> =>
   (await findHolder(lock, checkout)) ?? 'Another program';
 
-/** When another git is at work, git tells neither which one nor how to go on. Other words stay. */
-export async function nameLockHolder(words: string, checkout: string): Promise<string> {
-  const [refusal, lock] = REFUSAL.exec(words) ?? [];
+/**
+ * Replaces git's error about a lock file with a message that names the process and says what to do. Returns other
+ * messages unchanged.
+ */
+export async function nameLockHolder(message: string, checkout: string): Promise<string> {
+  const [lockError, lock] = LOCK_ERROR.exec(message) ?? [];
   const who = lock && (await findHolder(lock, checkout));
-  if (!refusal || !who) return words;
-  return words.replace(
-    refusal,
+  if (!lockError || !who) return message;
+  return message.replace(
+    lockError,
     () => `${who} is changing this repository. Wait until it has ended, then try again.`,
   );
 }

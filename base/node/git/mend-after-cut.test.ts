@@ -17,7 +17,7 @@ import { worktreeContainer } from './chat-worktree';
 import { mendAfterCut, takeMendedNote, takeMending } from './mend-after-cut';
 import { runGit } from './patient-git-fixture';
 
-/** For how many seconds it has been running. */
+/** For how many seconds the computer has been running. */
 const computer = vi.hoisted(() => ({ age: 1_000_000 }));
 vi.mock('node:os', async (original) => ({
   ...(await original<typeof import('node:os')>()),
@@ -42,7 +42,7 @@ const mendInNewProcess = async (folder: string) => {
   await (await import('./mend-after-cut')).mendAfterCut(folder);
 };
 
-/** What a power cut leaves of objects that were written just before it. */
+/** Empties all git objects that aren't in `before`, as a power cut does to files that were written just before it. */
 function emptyObjectsSince(before: Set<string>): void {
   const all = readdirSync(objects(), { recursive: true }).map(String);
   for (const name of all.filter((one) => !before.has(one))) {
@@ -58,14 +58,15 @@ beforeEach(async () => {
   await runGit(['commit', '-q', '--allow-empty', '-m', 'Begin'], project);
   chat = join(worktreeContainer(project), 'vostrel-red-cup');
   await runGit(['worktree', 'add', '-q', '-b', 'vostrel/red-cup', chat], project);
-  // No cut has come to what was made since the computer was started.
+  // Makes the repository older than the last start of the computer. A newer one can't have been damaged by a power cut,
+  // so it isn't checked.
   for (const name of ['description', 'worktrees/vostrel-red-cup/commondir']) {
     await utimes(join(project, '.git', name), 1, 1);
   }
 });
 afterEach(() => removeFolder(home));
 
-it('brings a chat back to its last whole commit, with all its files as they were', async () => {
+it("resets a chat's branch to its last undamaged commit, and keeps the chat's files", async () => {
   const whole = await commit('a.txt');
   const before = listObjects();
   await commit('b.txt');
@@ -78,7 +79,7 @@ it('brings a chat back to its last whole commit, with all its files as they were
   expect(takeMending(chat)).toContain(whole.slice(0, 10));
   expect(await takeMendedNote(chat)).toContain(whole.slice(0, 10));
   expect(await takeMendedNote(chat)).toBe('');
-  // Git writes again what it had taken for written.
+  // Git writes the lost objects again, instead of assuming that it has them.
   await commit('c.txt');
   expect(await git('show', 'HEAD:b.txt')).toBe('b.txt');
   expect(await git('fsck', '--no-dangling', '--no-reflogs')).toBe('');
@@ -87,7 +88,7 @@ it('brings a chat back to its last whole commit, with all its files as they were
 it.each([
   ['is empty', ''],
   ['has only zeros', '\0'.repeat(41)],
-])('brings back a branch whose file %s', async (_what, text) => {
+])('restores a branch whose file %s', async (_what, text) => {
   const whole = await commit('a.txt');
   writeFileSync(join(project, '.git/refs/heads/vostrel/red-cup'), text);
   await mendAfterCut(chat);
@@ -115,7 +116,7 @@ it('repairs a repository that uses SHA-256', async () => {
   expect(await git('fsck', '--no-dangling', '--no-reflogs')).toBe('');
 });
 
-it('keeps files out of a sparse checkout when it repairs the index', async () => {
+it('repairs the index of a sparse checkout without restoring the excluded files', async () => {
   mkdirSync(join(chat, 'docs'));
   await commit('docs/a.txt');
   await commit('b.txt');
@@ -126,14 +127,14 @@ it('keeps files out of a sparse checkout when it repairs the index', async () =>
   expect(existsSync(join(chat, 'docs/a.txt'))).toBe(false);
 });
 
-it('makes an index anew that can’t be read, or lacks its files', async () => {
+it('rebuilds an index that is unreadable or refers to lost objects', async () => {
   await commit('a.txt');
   truncateSync(await git('rev-parse', '--path-format=absolute', '--git-path', 'index'));
   await mendAfterCut(chat);
   expect(await git('status', '--porcelain')).toBe('');
   expect(await takeMendedNote(chat)).toContain('staged');
 
-  // The user's own.
+  // Tests the same in the user's own project folder.
   writeFileSync(join(project, 'mine.txt'), 'mine');
   const before = listObjects();
   await runGit(['add', '.'], project);
@@ -143,7 +144,7 @@ it('makes an index anew that can’t be read, or lacks its files', async () => {
   expect(readFileSync(join(project, 'mine.txt'), 'utf8')).toBe('mine');
 });
 
-it('writes the files again that a power cut has damaged, and no others', async () => {
+it('restores the files that a power cut has damaged, and keeps other changes', async () => {
   const damage = { 'empty.txt': '', 'short.txt': 'sho', 'zeros.txt': '\0'.repeat(9) };
   for (const name of [...Object.keys(damage), 'mine.txt', 'other.txt']) await commit(name);
   const index = await git('rev-parse', '--path-format=absolute', '--git-path', 'index');
@@ -154,7 +155,8 @@ it('writes the files again that a power cut has damaged, and no others', async (
     writeFileSync(file, text);
     await utimes(file, earlier, earlier);
     const { ctimeNs, mtimeNs } = statSync(file, { bigint: true });
-    // The system brings back both times, other programs can only set one.
+    // After a power cut, both times of a damaged file match the index. Other programs can restore only the modification
+    // time.
     const times = [name in damage ? ctimeNs : 0n, mtimeNs];
     const entry = known.indexOf(`${name}\0`) - 62;
     times.forEach((time, place) => {
@@ -177,7 +179,7 @@ it('writes the files again that a power cut has damaged, and no others', async (
   expect(takeMending(chat)).toContain('(3)');
 });
 
-it('forgets the branches of a remote that came to nothing, so that they can be fetched again', async () => {
+it('removes damaged remote-tracking branches, so that they can be fetched again', async () => {
   const host = join(home, 'host');
   await runGit(['clone', '-q', '--bare', project, host], home);
   const other = join(home, 'other');
@@ -200,7 +202,7 @@ it('forgets the branches of a remote that came to nothing, so that they can be f
   expect(await git('fsck', '--no-dangling')).toBe('');
 });
 
-it('looks at a checkout again once the computer was started anew', async () => {
+it('checks a checkout for damage only once after each start of the computer', async () => {
   const index = await git('rev-parse', '--path-format=absolute', '--git-path', 'index');
   await commit('a.txt');
   await mendInNewProcess(chat);
@@ -212,14 +214,14 @@ it('looks at a checkout again once the computer was started anew', async () => {
   expect(await git('status', '--porcelain')).toBe('');
 });
 
-it('changes nothing in what is whole, and leaves the user’s own branch to him', async () => {
+it("changes nothing in an undamaged checkout, and never resets the user's own branch", async () => {
   writeFileSync(join(chat, 'staged.txt'), '');
   await git('add', '.');
   await mendAfterCut(chat);
   expect(await git('status', '--porcelain')).toBe('A  staged.txt');
   expect(await takeMendedNote(chat)).toBe('');
 
-  // A branch that has no commit yet lacks none.
+  // A branch without a commit isn't damaged.
   await git('switch', '-q', '--orphan', 'fresh');
   computer.age -= 60;
   await mendInNewProcess(chat);

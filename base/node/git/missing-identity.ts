@@ -5,7 +5,10 @@ import { type GitRunOptions, runGit } from './run-git';
 
 export type IdentityPart = 'name' | 'email';
 
-/** What neither the environment nor git's settings say of the user, who commits in this folder. */
+/**
+ * Returns which parts of the author's identity are missing for a commit in this folder. They can be set by environment
+ * variables or by git's settings.
+ */
 export async function findMissingIdentityParts(
   folder: string,
   run: GitRunOptions = {},

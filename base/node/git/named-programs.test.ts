@@ -32,7 +32,7 @@ async function makeRepository(folder: string): Promise<void> {
   await git(folder, 'commit', '-qm', 'Begin');
 }
 
-/** A program that leaves a file of this name. */
+/** Creates a program that first creates a file with the program's name in `started`, and then runs `then`. */
 async function makeProgram(name: string, then: string): Promise<string> {
   const path = join(home, name);
   await writeFile(path, `#!/bin/sh\ntouch ${join(started, name)}\n${then}\n`, { mode: 0o755 });
@@ -47,7 +47,7 @@ beforeEach(async () => {
   await makeRepository(project);
 });
 
-it('names all that a look or a fetch starts, and starts none of it', async () => {
+it('finds all programs that git would run to read files or to fetch, without running any of them', async () => {
   const source = join(home, 'source');
   await makeRepository(source);
   await runGit(['remote', 'add', 'origin', source], project);
@@ -60,7 +60,7 @@ it('names all that a look or a fetch starts, and starts none of it', async () =>
     'core.gitProxy': 'exit 1',
     'core.alternateRefsCommand': 'exit 0',
     'remote.origin.uploadpack': 'git-upload-pack "$@"',
-    // None of these has its turn in a look or a fetch.
+    // Git runs none of these to read files or to fetch.
     'core.fsmonitor': 'exit 1',
     'core.pager': 'cat',
     'core.editor': 'exit 1',
@@ -90,7 +90,7 @@ it('names all that a look or a fetch starts, and starts none of it', async () =>
   expect([...(await readdir(started)), 'protocol.ext.allow'].sort()).toEqual(named.sort());
 });
 
-/** Where a folder's own settings can stand. */
+/** Places where a folder's own git settings can be, each with a function that writes settings there. */
 const PLACES: [string, (settings: string) => Promise<unknown>][] = [
   ['a file that they include', (text) => include('include.path', text)],
   ['one for another branch', (text) => include('includeIf.onbranch:other.path', text)],
@@ -150,7 +150,7 @@ async function include(key: string, text: string): Promise<void> {
   await runGit(['config', key, '../../more'], project);
 }
 
-it.each(PLACES)('finds them in %s', async (_place, write) => {
+it.each(PLACES)('finds programs in settings that come from %s', async (_place, write) => {
   await write('[filter "own"]\n\tclean = cat\n');
   expect(await findNamedPrograms(project)).toMatchObject([
     { key: 'filter.own.clean', value: 'cat' },
@@ -158,26 +158,29 @@ it.each(PLACES)('finds them in %s', async (_place, write) => {
 });
 
 it.each([
-  // Many have set these up for themselves.
+  // Many users have configured these themselves.
   ['core.sshCommand', 'ssh -i ~/.ssh/id_work -o IdentitiesOnly=yes'],
   ['credential.https://github.com.helper', '!/usr/bin/gh auth git-credential'],
   ['filter.git-crypt.clean', '"git-crypt" clean'],
-  // With a pull it can name any program.
+  // A pull could change these files, and add any program.
   ['include.path', '../.gitconfig'],
   ['includeIf.onbranch:main.path', '../new/settings'],
   ['filter.lfs.clean', 'git-lfs clean -- %f\n./run'],
-])('asks about %s = %s', async (key, value) => {
+])('reports that the setting %s = %s could run a program', async (key, value) => {
   await runGit(['config', key, value], project);
   expect(await findNamedPrograms(project)).toMatchObject([{ key: key.toLowerCase(), value }]);
 });
 
-it.runIf(process.platform === 'linux')('fails where only git finds the file', async () => {
-  const include = Buffer.from('[include]\n\tpath = \xff\n', 'latin1');
-  await writeFile(join(project, '.git/config'), include, { flag: 'a' });
-  await expect(findNamedPrograms(project)).rejects.toThrow('a name here that is no text');
-});
+it.runIf(process.platform === 'linux')(
+  "throws an error if the path of an included file isn't valid text",
+  async () => {
+    const include = Buffer.from('[include]\n\tpath = \xff\n', 'latin1');
+    await writeFile(join(project, '.git/config'), include, { flag: 'a' });
+    await expect(findNamedPrograms(project)).rejects.toThrow('a name here that is no text');
+  },
+);
 
-it('finds nothing where only `git lfs` is started, or nothing at all', async () => {
+it('returns an empty list if the settings run only `git lfs`, or no program at all', async () => {
   for (const [key, value] of [
     ['filter.lfs.clean', 'git-lfs clean -- %f'],
     ['filter.lfs.smudge', 'git-lfs smudge --skip -- %f'],

@@ -9,9 +9,9 @@ import { type GitSetting, offlineGitEnvironment } from './git-settings';
 import { runGit } from './run-git';
 
 /**
- * The settings of a repository by which git, or its extension for large files, starts a program as soon as somebody
- * looks at the files or fetches. Others do so only while somebody works there, or never when we run git: monitors
- * and external diffs are off.
+ * Matches the settings with which git, or its extension for large files, runs a program to read a repository's files or
+ * to fetch. Other settings don't matter here: their programs run only during other work, or never, because the
+ * application turns off file system monitors and external diffs.
  */
 const STARTS_PROGRAM = new RegExp(
   `^(?:${[
@@ -20,7 +20,7 @@ const STARTS_PROGRAM = new RegExp(
     'core\\.(?:sshcommand|askpass|gitproxy|alternaterefscommand)',
     'credential\\.(?:.*\\.)?helper',
     'remote\\..*\\.(?:uploadpack|vcs)',
-    // These let an address be a command, such as "ext::sh -c …".
+    // These allow URLs that contain a command, such as "ext::sh -c …".
     'protocol\\.(?:ext\\.)?allow',
     'gc\\.recentobjectshook',
     'lfs\\.extension\\..*\\.(?:clean|smudge)',
@@ -28,55 +28,60 @@ const STARTS_PROGRAM = new RegExp(
   ].join('|')})$`,
   's',
 );
-const IS_COMMAND = /^(?:url\.)?ext::/;
+const COMMAND_URL = /^(?:url\.)?ext::/;
 
 /**
- * What `git lfs install` writes, in all its versions. All else is asked about once, also where many have it: by its
- * wording alone nobody can tell what a command does.
+ * Matches the commands that `git lfs install` configures, in all its versions. The user is asked once about every other
+ * command, even a common one, because its text alone doesn't show what it does.
  */
-const OF_LFS =
+const LFS_COMMAND =
   /^git[- ]lfs (?:clean|smudge(?: --skip)?|filter-process(?: --skip)?)(?: --)?(?: %f)?$/;
 
 export interface NamedProgram extends GitSetting {
-  /** In which it stands. */
+  /** The path of the file that contains the setting. */
   file: string;
 }
 
-const namesProgram = ({ key, value }: GitSetting): boolean =>
-  IS_COMMAND.test(key) ||
-  IS_COMMAND.test(value) ||
-  (value !== '' && STARTS_PROGRAM.test(key) && !OF_LFS.test(value));
+const runsProgram = ({ key, value }: GitSetting): boolean =>
+  COMMAND_URL.test(key) ||
+  COMMAND_URL.test(value) ||
+  (value !== '' && STARTS_PROGRAM.test(key) && !LFS_COMMAND.test(value));
 
-const INCLUDES = '^include(if\\..*)?\\.path$';
+const INCLUDE_KEYS = '^include(if\\..*)?\\.path$';
 
-/** Where a name stands for bytes that are no text, nobody here would find what git does. */
+/** Throws an error if a path contains bytes that aren't valid text. This code couldn't open the file, but git could. */
 function assertText(path: string): void {
   if (!path.includes('\ufffd')) return;
   throw new Error(`Git uses a name here that is no text: ${path}. Rename it, then try again.`);
 }
 
-/** As the system goes there: behind a link, ".." is not where the path alone says. */
-const below = (folder: string, path: string) => (isAbsolute(path) ? path : `${folder}/${path}`);
+/** Joins two paths without resolving "..", which has to be left to the operating system if there are symbolic links. */
+const joinPaths = (folder: string, path: string) => (isAbsolute(path) ? path : `${folder}/${path}`);
 
-/** Whether a pull may write it into the folder, and so name programs later. */
-async function mayComeInto(folder: string, path: string): Promise<boolean> {
+/**
+ * Returns whether a file is part of the folder's content, so that a pull could create or change it and add programs.
+ */
+async function isPartOfFolder(folder: string, path: string): Promise<boolean> {
   const found = await realpath(path).catch(() => null);
-  if (!found) return dirname(path) !== path && mayComeInto(folder, dirname(path));
-  const way = relative(folder, found);
-  const names = way.split(sep);
-  return !isAbsolute(way) && names[0] !== '..' && !names.includes('.git');
+  if (!found) return dirname(path) !== path && isPartOfFolder(folder, dirname(path));
+  const relativePath = relative(folder, found);
+  const names = relativePath.split(sep);
+  return !isAbsolute(relativePath) && names[0] !== '..' && !names.includes('.git');
 }
 
-interface Look {
-  /** The real path of what is opened. */
+interface CheckState {
+  /** The path of the folder that is being checked, with symbolic links resolved. */
   folder: string;
-  /** Each file is read once. */
+  /** The files that were already read. */
   seen: Set<string>;
 }
 
-/** From a mere file, and from all that it may include: which of it counts can change with the branch. */
-async function readSettings(path: string, look: Look): Promise<NamedProgram[]> {
-  const { folder, seen } = look;
+/**
+ * Finds programs in a settings file and in all files that it may include. Which included files apply can depend on the
+ * branch.
+ */
+async function readSettings(path: string, state: CheckState): Promise<NamedProgram[]> {
+  const { folder, seen } = state;
   assertText(path);
   const file = await realpath(path).catch(() => null);
   if (!file || seen.has(file)) return [];
@@ -87,30 +92,31 @@ async function readSettings(path: string, look: Look): Promise<NamedProgram[]> {
   };
   const settings = (await read('--list')).map((setting) => ({ ...setting, file }));
   const hasIncludes = settings.some(({ key }) => /^include(?:if\..*)?\.path$/s.test(key));
-  const included = hasIncludes ? await read('--type=path', '--get-regexp', INCLUDES) : [];
-  const found = settings.filter(namesProgram);
+  const included = hasIncludes ? await read('--type=path', '--get-regexp', INCLUDE_KEYS) : [];
+  const found = settings.filter(runsProgram);
   for (const setting of included) {
-    const place = below(dirname(file), setting.value);
-    if (await mayComeInto(folder, place)) found.push({ ...setting, file });
-    found.push(...(await readSettings(place, look)));
+    const place = joinPaths(dirname(file), setting.value);
+    if (await isPartOfFolder(folder, place)) found.push({ ...setting, file });
+    found.push(...(await readSettings(place, state)));
   }
   return found;
 }
 
-const LONGEST_INDEX = 512 * 1024 * 1024;
+const MAX_INDEX_BYTES = 512 * 1024 * 1024;
 const SUBMODULE = '160000';
 const SUBMODULES = /(?<![^\0])160000 [^\t]+\t([^\0]+)/g;
 
-/** By their places, also those that no `.gitmodules` names. */
+/** Lists the paths of all submodules, even if `.gitmodules` doesn't name them. */
 async function listSubmodules(checkout: string): Promise<string[]> {
   const list = (...args: string[]) =>
     runGit(['ls-files', ...args], checkout, {
       env: offlineGitEnvironment(),
       preserveOutput: true,
-      maxOutputBytes: LONGEST_INDEX,
+      maxOutputBytes: MAX_INDEX_BYTES,
       encoding: 'latin1',
     });
-  // There may be half a million files, whose names take long to read. Older versions of git tell no kinds alone.
+  // Lists only the types of the files first, because reading the names of half a million files takes long. In older
+  // versions of git this fails, and the names are read in any case.
   const kinds = await list('--format=%(objectmode)').catch(ifNothing(SUBMODULE));
   if (!kinds.includes(SUBMODULE)) return [];
   const index = await list('--stage', '-z').catch(ifNothing(''));
@@ -119,7 +125,7 @@ async function listSubmodules(checkout: string): Promise<string[]> {
   );
 }
 
-/** With its own. */
+/** Lists the paths of all worktrees of a repository, including the main one. */
 async function listWorktreesOf(checkout: string): Promise<string[]> {
   const run = { env: offlineGitEnvironment(), preserveOutput: true };
   const list = ['worktree', 'list', '--porcelain', '-z'];
@@ -127,26 +133,28 @@ async function listWorktreesOf(checkout: string): Promise<string[]> {
   return parseWorktrees(listing).map(({ path }) => path);
 }
 
-/** A project has a worktree for each of its chats. */
+/** How many checkouts are read at the same time. A project has a worktree for each of its chats. */
 const CHECKOUTS_AT_ONCE = 4;
 
-/** Without one of its own, git takes the repository around it. */
+/**
+ * Returns whether a checkout has a repository of its own. Without one, git would use the repository that surrounds it.
+ */
 function hasRepository(checkout: string): boolean {
   assertText(checkout);
   const entry = join(checkout, '.git');
   if (statSync(entry, { throwIfNoEntry: false })?.isFile()) return true;
-  // In an early repository it may be a link to a branch that is not there yet.
+  // In an old repository, `HEAD` may be a symbolic link to a branch that doesn't exist yet.
   return lstatSync(join(entry, 'HEAD'), { throwIfNoEntry: false }) !== undefined;
 }
 
-/** Those that git reads there now, and those that it may come to read. */
+/** Lists the settings files that git reads in a checkout now, and those that it could read later. */
 async function listSettingFiles(checkout: string): Promise<string[]> {
   const list = ['config', '--list', '--show-scope', '--show-origin', '--null'];
   const read = runGit(list, checkout, { preserveOutput: true });
   const words = (await read.catch(ifNothing(''))).split('\0');
   const files = words.flatMap((scope, place) => {
     const isOwn = place % 3 === 0 && (scope === 'local' || scope === 'worktree');
-    return isOwn ? [below(checkout, (words[place + 1] ?? '').replace(/^file:/, ''))] : [];
+    return isOwn ? [joinPaths(checkout, (words[place + 1] ?? '').replace(/^file:/, ''))] : [];
   });
   const gitFolder = gitFolderOf(checkout);
   if (!gitFolder) return files;
@@ -155,26 +163,28 @@ async function listSettingFiles(checkout: string): Promise<string[]> {
 }
 
 /**
- * The settings by which a folder that comes from elsewhere would have git start programs, now or after a pull. Nothing
- * of them is started to find out. The user's own settings, which hold for all folders, are not among them.
+ * Finds the settings with which a folder from another source would make git run programs, now or after a pull. Runs
+ * none of these programs. The user's own settings, which apply to all folders, aren't included.
  */
 export async function findNamedPrograms(folder: string): Promise<NamedProgram[]> {
-  const look: Look = { folder: await realpath(folder), seen: new Set() };
+  const state: CheckState = { folder: await realpath(folder), seen: new Set() };
   const found: NamedProgram[] = [];
-  const known = new Set<string>();
+  const checked = new Set<string>();
   const worktrees = hasRepository(folder) ? await listWorktreesOf(folder) : [];
-  let next = [...new Set([folder, ...worktrees])];
-  while (next.length > 0) {
-    for (const checkout of next) known.add(checkout);
-    const looks = await someAtOnce(CHECKOUTS_AT_ONCE, next.filter(hasRepository), (checkout) =>
-      Promise.all([listSettingFiles(checkout), listSubmodules(checkout)]),
+  let nextCheckouts = [...new Set([folder, ...worktrees])];
+  while (nextCheckouts.length > 0) {
+    for (const checkout of nextCheckouts) checked.add(checkout);
+    const results = await someAtOnce(
+      CHECKOUTS_AT_ONCE,
+      nextCheckouts.filter(hasRepository),
+      (checkout) => Promise.all([listSettingFiles(checkout), listSubmodules(checkout)]),
     );
-    // In their order, so that the same folder always gets the same answer.
-    for (const file of looks.flatMap(([files]) => files)) {
-      found.push(...(await readSettings(file, look)));
+    // Reads the files in a fixed order, so that the same folder always gives the same result.
+    for (const file of results.flatMap(([files]) => files)) {
+      found.push(...(await readSettings(file, state)));
     }
-    const others = new Set(looks.flatMap(([, submodules]) => submodules));
-    next = [...others].filter((checkout) => !known.has(checkout));
+    const others = new Set(results.flatMap(([, submodules]) => submodules));
+    nextCheckouts = [...others].filter((checkout) => !checked.has(checkout));
   }
   return found;
 }

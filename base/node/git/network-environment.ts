@@ -1,24 +1,30 @@
-/** Signs a git command in where it goes; `args` are the words after "git". */
+/**
+ * A function that returns the environment with which a git command can sign in to its remote. `args` contains the words
+ * after "git".
+ */
 export type NetworkEnvironment = (
   args: readonly string[],
   cwd: string,
   gitPath: string,
 ) => Promise<NodeJS.ProcessEnv>;
 
-const REACHES_OUT = ['fetch', 'push', 'pull', 'ls-remote'];
+const REMOTE_COMMANDS = ['fetch', 'push', 'pull', 'ls-remote'];
 
-let installed: NetworkEnvironment | null = null;
+let currentProvider: NetworkEnvironment | null = null;
 
-/** Answers what takes it away again. */
-export function installNetworkEnvironment(next: NetworkEnvironment): () => void {
-  installed = next;
+/**
+ * Sets the function that provides the environment for commands that connect to a remote. Returns a function that
+ * removes it again.
+ */
+export function installNetworkEnvironment(provider: NetworkEnvironment): () => void {
+  currentProvider = provider;
   return () => {
-    if (installed === next) installed = null;
+    if (currentProvider === provider) currentProvider = null;
   };
 }
 
-/** What a command finds that names no environment; all but a few never leave this computer. */
+/** Returns the environment for a command whose caller doesn't pass one. Only a few commands connect to a remote. */
 export const environmentFor: NetworkEnvironment = async (args, cwd, gitPath) =>
-  installed && REACHES_OUT.includes(args[0] ?? '') && !args.includes('--get-url')
-    ? installed(args, cwd, gitPath)
+  currentProvider && REMOTE_COMMANDS.includes(args[0] ?? '') && !args.includes('--get-url')
+    ? currentProvider(args, cwd, gitPath)
     : process.env;

@@ -8,8 +8,8 @@ import { onTestFinished, vi } from 'vitest';
 import { indexLockOf } from './git-folder';
 
 /**
- * A commit whose user is still writing the message, so that the checkout's files are locked. The answer
- * kills it, as a lost machine does.
+ * Starts a commit that waits for its message, so that the checkout's index is locked. Returns a function that kills
+ * git, as a crash of the computer would.
  */
 export async function beginCommit(
   checkout: string,
@@ -29,14 +29,14 @@ export async function beginCommit(
     await isOver;
     await rm(folder, { recursive: true });
   };
-  // Also after a test that failed.
+  // Ends git even if the test fails.
   onTestFinished(kill);
   await vi.waitUntil(() => existsSync(isOpen));
   return kill;
 }
 
 /**
- * Makes the lock that a killed commit has left older than any git that others run on this computer: as long
- * as one of them could have made it, it would stay.
+ * Makes the lock file of a killed commit older than any running git process. Otherwise, the file would be kept as long
+ * as a process is running that may have created it.
  */
 export const ageLock = (checkout: string): Promise<void> => utimes(indexLockOf(checkout), 1e9, 1e9);

@@ -14,7 +14,7 @@ const listChanged = (root: string, range: readonly string[], filter: string): Pr
   return listWithGit(['diff-tree', '-r', ...flags, ...range, '--'], root);
 };
 
-/** The submodules of one commit that another one has no more. */
+/** Lists the submodules that exist in the first commit, but not in the second one. */
 export async function listFormerSubmodules(
   root: string,
   ...range: [from: string, to: string]
@@ -24,40 +24,48 @@ export async function listFormerSubmodules(
   return fields.filter((_, place) => fields[place - 1]?.startsWith(SUBMODULE));
 }
 
-/** Whether all that lies in a submodule is in its history, which git keeps elsewhere. */
+/**
+ * Returns whether a submodule can be deleted without losing work. Its committed work is safe, because git stores it
+ * elsewhere.
+ */
 export async function hasNothingOfItsOwn(root: string, name: string): Promise<boolean> {
   const folder = join(root, name);
   const link = await lstat(join(folder, '.git')).catch(() => null);
   if (!link?.isFile() || existsSync(join(folder, '.gitmodules'))) return false;
-  const noted = await runGit(['rev-parse', `HEAD:${name}`], root);
-  if ((await runGit(['rev-parse', 'HEAD'], folder)) !== noted) return false;
-  // Of changes that git is told to overlook, its status says nothing.
+  const expectedCommit = await runGit(['rev-parse', `HEAD:${name}`], root);
+  if ((await runGit(['rev-parse', 'HEAD'], folder)) !== expectedCommit) return false;
+  // `git status` doesn't show changes to files that git was told to overlook.
   const files = await listWithGit(['ls-files', '-v', '-z'], folder);
   if (!files.every((file) => file.startsWith('H '))) return false;
   return (await runGit(['status', '--porcelain', '--ignored'], folder)) === '';
 }
 
-/** Git deletes a submodule with all work in it where a file is to come, or in the place of its folder. */
+/**
+ * Finds a submodule whose work git would delete on the way from one commit to another. Git does so if the new commit
+ * has a file in the place of the submodule or of a folder above it.
+ */
 export async function findLostSubmodule(root: string, from: string, to: string) {
-  const former = await listFormerSubmodules(root, from, to);
-  if (former.length === 0) return undefined;
-  const coming = new Set(await listChanged(root, [from, to], 'AT'));
-  for (const name of former) {
-    if (![name, ...foldersOf(name)].some((place) => coming.has(place))) continue;
+  const removedSubmodules = await listFormerSubmodules(root, from, to);
+  if (removedSubmodules.length === 0) return undefined;
+  const newFiles = new Set(await listChanged(root, [from, to], 'AT'));
+  for (const name of removedSubmodules) {
+    if (![name, ...foldersOf(name)].some((place) => newFiles.has(place))) continue;
     if ((await readdir(join(root, name)).catch(() => [])).length === 0) continue;
     if (!(await hasNothingOfItsOwn(root, name).catch(() => false))) return name;
   }
   return undefined;
 }
 
-/** Git forgets a new file that is staged, and in no commit, when a file is to come where its folder is. */
+/** Finds a new staged file that git would remove from the index, because a file takes the place of its folder. */
 async function findLostStagedFile(root: string, added: ReadonlySet<string>) {
   const flags = ['--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD'];
   const staged = await listWithGit(['diff-index', '--cached', ...flags, '--'], root);
   return staged.find((name) => foldersOf(name).some((folder) => added.has(folder)));
 }
 
-/** Whatever git is told, a merge of two lines of work replaces what the user has it ignore. */
+/**
+ * Finds an ignored file that a merge would replace. If both branches have new commits, no option of git prevents that.
+ */
 async function findLostIgnoredFile(root: string, added: ReadonlySet<string>) {
   const input = [...added].join('\0');
   const ask = ['check-ignore', '-z', '--stdin'];
@@ -71,8 +79,8 @@ async function findLostIgnoredFile(root: string, added: ReadonlySet<string>) {
 }
 
 /**
- * Fails where git would delete work that is in no commit, and say nothing, as it merges another commit into
- * a checkout, or switches to it.
+ * Throws an error if git would silently delete uncommitted work while it merges a commit into a checkout, or switches
+ * to that commit.
  */
 export async function assertOpenWorkStays(
   root: string,
@@ -82,7 +90,7 @@ export async function assertOpenWorkStays(
   const read = (...args: string[]) => runGit(args, root).catch(ifNothing(''));
   const head = await read('rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
   if (!head) return;
-  // Histories that were begun apart have nothing in common.
+  // Branches with unrelated histories have no common commit.
   const from =
     (isSwitch ? head : await read('merge-base', head, commit)) ||
     (await runGit(['hash-object', '-t', 'tree', '--stdin'], root, { input: '' }));
@@ -92,6 +100,6 @@ export async function assertOpenWorkStays(
     (await findLostStagedFile(root, added)) ??
     (from === head ? undefined : await findLostIgnoredFile(root, added));
   if (!lost) return;
-  const words = `${lost} would be lost. Move it elsewhere first.`;
-  throw Object.assign(new Error(words), { code: 'OPEN_WORK_IN_THE_WAY' });
+  const message = `${lost} would be lost. Move it elsewhere first.`;
+  throw Object.assign(new Error(message), { code: 'OPEN_WORK_IN_THE_WAY' });
 }

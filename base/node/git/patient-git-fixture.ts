@@ -2,7 +2,7 @@ import { type GitRunOptions, runGit as runImpatientGit } from './run-git';
 
 const PATIENCE_MS = 100_000;
 
-/** Git as a tool of the tests: on a busy machine it may take longer than users shall wait. */
+/** Runs git for a test. The time limit is longer than in the application, because the machine may be busy. */
 export const runGit = (
   args: readonly string[],
   cwd: string,

@@ -12,14 +12,14 @@ interface Hold {
   isOver: boolean;
 }
 
-/** What the running flow has taken; it may still run when a hold is over. */
+/** The locks that the current asynchronous operation has taken. It may still be running after a lock was released. */
 const holds = new AsyncLocalStorage<readonly Hold[]>();
 
 /**
- * Runs the operations on one checkout one after another, in the order in which they were asked for.
- * Worktrees of one repository are checkouts of their own; to hold all of them, name the repository's
- * common git folder. What a git that was killed has left locked is free again when the operation begins, and
- * what was staged is so again.
+ * Runs operations on the same checkout one after the other, in the order of the calls. Each worktree is a checkout of
+ * its own. To lock all worktrees of a repository, pass its common git folder. Before an operation begins, this function
+ * repairs damage by a power cut, removes the lock files of killed git processes, and stages the files again that a
+ * killed process had unstaged.
  */
 export async function withProjectGitLock<Result>(
   projectPath: string,
@@ -27,7 +27,7 @@ export async function withProjectGitLock<Result>(
 ): Promise<Result> {
   const key = canonicalPathKey(projectPath);
   const own = holds.getStore() ?? [];
-  // It would wait for itself.
+  // The operation would wait for itself.
   if (own.some((hold) => hold.key === key && !hold.isOver)) {
     throw new Error(`This step already holds the git lock of ${projectPath}.`);
   }

@@ -2,31 +2,31 @@ import { join } from 'node:path';
 import { commonFolderOf, gitFolderOf } from './git-folder';
 import { nameLockHolder } from './lock-holder';
 
-/** How explanations begin that the user needs wherever git's answer is shown. */
-const BEGINS = {
+/** The beginnings of explanations that the user has to see wherever an error of git is shown. */
+const BEGINNINGS = {
   lacks: 'Git needs',
   refuses: 'Git refuses',
   isDamaged: "Git's index is damaged",
   isKeptOut: "Git can't change",
 };
 
-export const isExplained = (words: string): boolean =>
-  Object.values(BEGINS).some((beginning) => words.startsWith(beginning));
+export const isExplained = (message: string): boolean =>
+  Object.values(BEGINNINGS).some((beginning) => message.startsWith(beginning));
 
-/** So begins what the start script of git says where there is none. */
+/** The beginning of the message that the start script for git prints if git isn't installed. */
 export const GIT_IS_MISSING = 'Git is not installed';
 
-/** For what is wrong with the computer or with git's settings: what its user has to know, and to do. */
-const KNOWN: [
-  refusal: RegExp,
+/** Errors that are caused by the computer or by git's settings, with explanations of what the user can do. */
+const KNOWN_ERRORS: [
+  pattern: RegExp,
   explain: (found: string, checkout: string) => string | Promise<string>,
 ][] = [
   [
-    // The first words are those of a shell, or git's where the filter has no parameters.
-    // Only the first of them is looked at: a hook may print thousands.
+    // The beginning of this error comes from a shell, or from git if the filter has no parameters. The pattern examines
+    // only the first such line, because a hook may print thousands.
     /^(?=([\s\S]*?: (?:cannot run )?([^:\n]+): (?:(?:command )?not found|No such file or directory)\n))\1[\s\S]*(?:remote end hung up|filter '.+' failed)/,
     (program) =>
-      `${BEGINS.lacks} “${program}” for some files of this project, but can't find it. Install it, then try again.`,
+      `${BEGINNINGS.lacks} “${program}” for some files of this project, but can't find it. Install it, then try again.`,
   ],
   [
     /failed to sign the data|signingkey .*needs to be configured|Couldn't load public key/,
@@ -36,22 +36,22 @@ const KNOWN: [
   [
     /fatal: (?:CR)?LF would be replaced by (?:CR)?LF in (.+)/,
     (file) =>
-      `${BEGINS.refuses} ${file} for its line ends, as its settings demand. Ask the agent to change them, or run git config core.safecrlf warn.`,
+      `${BEGINNINGS.refuses} ${file} for its line ends, as its settings demand. Ask the agent to change them, or run git config core.safecrlf warn.`,
   ],
   [
     /detected dubious ownership in repository at '(.+)'/,
     (folder) =>
-      `${BEGINS.refuses} to work in ${folder}, as it belongs to another user of this computer. If you trust what it has, run git config --global --add safe.directory "${folder}".`,
+      `${BEGINNINGS.refuses} to work in ${folder}, as it belongs to another user of this computer. If you trust what it has, run git config --global --add safe.directory "${folder}".`,
   ],
   [
     /index file smaller than expected|unknown index entry format|index file corrupt/,
     (_, checkout) =>
-      `${BEGINS.isDamaged} in ${checkout}. Delete ${join(gitFolderOf(checkout) ?? checkout, 'index')} and run git reset there: your files stay as they are.`,
+      `${BEGINNINGS.isDamaged} in ${checkout}. Delete ${join(gitFolderOf(checkout) ?? checkout, 'index')} and run git reset there: your files stay as they are.`,
   ],
   [
     /^(?:fatal|error): (?:insufficient permission for adding|.*(?:Unable to create '|could not lock config file ).*: (?:Permission denied|Read-only file system))/m,
     async (_, checkout) =>
-      `${BEGINS.isKeptOut} the folder ${await commonFolderOf(gitFolderOf(checkout) ?? checkout)}. Make sure that it is yours and not read-only, then try again.`,
+      `${BEGINNINGS.isKeptOut} the folder ${await commonFolderOf(gitFolderOf(checkout) ?? checkout)}. Make sure that it is yours and not read-only, then try again.`,
   ],
   [
     /unexpected capabilities\^\{\}|mismatched algorithms|not support this repository's hash/,
@@ -60,11 +60,14 @@ const KNOWN: [
   ],
 ];
 
-/** Where git's own words help nobody, others take their place. */
-export async function explainRefusal(words: string, checkout: string): Promise<string> {
-  for (const [refusal, explain] of KNOWN) {
-    const found = refusal.exec(words);
+/**
+ * Replaces an error message of git with an explanation if the message wouldn't help the user. Returns other messages
+ * unchanged.
+ */
+export async function explainRefusal(message: string, checkout: string): Promise<string> {
+  for (const [pattern, explain] of KNOWN_ERRORS) {
+    const found = pattern.exec(message);
     if (found) return explain(found.at(-1) ?? '', checkout);
   }
-  return nameLockHolder(words, checkout);
+  return nameLockHolder(message, checkout);
 }

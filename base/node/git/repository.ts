@@ -11,49 +11,52 @@ import { trimAnswer } from './git-lists';
 import { type CommandResult, runGitCommand } from './run-command';
 
 /**
- * Why nobody can work in a checkout any more; null where that is not so. A worktree loses its repository
- * when the project's folder is deleted, and does not get it back with a new one in its place. It is lost,
- * too, where a program that still ran there has made its deleted folder anew.
+ * Returns why nobody can work in a checkout any more, or null if it is usable. A worktree loses its repository when the
+ * project folder is deleted, even if a new folder takes its place. A worktree is also lost if its folder was deleted,
+ * and a program that was still running there has created the folder again.
  */
 export function lossOfCheckout(folder: string, isWorktree = false): string | null {
   if (!isFolder(folder)) return `Directory does not exist: ${folder}`;
   const isOfChat = isMadeForConversation(folder);
-  const wayOn = isOfChat ? '. The chat gets a new worktree with its next change.' : '';
+  const advice = isOfChat ? '. The chat gets a new worktree with its next change.' : '';
   const loss =
     isOfChat && !isFolder(projectBeside(folder))
       ? FOLDER_GONE
-      : `The repository of this worktree does not exist: ${folder}${wayOn}`;
+      : `The repository of this worktree does not exist: ${folder}${advice}`;
   const entry = join(folder, '.git');
   const found = lstatSync(entry, { throwIfNoEntry: false });
   if (!found) return isWorktree || isOfChat ? loss : null;
   if (!found.isFile()) return null;
   const link = readFileSync(entry, 'utf8');
   const gitFolder = linkedGitFolder(folder, link);
-  // A worktree that was being made as the power went has empty files there.
+  // These files are empty if the power failed while the worktree was being created.
   const isEmpty = !link || (gitFolder && statusAtOnce(join(gitFolder, 'HEAD'))?.size === 0n);
   return isEmpty || (gitFolder && !existsSync(gitFolder)) ? loss : null;
 }
 
-const wordsOf = ({ stderr, spawnError, errorMessage }: CommandResult, otherwise: string) =>
+const messageFor = ({ stderr, spawnError, errorMessage }: CommandResult, otherwise: string) =>
   stderr.trim() || (spawnError && errorMessage) || otherwise;
 
-const FIRST_LOOK = { includeErrorMessage: true };
+const WITH_ERROR_MESSAGE = { includeErrorMessage: true };
 
-/** False for a plain folder; fails when its repository cannot be used. */
+/** Returns whether a folder has a repository of its own. Throws an error if that repository can't be used. */
 export async function hasImportableGitRepository(folder: string): Promise<boolean> {
   if (!hasGitEntry(folder)) return false;
   const ask = ['rev-parse', '--show-toplevel'];
-  const result = await runGitCommand(ask, folder, FIRST_LOOK);
+  const result = await runGitCommand(ask, folder, WITH_ERROR_MESSAGE);
   const topLevel = trimAnswer(ask, result.stdout);
   if (result.code !== 0 || !topLevel || !isSameFolder(topLevel, folder)) {
-    throw new Error(wordsOf(result, 'The selected folder is not a usable Git workspace.'));
+    throw new Error(messageFor(result, 'The selected folder is not a usable Git workspace.'));
   }
   return true;
 }
 
 type GitRunner = (args: readonly string[], folder: string) => Promise<CommandResult>;
 
-/** Older versions of git can't name the first branch while they make the repository. */
+/**
+ * Creates a repository with the branch `main`. Older versions of git can't name the first branch when they create the
+ * repository, so they rename it afterwards.
+ */
 async function initializeOnMain(
   git: (...args: string[]) => Promise<CommandResult>,
   isOldGit: (refusal: CommandResult) => boolean = () => true,
@@ -64,7 +67,7 @@ async function initializeOnMain(
   return plain.code === 0 ? git('symbolic-ref', 'HEAD', 'refs/heads/main') : plain;
 }
 
-/** The answer's code says whether there is a repository now. */
+/** Creates a repository if the folder has none. The result's exit code is 0 if there is a repository now. */
 export async function initializeGitRepository(
   folder: string,
   run: GitRunner = runGitCommand,
@@ -73,25 +76,27 @@ export async function initializeGitRepository(
   return initializeOnMain((...args) => run(args, folder));
 }
 
-/** True when it has just made one; a folder inside another repository's checkout is left alone. */
+/** Creates a repository, unless the folder already belongs to one. Returns whether a repository was created. */
 export async function ensureProjectGitRepository(
   folder: string,
   gitPath = resolvedGitPath,
 ): Promise<boolean> {
-  const git = (...args: string[]) => runGitCommand(args, folder, { ...FIRST_LOOK, gitPath });
+  const git = (...args: string[]) =>
+    runGitCommand(args, folder, { ...WITH_ERROR_MESSAGE, gitPath });
   const check = await git('rev-parse', '--is-inside-work-tree');
   if (check.code === 0 && check.stdout.trim() === 'true') return false;
   if (check.code === 0 || hasGitEntry(folder) || !check.stderr.includes('not a git repository')) {
-    throw new Error(wordsOf(check, 'The project is not a usable Git workspace.'));
+    throw new Error(messageFor(check, 'The project is not a usable Git workspace.'));
   }
   const last = await initializeOnMain(git, ({ stderr }) =>
     /unknown (?:switch|option).*b/s.test(stderr),
   );
-  if (last.code !== 0) throw new Error(wordsOf(last, 'Could not initialize Git for this project.'));
+  if (last.code !== 0)
+    throw new Error(messageFor(last, 'Could not initialize Git for this project.'));
   return true;
 }
 
-const TRACES_OF_OPERATIONS = {
+const OPERATION_FILES = {
   'rebase-merge': 'rebase',
   'rebase-apply': 'rebase',
   MERGE_HEAD: 'merge',
@@ -100,18 +105,18 @@ const TRACES_OF_OPERATIONS = {
   sequencer: 'cherry-pick',
 } as const;
 
-const tracesIn = (gitFolder: string) =>
-  Object.entries(TRACES_OF_OPERATIONS).filter(([name]) => existsSync(join(gitFolder, name)));
+const findOperationFiles = (gitFolder: string) =>
+  Object.entries(OPERATION_FILES).filter(([name]) => existsSync(join(gitFolder, name)));
 
-/** What waits for its end in a checkout. */
+/** Returns the unfinished operation in a checkout, such as a merge, or null if there is none. */
 export function findOpenOperation(checkout: string) {
   const gitFolder = gitFolderOf(checkout);
-  const [[, operation = null] = []] = gitFolder ? tracesIn(gitFolder) : [];
+  const [[, operation = null] = []] = gitFolder ? findOperationFiles(gitFolder) : [];
   const isBisecting = !operation && gitFolder && existsSync(join(gitFolder, 'BISECT_LOG'));
   return isBisecting ? 'bisect' : operation;
 }
 
-/** Fails with the caller's message while a merge, a rebase or the like waits for its end. */
+/** Throws an error with the given message if a merge, a rebase or a similar operation is unfinished. */
 export async function assertNoGitOperationInProgress(
   cwd: string,
   message: string,
@@ -119,8 +124,8 @@ export async function assertNoGitOperationInProgress(
 ): Promise<void> {
   const result = await runGitCommand(['rev-parse', '--git-dir'], cwd, { gitPath });
   if (result.code !== 0) {
-    throw new Error(wordsOf(result, 'Could not read Git workspace metadata.'));
+    throw new Error(messageFor(result, 'Could not read Git workspace metadata.'));
   }
   const gitFolder = resolve(cwd, result.stdout.trim());
-  if (tracesIn(gitFolder).length > 0) throw new Error(message);
+  if (findOperationFiles(gitFolder).length > 0) throw new Error(message);
 }

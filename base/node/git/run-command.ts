@@ -4,34 +4,39 @@ import { explainRefusal } from './refusals';
 import { runOwnGit } from './run-own-git';
 
 export interface CommandResult {
-  /** Zero when the command succeeded; 1 when it failed without an exit status of its own. */
+  /** Zero if the command succeeded, or 1 if it failed without an exit code. */
   code: number;
   stdout: string;
   stderr: string;
-  /** Only when it did not come to its own end, such as "ENOENT" or "timed-out". */
+  /** Set only if the command could not start or was stopped, for example to "ENOENT" or "timed-out". */
   spawnError?: string;
   errorMessage?: string;
 }
 
 export interface CommandOptions {
   timeoutMs?: number;
-  /** Of each stream, in bytes. */
+  /** The maximum size of each output stream, in bytes. */
   maxBuffer?: number;
-  /** The whole environment of the child. */
+  /** The complete environment of the command. */
   env?: NodeJS.ProcessEnv;
   stdin?: string | Uint8Array;
   includeErrorMessage?: boolean;
-  /** "latin1" keeps the bytes of names that are no text. */
+  /** "latin1" preserves the bytes of names that aren't valid text. */
   encoding?: BufferEncoding;
 }
 
-/** On a busy computer or a slow disk, whatever git is asked. Only where a panel waits, less will do. */
+/**
+ * The time limit for all git commands, even on a busy computer or a slow disk. Use a shorter one only if a panel is
+ * waiting for the result.
+ */
 export const GIT_TIMEOUT_MS = 60_000;
-/** People may have to find a key, or to sign in on a page. It counts from the first look, so up to twice. */
+/**
+ * How long git may wait for the user, who may have to find a security key or to sign in on a web page. This is checked
+ * at intervals of the same length, so the actual limit is up to twice as long.
+ */
 export const ANSWER_MS = 60_000;
-const USUAL_OUTPUT_BYTES = 1024 * 1024;
+const DEFAULT_OUTPUT_BYTES = 1024 * 1024;
 
-/** In words, how a program failed. */
 export function describeRunFailure(program: string, { code, failure, reason }: RunResult): string {
   switch (failure) {
     case 'not-started':
@@ -53,14 +58,14 @@ export function describeRunFailure(program: string, { code, failure, reason }: R
   }
 }
 
-/** Runs git, or a program that starts it. It never throws: the exit code says how it went. */
+/** Runs git, or a program that runs git. Never throws: the exit code shows whether the command succeeded. */
 export async function runCommand(
   file: string,
   args: readonly string[],
   cwd: string,
   {
     timeoutMs = GIT_TIMEOUT_MS,
-    maxBuffer = USUAL_OUTPUT_BYTES,
+    maxBuffer = DEFAULT_OUTPUT_BYTES,
     env,
     stdin,
     includeErrorMessage,

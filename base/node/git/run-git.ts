@@ -7,37 +7,40 @@ import { ANSWER_MS, describeRunFailure, GIT_TIMEOUT_MS } from './run-command';
 import { runOwnGit } from './run-own-git';
 
 export interface GitRunOptions {
-  /** The whole environment of the child, which then signs itself in. */
+  /** The complete environment of the command. The application adds no credentials to it. */
   env?: NodeJS.ProcessEnv;
   gitPath?: string;
   timeoutMs?: number;
-  /** How long git may tell of no progress before it is ended. */
+  /** How long git may report no progress before it is stopped. */
   quietMs?: number;
   signal?: AbortSignal;
-  /** For lists that are separated by zero bytes, and for settings: the output is not trimmed. */
+  /** Returns the output without trimming it. Use this for settings, and for lists that are separated by NUL bytes. */
   preserveOutput?: boolean;
-  /** What git reads, such as the paths it is to add. */
+  /** The text that git reads from its standard input, such as the paths to add. */
   input?: string;
-  /** Of each stream; git is ended when it writes more. */
+  /** The maximum size of each output stream. Git is stopped if it writes more. */
   maxOutputBytes?: number;
-  /** "latin1" keeps the bytes of names that are no text. */
+  /** "latin1" preserves the bytes of names that aren't valid text. */
   encoding?: BufferEncoding;
 }
 
-/** For commands that run the project's own hooks, which may test or install whatever they like. */
+/** The time limit for commands that run the project's own hooks, which may run tests or install packages. */
 export const GIT_HOOK_TIMEOUT_MS = 10 * 60_000;
 const GIT_COMMAND_MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
-/** For lists of paths and for diffs, which are long in a large project. */
+/** The maximum output of commands that print lists of paths or diffs, which are long in a large project. */
 export const GIT_LIST_MAX_OUTPUT_BYTES = 32 * 1024 * 1024;
 
-/** Such as "remote: Counting objects: 50% (1/2)", which ends where the next one is written over it. */
+/**
+ * Matches progress messages such as "remote: Counting objects: 50% (1/2)". Each ends with a carriage return, so that
+ * the next one overwrites it.
+ */
 const PROGRESS =
   /^(?:remote: )?[A-Z][a-z]+ (?:\w+ )?(?:objects|deltas)\b.*?(?:\r\n?|\n|$)|^remote: Total .*\n?/gm;
-const withoutProgress = (words: string) => words.replace(PROGRESS, '');
+const withoutProgress = (message: string) => message.replace(PROGRESS, '');
 
 /**
- * What git printed, or an error in git's own words. After its limit or a cancel the answer comes
- * when git is gone, so that nothing else begins on a checkout that it still changes.
+ * Runs git and returns its output, or throws an error with git's message. After a timeout or a cancellation, this
+ * function waits until git has ended, so that nothing else begins while git is still changing the checkout.
  */
 export async function runGit(
   args: readonly string[],
@@ -54,10 +57,10 @@ export async function runGit(
     encoding,
   }: GitRunOptions = {},
 ): Promise<string> {
-  const found = env ?? (await environmentFor(args, cwd, gitPath));
+  const baseEnvironment = env ?? (await environmentFor(args, cwd, gitPath));
   const result = await runOwnGit(gitPath, args, gitPath, {
     cwd,
-    env: { ...found, GIT_TERMINAL_PROMPT: '0' },
+    env: { ...baseEnvironment, GIT_TERMINAL_PROMPT: '0' },
     timeoutMs,
     quietMs,
     answerMs: ANSWER_MS,
@@ -75,22 +78,22 @@ export async function runGit(
   if (result.failure === 'fell-silent' || result.failure === 'unanswered')
     throw new GitUnanswered(describeRunFailure('Git', result));
   if (result.failure === 'cancelled') throw new GitUnanswered('Git command was cancelled.');
-  const words = (await explainRefusal(withoutProgress(result.stderr), cwd)).trim();
-  if (words && result.failure === 'too-much-output') {
-    throw new GitUnanswered(`${words}\n[git output truncated]`);
+  const message = (await explainRefusal(withoutProgress(result.stderr), cwd)).trim();
+  if (message && result.failure === 'too-much-output') {
+    throw new GitUnanswered(`${message}\n[git output truncated]`);
   }
-  const Failure = result.failure ? GitUnanswered : Error;
-  // Of a push, only its hook prints anything there: most tests say so what is wrong.
+  const ErrorClass = result.failure ? GitUnanswered : Error;
+  // During a push, only the hook writes to the standard output. Most test runners report failures there.
   const cause = args[0] === 'push' ? result.stdout.toString() : undefined;
-  throw new Failure(words || describeRunFailure('Git', result), { cause });
+  throw new ErrorClass(message || describeRunFailure('Git', result), { cause });
 }
 
-/** What git lists with `-z`, such as paths, of which a large project has many. */
+/** Runs a git command with the option `-z`, and returns the items that it lists, such as paths. */
 export const listWithGit = async (
   args: readonly string[],
   cwd: string,
   options: GitRunOptions = {},
 ): Promise<string[]> => {
-  const whole = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  return splitList(await runGit(args, cwd, { ...options, ...whole }));
+  const listOptions = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
+  return splitList(await runGit(args, cwd, { ...options, ...listOptions }));
 };

@@ -3,22 +3,27 @@ import { ownGitEnvironment, withGitSettings } from './git-settings';
 import { mayRunHooks, withHooks } from './hooks-below-git';
 import { flushAfterGit, settingsForDisk } from './lasting-changes';
 
-/** Runs git, or a program that starts it, as the application does. What it has done outlasts a power cut. */
+/**
+ * Runs git, or a program that runs git, with the settings of the application. The result is on the disk when this
+ * function returns, so that it survives a power cut.
+ */
 export async function runOwnGit(
   program: string,
   args: readonly string[],
   gitPath: string,
   { cwd, env = process.env, ...options }: RunOptions & { cwd: string },
 ): Promise<RunResult> {
-  const [withOthers, forDisk] = await Promise.all([
+  const [environmentWithHooks, diskSettings] = await Promise.all([
     withHooks(args, cwd, gitPath, env),
     settingsForDisk(cwd, gitPath, env),
   ]);
-  const since = Date.now();
-  const whole = ownGitEnvironment(withGitSettings(withOthers, forDisk));
-  const result = await runProgram(program, args, { ...options, cwd, env: whole });
-  // Whatever moves a branch may run a hook.
-  const mayHaveMoved = mayRunHooks(args) || args.includes('init');
-  if (result.code === 0 && mayHaveMoved) await flushAfterGit(cwd, since, args);
+  const startedAt = Date.now();
+  const completeEnvironment = ownGitEnvironment(
+    withGitSettings(environmentWithHooks, diskSettings),
+  );
+  const result = await runProgram(program, args, { ...options, cwd, env: completeEnvironment });
+  // All commands that can move a branch can also run hooks.
+  const mayHaveMovedBranch = mayRunHooks(args) || args.includes('init');
+  if (result.code === 0 && mayHaveMovedBranch) await flushAfterGit(cwd, startedAt, args);
   return result;
 }

@@ -7,57 +7,63 @@ import { gitFolderOf } from './git-folder';
 
 export interface RunningGit {
   pid: number;
-  /** In milliseconds since 1970, never later than it really was. */
+  /** In milliseconds since 1970, and never later than the actual start. */
   startedAt: number;
-  /** As it was typed, such as "git commit -a". */
+  /** The command line, such as "git commit -a". */
   command: string;
-  /** Where it works, as far as the system tells. */
+  /** The working directory, if the operating system reveals it. */
   folder?: string;
-  /** Git's own folder of the repository that it changes, where that is certain. */
+  /** The git folder of the repository that the process changes, if that is certain. */
   gitFolder?: string;
 }
 
-/** The kernel counts in these, whatever its own clock does. */
+/** The unit in which the Linux kernel counts start times. Changes of the system clock don't affect them. */
 const TICK_MS = 10;
-/** Neither the system's uptime nor the time of a file is exact. */
-const BLUR_MS = 50;
+/** The tolerance for the computer's uptime and for file times, which aren't exact. */
+const TOLERANCE_MS = 50;
 
-const readBoot = () => Date.now() - uptime() * 1000;
+const calculateBootTime = () => Date.now() - uptime() * 1000;
 
 /**
- * The earliest that was ever read. When the clock jumps forward, as in a virtual machine whose host
- * has slept, gits would seem to have begun later than they did, and their locks to be nobody's.
+ * The earliest calculated start time of the computer. If the clock jumps forward, for example in a virtual machine
+ * whose host was asleep, a new calculation gives a later time. Git processes would then seem to have started after they
+ * created their locks, and the locks would be removed.
  */
-let bootedAt = readBoot();
+let bootedAt = calculateBootTime();
 
-const READS_ONLY = ['blame', 'grep', 'log', 'shortlog', 'show'];
+const READING_COMMANDS = ['blame', 'grep', 'log', 'shortlog', 'show'];
 
 /**
- * A daemon such as "git fsmonitor--daemon" runs for days, and so does "git log" in a terminal whose user
- * has not closed it. Neither locks anything.
+ * Returns whether a git command locks no files. Some of these commands run for days, such as "git fsmonitor--daemon",
+ * or "git log" in a terminal that the user hasn't closed.
  */
 function locksNothing(command: string): boolean {
   const [program = '', subcommand = ''] = command.split(' ');
-  return [program, subcommand].some((w) => w.endsWith('daemon')) || READS_ONLY.includes(subcommand);
+  return (
+    [program, subcommand].some((w) => w.endsWith('daemon')) || READING_COMMANDS.includes(subcommand)
+  );
 }
 
-function folderOf(pid: string): string | undefined {
+function readWorkingDirectory(pid: string): string | undefined {
   try {
     return readlinkSync(`/proc/${pid}/cwd`);
   } catch {
-    // It is somebody else's.
+    // The process belongs to another user, or has ended.
     return undefined;
   }
 }
 
-/** Takes the words of its command, each with a zero byte behind it. */
+/**
+ * Returns the git folder of the repository that a process changes, or undefined if it is uncertain. `words` is the
+ * process's command line, with a NUL byte after each word.
+ */
 function gitFolderOfRunning(pid: string, words: string, folder = ''): string | undefined {
-  // As in all commands of the backups, whose first one may take minutes.
+  // All git commands for backups begin like this. The first backup may take minutes.
   const [, named] = /^[^\0]+\0--git-dir[=\0](\/[^\0]+)/.exec(words) ?? [];
   const isUncertain = !named && /\0(?:--git-dir|--work-tree|clone|init)\b/.test(words);
   if (!folder || isUncertain) return undefined;
   const environment = readFileSync(`/proc/${pid}/environ`, 'utf8');
-  // Git works in the folder of the files, and locks elsewhere.
+  // With these variables, git locks files in another folder than the one in which it works.
   if (/(?:^|\0)GIT_(?:WORK_TREE|INDEX_FILE|COMMON_DIR)=/.test(environment)) return undefined;
   const told = named ?? /(?:^|\0)GIT_DIR=([^\0]+)/.exec(environment)?.[1];
   return told ? resolve(folder, told) : (gitFolderOf(folder) ?? undefined);
@@ -68,10 +74,10 @@ function readLinuxGit(pid: string): RunningGit[] {
     if (!/^git(?:-|$)/m.test(readFileSync(`/proc/${pid}/comm`, 'utf8'))) return [];
     const [state, ...fields] = readLinuxStat(pid);
     if (state === 'Z') return [];
-    const startedAt = bootedAt + Number(fields[18]) * TICK_MS - BLUR_MS;
+    const startedAt = bootedAt + Number(fields[18]) * TICK_MS - TOLERANCE_MS;
     const words = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
     const command = words.replaceAll('\0', ' ').trim();
-    const folder = folderOf(pid);
+    const folder = readWorkingDirectory(pid);
     const gitFolder = gitFolderOfRunning(pid, words, folder);
     return [{ pid: Number(pid), startedAt, command, folder, gitFolder }];
   } catch {
@@ -79,7 +85,7 @@ function readLinuxGit(pid: string): RunningGit[] {
   }
 }
 
-/** Takes "pid=,stat=,lstart=,ucomm=,command=". */
+/** Parses the output of `ps` with the columns "pid=,stat=,lstart=,ucomm=,command=". */
 export function parseGitList(text: string): RunningGit[] {
   const line = /^ *(\d+) +([^Z\s]\S*) +(\w+ +\w+ +\d+ +[\d:]+ +\d+) +git(?:-\S*)? +(.*?) *$/gm;
   return [...text.matchAll(line)].map(([, pid, , started = '', command = '']) => ({
@@ -89,10 +95,10 @@ export function parseGitList(text: string): RunningGit[] {
   }));
 }
 
-/** All gits that run on this computer, whoever started them, but for those that lock nothing. */
+/** Lists all git processes on this computer, including those of other users. Leaves out those that lock no files. */
 export async function listRunningGits(): Promise<RunningGit[]> {
   if (process.platform === 'linux') {
-    bootedAt = Math.min(bootedAt, readBoot());
+    bootedAt = Math.min(bootedAt, calculateBootTime());
     return readdirSync('/proc')
       .filter((name) => /^\d+$/.test(name))
       .flatMap(readLinuxGit)
@@ -103,7 +109,7 @@ export async function listRunningGits(): Promise<RunningGit[]> {
     env: plainEnvironment(),
     timeoutMs: 2000,
   });
-  // Taken for an empty list, no git would seem to run.
+  // With an empty list, it would seem that no git process is running.
   if (code !== 0) throw new Error(`The running gits could not be listed (${failure ?? code}).`);
   return parseGitList(stdout.toString()).filter(({ command }) => !locksNothing(command));
 }

@@ -26,10 +26,10 @@ async function commit(file: string, text: string): Promise<string> {
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'squash-'));
   await git('init', '--quiet', '--initial-branch=main');
-  // Some people want each merge to be a commit.
+  // Some users configure git to create a commit for each merge.
   await git('config', 'merge.ff', 'false');
   oldGit = join(folder, '.git', 'old-git');
-  // It merges trees only in the way of earlier versions, and says so as they do.
+  // This script simulates an older git, which doesn't know the option `--write-tree`.
   const script = '#!/bin/sh\ncase "$*" in *--write-tree*) exit 129 ;; esac\nexec git "$@"\n';
   await writeFile(oldGit, script, { mode: 0o755 });
 });
@@ -38,8 +38,8 @@ afterAll(() => rm(folder, { recursive: true, force: true }));
 describe.each([
   ['this git', () => 'git'],
   ['a git that merges only in worktrees', () => oldGit],
-])('a squash merge by %s', (version, gitPath) => {
-  it('makes one commit upon the base, or names the files in conflict, and moves nothing', async () => {
+])('a squash merge with %s', (version, gitPath) => {
+  it('creates one commit on top of the base or lists the conflicting files, and moves no branch', async () => {
     await git('checkout', '--quiet', '--orphan', `base-${version.length}`);
     await commit('shared.txt', 'first\n');
     await git('checkout', '--quiet', '-b', `work-${version.length}`);
@@ -65,7 +65,7 @@ describe.each([
     expect((await git('worktree', 'list')).split('\n')).toHaveLength(1);
   });
 
-  it('merges a file as the project wants it', async () => {
+  it("follows the rules for merging in the project's .gitattributes", async () => {
     await git('checkout', '--quiet', '--orphan', `list-${version.length}`);
     await commit('.gitattributes', 'news.txt merge=union\n');
     await commit('news.txt', 'first\n');
@@ -78,7 +78,7 @@ describe.each([
     expect(await git('show', `${tree}:news.txt`)).toBe('first\ntheirs\nmine');
   });
 
-  it('takes only what follows the work that the base has', async () => {
+  it('merges only the changes that follow the work that was merged before', async () => {
     await git('checkout', '--quiet', '--orphan', `trunk-${version.length}`);
     await commit('known.txt', 'first\n');
     await git('checkout', '--quiet', '-b', `more-${version.length}`);
@@ -94,7 +94,7 @@ describe.each([
     const { tree } = merged as { tree: string };
     expect(await git('diff', '--name-status', base, tree)).toBe('A\tnew.txt');
 
-    // Published, after which each side goes on: the two have met there.
+    // Merges the two branches, and then adds a commit to each. Their last common commit is now newer than `known`.
     const both = await git('commit-tree', tree, '-p', base, '-p', head, '-m', 'Publish');
     await git('reset', '--quiet', '--hard', both);
     await git('rm', '--quiet', 'new.txt');

@@ -9,13 +9,13 @@ import { runGit } from './run-git';
 
 export interface MergeRepository {
   gitPath: string;
-  /** Also of bare repositories. */
+  /** The git folder of a repository, which may be a bare one. */
   gitFolder: string;
-  /** The whole environment of git; names the author of the commit. */
+  /** The complete environment for git. It names the author of the commit. */
   env: NodeJS.ProcessEnv;
 }
 
-/** To merge commits of a checkout's repository; nothing in the checkout is touched. */
+/** Returns the repository of a checkout, to merge commits in it. The checkout itself isn't changed. */
 export const repositoryOf = async (
   checkout: string,
   env: NodeJS.ProcessEnv = process.env,
@@ -26,13 +26,13 @@ export const repositoryOf = async (
 });
 
 export interface MergedCommits {
-  /** The commit that the new one follows. */
+  /** The parent of the new commit. */
   base: string;
-  /** The commit whose changes it takes. */
+  /** The commit whose changes are merged into the base. */
   head: string;
   /**
-   * The last commit of the head's branch whose work was squashed into the base's. Only what follows it is
-   * new: the rest may have been changed again since, or taken back.
+   * The last commit of the head's branch that was already merged into the base by a squash merge. Only the changes
+   * after it are merged. The base may have changed or reverted the earlier ones since.
    */
   known?: string | null;
 }
@@ -40,17 +40,17 @@ export interface MergedCommits {
 type SquashResult = { commit: string } | { conflicts: string[] };
 
 const MERGE_TIMEOUT_MS = 60_000;
-/** What git ends with when it doesn't know an option. */
-const USAGE = 129;
+/** The exit code of git if it doesn't know an option. */
+const USAGE_ERROR = 129;
 
-function succeeded({ code, stdout, stderr }: CommandResult): string {
+function getOutputOrThrow({ code, stdout, stderr }: CommandResult): string {
   if (code !== 0) throw new Error(stderr.trim() || 'Git could not merge.');
   return stdout.trim();
 }
 
 type MergedTree = { tree: string } | { conflicts: string[] };
 
-/** For versions of git that merge only where files lie. */
+/** Merges in a temporary worktree, for versions of git that can't merge without one. */
 async function mergeInWorktree(
   { gitPath, gitFolder, env }: MergeRepository,
   { base, head }: MergedCommits,
@@ -61,25 +61,25 @@ async function mergeInWorktree(
   const outside = (...args: string[]) =>
     runCommand(gitPath, [`--git-dir=${gitFolder}`, ...args], folder, options);
   const inside = (...args: string[]) => runCommand(gitPath, args, files, options);
-  // Git squashes nothing where its user has it always make a merge commit, or never.
+  // `--ff` overrides the user's own setting, because git refuses to squash if it always or never creates merge commits.
   const flags = ['--squash', '--ff', '--allow-unrelated-histories'];
   try {
-    succeeded(await outside('worktree', 'add', '--quiet', '--detach', files, base));
+    getOutputOrThrow(await outside('worktree', 'add', '--quiet', '--detach', files, base));
     const merged = await inside('merge', ...flags, head);
-    const unmerged = succeeded(await inside('diff', '--name-only', '--diff-filter=U', '-z'));
+    const unmerged = getOutputOrThrow(await inside('diff', '--name-only', '--diff-filter=U', '-z'));
     if (unmerged) return { conflicts: splitList(unmerged) };
-    succeeded(merged);
-    return { tree: succeeded(await inside('write-tree')) };
+    getOutputOrThrow(merged);
+    return { tree: getOutputOrThrow(await inside('write-tree')) };
   } finally {
     await rm(folder, { recursive: true, force: true });
     await runCommand(gitPath, [`--git-dir=${gitFolder}`, 'worktree', 'prune'], tmpdir(), options);
   }
 }
 
-/** For what is in no branch, whoever commits. */
+/** Options that name Vostrel as the author, for commits that belong to no branch. */
 export const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
 
-const runIn = (
+const runGitIn = (
   { gitPath, gitFolder, env }: MergeRepository,
   args: string[],
   stdin?: string,
@@ -91,17 +91,17 @@ const runIn = (
   });
 
 /**
- * Whether the known commit says more of the two branches than what they have in common: not where they
- * have met since it was squashed.
+ * Returns whether the commit `known` is newer than the last common commit of the two branches. It isn't if the branches
+ * were merged again after the squash merge.
  */
 export async function isKnownNewest(
   repository: MergeRepository,
   { base, head, known }: MergedCommits,
 ): Promise<boolean> {
   if (!known) return false;
-  const found = await runIn(repository, ['merge-base', '--all', base, head]);
-  // Histories that were begun apart have nothing in common, of which git says nothing.
-  const common = found.code === 1 && !found.stderr ? '' : succeeded(found);
+  const found = await runGitIn(repository, ['merge-base', '--all', base, head]);
+  // Branches with unrelated histories have no common commit. Git then fails without a message.
+  const common = found.code === 1 && !found.stderr ? '' : getOutputOrThrow(found);
   const newer = [
     'rev-list',
     '--max-count=1',
@@ -109,23 +109,29 @@ export async function isKnownNewest(
     '--not',
     known,
   ];
-  return !succeeded(await runIn(repository, newer));
+  return !getOutputOrThrow(await runGitIn(repository, newer));
 }
 
-/** The base as a commit that also follows the known one, from which git then looks at both sides. */
-async function followKnown(repository: MergeRepository, merge: MergedCommits): Promise<string> {
+/**
+ * Returns a commit that has the files of the base and also follows the commit `known`. This makes git merge only the
+ * changes after `known`.
+ */
+async function createBaseAfterKnown(
+  repository: MergeRepository,
+  merge: MergedCommits,
+): Promise<string> {
   const { base, known } = merge;
   if (!known || !(await isKnownNewest(repository, merge))) return base;
   const parents = ['-p', base, '-p', known];
   const commit = ['commit-tree', `${base}^{tree}`, ...parents, '-m', 'Known work'];
-  return succeeded(await runIn(repository, [...NOBODY, ...commit]));
+  return getOutputOrThrow(await runGitIn(repository, [...NOBODY, ...commit]));
 }
 
-const IS_ABOUT_MERGES = /\b(?:merge|binary)\b/;
+const MERGE_ATTRIBUTES = /\b(?:merge|binary)\b/;
 
 /**
- * A project can say how git merges some of its files, such as a list to which everybody adds lines. Git
- * reads that only where files lie.
+ * Runs a merge with the rules in the project's `.gitattributes`. A project can define how git merges certain files,
+ * such as a list to which everybody adds lines. Git itself reads these rules only in a worktree.
  */
 async function withAttributesOf<Result>(
   repository: MergeRepository,
@@ -133,9 +139,9 @@ async function withAttributesOf<Result>(
   merge: (settings: string[]) => Promise<Result>,
 ): Promise<Result> {
   const read = ['cat-file', 'blob', `${commit}:.gitattributes`];
-  const { code, stdout, spawnError } = await runIn(repository, read);
+  const { code, stdout, spawnError } = await runGitIn(repository, read);
   if (spawnError) throw new GitUnanswered('Git could not merge.');
-  if (code !== 0 || !IS_ABOUT_MERGES.test(stdout)) return merge([]);
+  if (code !== 0 || !MERGE_ATTRIBUTES.test(stdout)) return merge([]);
   const folder = await mkdtemp(join(tmpdir(), 'merge-'));
   try {
     const file = join(folder, 'attributes');
@@ -146,27 +152,29 @@ async function withAttributesOf<Result>(
   }
 }
 
-/** How both commits look together. Nothing is checked out, and no branch moves. */
+/**
+ * Merges two commits, and returns the resulting tree or the conflicting files. Checks out nothing, and moves no branch.
+ */
 export async function mergeTrees(
   repository: MergeRepository,
   merge: MergedCommits,
 ): Promise<MergedTree> {
-  const followed = { base: await followKnown(repository, merge), head: merge.head };
+  const commitsToMerge = { base: await createBaseAfterKnown(repository, merge), head: merge.head };
   const flags = ['--allow-unrelated-histories', '--name-only', '--no-messages', '-z'];
-  const commits = [followed.base, followed.head];
+  const commits = [commitsToMerge.base, commitsToMerge.head];
   const merged = await withAttributesOf(repository, merge.base, (settings) =>
-    runIn(repository, [...settings, 'merge-tree', '--write-tree', ...flags, ...commits]),
+    runGitIn(repository, [...settings, 'merge-tree', '--write-tree', ...flags, ...commits]),
   );
-  if (merged.code === USAGE) return mergeInWorktree(repository, followed);
+  if (merged.code === USAGE_ERROR) return mergeInWorktree(repository, commitsToMerge);
   const [tree = '', ...conflicts] = splitList(merged.stdout);
   if (merged.code === 1 && tree) return { conflicts };
-  succeeded(merged);
+  getOutputOrThrow(merged);
   return { tree };
 }
 
 /**
- * One commit upon the base with all that the head changes. No branch moves: whoever moves one to it lets
- * git check that it still stands at exactly that base.
+ * Creates one commit on top of the base with all changes of the head. Moves no branch: a caller that moves a branch to
+ * the new commit should let git check that the branch is still at the base.
  */
 export async function squashMerge(
   repository: MergeRepository,
@@ -175,5 +183,5 @@ export async function squashMerge(
   const merged = await mergeTrees(repository, merge);
   if ('conflicts' in merged) return merged;
   const commit = ['commit-tree', merged.tree, '-p', merge.base, '-F', '-'];
-  return { commit: succeeded(await runIn(repository, commit, merge.message)) };
+  return { commit: getOutputOrThrow(await runGitIn(repository, commit, merge.message)) };
 }

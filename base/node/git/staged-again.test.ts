@@ -16,7 +16,7 @@ const COMMIT = `
   withoutSecrets(folder, () => runGit(['commit', '-qm', 'Page'], folder));`;
 const HOOK = '#!/bin/sh\ntouch .git/waits; while [ ! -e .git/ends ]; do sleep 0.1; done\n';
 
-it('stages again what a commit has left out whose program was killed, and undoes nothing', async () => {
+it('stages files again after a commit whose program was killed, except those that the user has removed or unstaged since', async () => {
   const home = await mkdtemp(join(tmpdir(), 'staged-again-'));
   onTestFinished(() => removeFolder(home));
   const [folder, chat, program] = [
@@ -39,7 +39,10 @@ it('stages again what a commit has left out whose program was killed, and undoes
     platform: 'node',
     format: 'esm',
   });
-  /** Git goes on without the program until the answer lets it end. */
+  /**
+   * Starts a program that commits, and kills it while the hook is running. Git completes the commit without the
+   * program.
+   */
   const commitAndKill = async (page: string) => {
     for (const name of ['waits', 'ends']) await rm(join(folder, '.git', name), { force: true });
     await write(page, '');
@@ -77,7 +80,7 @@ it('stages again what a commit has left out whose program was killed, and undoes
   });
 
   await commitAndKill('other.html');
-  // Git notes whole seconds.
+  // Git records times in whole seconds.
   const later = `${Math.ceil(Date.now() / 1000) + 1} +0000`;
   await runGit(['reset', '-q'], folder, { env: { ...process.env, GIT_COMMITTER_DATE: later } });
   await stageLeftOver(chat);

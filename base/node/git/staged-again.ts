@@ -13,17 +13,20 @@ import { commonFolderOf, gitFolderOf } from './git-folder';
 import { findGitsAt } from './lock-holder';
 import { type GitRunOptions, listWithGit, runGit } from './run-git';
 
-interface Noted {
-  /** The commit that was checked out; empty before the first one. */
+interface StagedFilesNote {
+  /** The commit that was checked out, or an empty string if there was none. */
   head: string;
-  /** As git lists them: "MODE BLOB STAGE\tPATH". */
+  /** The index entries as git lists them: "MODE BLOB STAGE\tPATH". */
   entries: string[];
 }
 
-/** A file among git's own of the checkout, named for the process that stages all of it again. */
+/**
+ * Matches the name of a note in the checkout's git folder. The name contains the ID of the process that will stage the
+ * files again.
+ */
 const NOTE = /^vostrel-staged-(\d+)-[\da-f-]{36}$/;
-/** Those at which this process is. */
-const underWay = new Set<string>();
+/** The notes of operations that this process hasn't finished yet. */
+const pendingNotes = new Set<string>();
 
 const pathOf = (entry: string) => entry.slice(entry.indexOf('\t') + 1);
 
@@ -41,8 +44,8 @@ async function stageMissing(
 }
 
 /**
- * Notes what of a repository's index will be taken out of it for a while, or all of it where no paths are
- * named. Answers how to stage again what is missing then; where this process is killed before,
+ * Writes a note about staged files that are about to be removed from the index for a while, or about all of them if no
+ * paths are given. Returns a function that stages the missing ones again. If this process is killed before that,
  * `stageLeftOver` does it.
  */
 export async function noteStaged(
@@ -56,26 +59,32 @@ export async function noteStaged(
   if (entries.length === 0) return async () => {};
   const head = await runGit(['rev-parse', '--revs-only', 'HEAD'], root, run);
   const note = join(gitFolderOf(root) ?? root, `vostrel-staged-${process.pid}-${randomUUID()}`);
-  underWay.add(note);
-  await writePrivateFileAtomically(note, JSON.stringify({ head, entries } satisfies Noted));
+  pendingNotes.add(note);
+  await writePrivateFileAtomically(
+    note,
+    JSON.stringify({ head, entries } satisfies StagedFilesNote),
+  );
   return async () => {
     try {
       await stageMissing(root, entries, run);
       await removeFileIfPresent(note);
     } finally {
-      underWay.delete(note);
+      pendingNotes.delete(note);
     }
   };
 }
 
-/** After a restart of the computer, the process may be another one. */
-async function isOwed(note: string, processId: number): Promise<boolean> {
-  if (processId === process.pid) return underWay.has(note);
+/**
+ * Returns whether the process that wrote a note is still running and will stage the files itself. After a restart of
+ * the computer, another process may have the same ID.
+ */
+async function isStillPending(note: string, processId: number): Promise<boolean> {
+  if (processId === process.pid) return pendingNotes.has(note);
   const { mtimeMs } = await stat(note);
   return isAlive(processId) && Date.now() - mtimeMs < uptime() * 1000;
 }
 
-/** The user has taken all out of the index himself since then. */
+/** Returns whether the user has run `git reset` since the note was written. */
 async function wasReset(gitFolder: string, note: string): Promise<boolean> {
   const { mtimeMs } = await stat(note);
   const log = (await readFileIfPresent(join(gitFolder, 'logs/HEAD'))) ?? '';
@@ -83,18 +92,21 @@ async function wasReset(gitFolder: string, note: string): Promise<boolean> {
   return resets.some(([, seconds]) => Number(seconds) * 1000 > mtimeMs);
 }
 
-/** A commit of its own may still run there, and would take along what is staged now. */
+/**
+ * Matches git commands that create commits. If one is still running, its commit would include the files that are staged
+ * now.
+ */
 const MAKES_COMMITS = / (?:am|cherry-pick|commit|merge|pull|rebase|revert)(?: |$)/;
 
-async function stageNoted(gitFolder: string, note: string): Promise<void> {
+async function stageFromNote(gitFolder: string, note: string): Promise<void> {
   const running = await findGitsAt(gitFolder, ({ command }) => MAKES_COMMITS.test(command));
   if (running.length > 0) return;
   if (!(await wasReset(gitFolder, note))) {
-    const { head, entries } = JSON.parse(await readFile(note, 'utf8')) as Noted;
+    const { head, entries } = JSON.parse(await readFile(note, 'utf8')) as StagedFilesNote;
     const place = ['--git-dir', gitFolder];
     const log = [...place, 'log', '--first-parent', '-m', '--format=', '--name-only', '-z'];
     const since = [...log, head ? `${head}..HEAD` : 'HEAD', '--'];
-    // What he has committed himself, he may have removed again.
+    // The user may have committed these files, and then removed them again.
     const committed = new Set(await listWithGit(since, gitFolder).catch(ifNothing([])));
     const left = entries.filter((entry) => !committed.has(pathOf(entry)));
     await stageMissing(gitFolder, left, {}, ...place);
@@ -103,8 +115,8 @@ async function stageNoted(gitFolder: string, note: string): Promise<void> {
 }
 
 /**
- * Stages again in a chat's checkout and its user's own what was out of the index as a process was killed. What
- * the user has done since then stays so. It never fails.
+ * Stages files again that a killed process had removed from the index for a while. This includes files in the project
+ * folder if `folder` is a worktree. Keeps what the user has changed since then. Never throws.
  */
 export async function stageLeftOver(folder: string): Promise<void> {
   try {
@@ -114,12 +126,12 @@ export async function stageLeftOver(folder: string): Promise<void> {
       for (const name of await readdir(gitFolder)) {
         const [, processId] = NOTE.exec(name) ?? [];
         const note = join(gitFolder, name);
-        if (processId && !(await isOwed(note, Number(processId))))
-          await stageNoted(gitFolder, note);
+        if (processId && !(await isStillPending(note, Number(processId))))
+          await stageFromNote(gitFolder, note);
       }
     }
   } catch (error) {
-    // It is tried again at the next look.
+    // The next call tries again.
     console.warn(`[git] what was staged in ${folder} is not staged again yet:`, error);
   }
 }

@@ -7,19 +7,20 @@ import { gitFolderOf, hasGitEntry } from './git-folder';
 import { assertOpenWorkStays } from './open-work';
 import { type GitRunOptions, listWithGit, runGit } from './run-git';
 
-/** A chat's first change waits for it. */
+/** The time limit for a fetch. The first change of a chat waits for it. */
 const FETCH_TIMEOUT_MS = 30_000;
 
-/** Whether a submodule has a commit, which is fetched if need be: git itself brings none with a pull. */
+/** Returns whether a submodule has a commit, and fetches the commit if necessary. */
 export async function hasSubmoduleCommit(submodule: string, commit: string): Promise<boolean> {
-  const isThere = () => isAgreed(runGit(['cat-file', '-e', `${commit}^{commit}`], submodule));
-  if (await isThere()) return true;
+  const hasCommit = () => isAgreed(runGit(['cat-file', '-e', `${commit}^{commit}`], submodule));
+  if (await hasCommit()) return true;
   const fetch = ['fetch', '--quiet', '--no-tags', '--recurse-submodules=no', 'origin'];
-  // Some hosts give single commits to nobody, and others have them on no branch.
+  // Fetches all branches first, and then only the commit. Some hosts refuse to send single commits, and some commits
+  // are on no branch.
   for (const wanted of [[], [commit]]) {
     const run = runGit([...fetch, ...wanted], submodule, { timeoutMs: FETCH_TIMEOUT_MS });
     const failure = await run.then(() => '', messageOf);
-    if (await isThere()) return true;
+    if (await hasCommit()) return true;
     if (failure) {
       console.warn(`${submodule} could not be fetched:`, failure);
       break;
@@ -28,7 +29,7 @@ export async function hasSubmoduleCommit(submodule: string, commit: string): Pro
   return false;
 }
 
-/** Brings a submodule to the commit that its project names. */
+/** Checks out the commit of a submodule that the project names. */
 export async function checkOutSubmodule(root: string, name: string, commit: string): Promise<void> {
   const folder = join(root, name);
   const place = quoteForShell(folder);
@@ -44,13 +45,13 @@ export async function checkOutSubmodule(root: string, name: string, commit: stri
   });
 }
 
-/** Whether the history of a checkout has ever named this commit of a submodule. */
+/** Returns whether the history of a checkout has ever named this commit of a submodule. */
 export async function hasNamed(root: string, submodule: string, commit: string): Promise<boolean> {
   const find = ['log', '--max-count=1', '--format=%H', `--find-object=${commit}`, 'HEAD', '--'];
   return Boolean(await runGit([...find, submodule], root).catch(ifNothing('')));
 }
 
-/** When a checkout came to the commit at which it is, in seconds; null where git has no log of it. */
+/** Returns when a checkout was moved to its current commit, in seconds since 1970, or null if git's log doesn't say. */
 async function readArrival(folder: string, commit: string): Promise<string | null> {
   const log = ['log', '--walk-reflogs', '--date=unix', '--format=%H %gd', 'HEAD', '--'];
   const moves = (await runGit(log, folder)).split('\n');
@@ -60,14 +61,14 @@ async function readArrival(folder: string, commit: string): Promise<string | nul
 }
 
 /**
- * Whether a submodule is at a former commit only since the branch has moved on to another one. Whoever has put it
- * there since then wants it so.
+ * Returns whether a submodule is at an old commit only because the project's branch has moved on. Returns false if the
+ * user has checked out the old commit since then.
  */
-async function isLeftBehind(root: string, name: string, wanted: string): Promise<boolean> {
+async function isOutdated(root: string, name: string, wanted: string): Promise<boolean> {
   const folder = join(root, name);
   const current = await runGit(['rev-parse', 'HEAD'], folder);
   const isMerging = existsSync(join(gitFolderOf(root) ?? '', 'MERGE_HEAD'));
-  // Else somebody has staged it.
+  // If the index and `HEAD` differ outside of a merge, the user has staged another commit of the submodule.
   if (!isMerging && (await runGit(['rev-parse', `HEAD:${name}`], root)) !== wanted) return false;
   const arrival = await readArrival(folder, current);
   if (!arrival) return false;
@@ -76,8 +77,8 @@ async function isLeftBehind(root: string, name: string, wanted: string): Promise
 }
 
 /**
- * Git leaves submodules as they were when a merge brings newer ones, and whoever commits all that has changed would
- * take those back. Answers whether any was brought to the commit that its project names now.
+ * Checks out the new commits of submodules after a merge, and returns whether there were any. Git leaves submodules at
+ * their old commits, and the next commit of all changes would revert the project to these.
  */
 export async function bringSubmodulesAlong(
   root: string,
@@ -92,7 +93,7 @@ export async function bringSubmodulesAlong(
     const name = fields[place + 1] ?? '';
     const folder = join(root, name);
     if (!wanted || !hasGitEntry(folder)) continue;
-    if (!(await isLeftBehind(root, name, wanted).catch(() => false))) continue;
+    if (!(await isOutdated(root, name, wanted).catch(() => false))) continue;
     await assertOpenWorkStays(folder, wanted, { isSwitch: true });
     await checkOutSubmodule(root, name, wanted);
     hasMoved = true;

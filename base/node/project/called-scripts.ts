@@ -3,7 +3,7 @@ import { hasText } from '../../common/non-empty-text';
 /** Finds the names of scripts, as in "npm run dev" and "yarn dev". */
 const SCRIPT_CALL = /\b(?:npm|pnpm|yarn|bun)\s+(?:(?:run|-\S+)\s+)*([\w:.-]+)/g;
 
-/** Returns a command and all scripts of package.json that it runs, one a line. */
+/** Returns a command and all scripts of package.json that it runs, one per line. */
 export function withCalledScripts(
   command: string,
   scripts: Readonly<Record<string, unknown>>,

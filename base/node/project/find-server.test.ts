@@ -48,14 +48,14 @@ it.each([
     'import "net/http"\nhttp.HandleFunc("/guests", list)\nhttp.ListenAndServe(":80", nil)',
   ],
   ['index.ts', "Bun.serve({ routes: { '/': page }, fetch: (q) => q.url === '/guests' })"],
-])('a page needs the server beside it: %s with %s', async (name, code) => {
+])('findServer finds a server that the page needs in %s: %s', async (name, code) => {
   expect(await findServer(filesOf({ 'index.html': '', [name]: code }))).toMatchObject({
     file: name,
   });
 });
 
 it.each([
-  // It only shows the page while that is developed.
+  // This server only delivers the files of the page.
   [
     'server.js',
     express("app.use('/css', app.static('css')); app.get('/', show); app.get('/a.js', a)"),
@@ -67,11 +67,11 @@ it.each([
     'from http.server import *\nHTTPServer(("", 80), SimpleHTTPRequestHandler).serve_forever()',
   ],
   ['bot.py', 'import aiohttp\nbot.run(TOKEN)'],
-])('a page can do without %s: %s', async (name, code) => {
+])('findServer ignores %s, because the page works without it: %s', async (name, code) => {
   expect(await findServer(filesOf({ 'index.html': '', [name]: code }))).toBeNull();
 });
 
-it('finds the server that lies nearest to the top, and scripts in PHP where there is no other', async () => {
+it('finds the server nearest to the top folder, and a function or PHP script only if there is none', async () => {
   const api = express("app.get('/api/guests', list);");
   const pages = { 'index.html': '', 'forms/contact.php': '', 'tests/mock.js': api };
   const find = (others: Record<string, string>) =>

@@ -1,42 +1,48 @@
 import { join } from 'node:path';
 import type { ProjectFiles } from './project-files';
 
-/** A program of a project that answers requests. */
+/** A source file of a project that contains a server. */
 export interface ProjectServer {
   file: string;
-  /** A function answers as well, but only a host of its own kind calls it. */
+  /**
+   * The programming language of the server. "function" means a serverless function, which only special hosts can run.
+   */
   language: 'node' | 'python' | 'ruby' | 'go' | 'php' | 'function';
 }
 
-/** By which the source of a server is known, in one language. */
+/** The patterns that identify the source code of a server in one language. */
 interface ServerSigns {
   language: ProjectServer['language'];
   program: RegExp;
   usesNetwork: RegExp;
   listens: RegExp;
-  /** Addresses of its own, or connections that stay open: many pages have a server that only shows them. */
+  /**
+   * Identifies servers that have routes of their own or keep connections open. Many pages have a server that only
+   * delivers their files, and can do without it.
+   */
   answers: RegExp;
 }
 
-const anyOf = (...forms: RegExp[]) => new RegExp(forms.map(({ source }) => source).join('|'));
+const combinePatterns = (...forms: RegExp[]) =>
+  new RegExp(forms.map(({ source }) => source).join('|'));
 
-const ALWAYS = /^/;
-const IN_JAVASCRIPT = /^(?!.*\.(?:config|test|spec|d)\.)[^.].*\.[cm]?[jt]s$/;
+const ANY_TEXT = /^/;
+const JAVASCRIPT_FILE = /^(?!.*\.(?:config|test|spec|d)\.)[^.].*\.[cm]?[jt]s$/;
 const SIGNS: ServerSigns[] = [
   {
     language: 'node',
-    program: IN_JAVASCRIPT,
+    program: JAVASCRIPT_FILE,
     usesNetwork:
       /(?:\brequire\(|\bfrom|\bimport)\s*['"](?:node:)?(?:https?|express|fastify|koa|hono|polka|restify|@hapi\/hapi|@hono\/node-server|socket\.io|ws)['"]|\b(?:Bun|Deno)\.serve\(/,
     listens: /\.listen\(|\bserve\(|[sS]erver\(\s*(?:\d|\{[^}]*\bport\b)/,
-    answers: anyOf(
+    answers: combinePatterns(
       /\.on\(\s*['"]connection['"]/,
       /\.(?:get|post|put|patch|delete|all|route)(?:<[^()]*>)?\(\s*['"`]\/\w[^'"`.]*['"`]/,
       /\.use\(\s*['"`]\/\w[^'"`.]*['"`]\s*,(?!\s*\w+\.static\()/,
       /(?:url|pathname)\s*(?:===?|\.startsWith\()\s*['"`]\/\w[^'"`.]*['"`]/,
       /\bcase\s*['"`]\/\w[^'"`.]*['"`]/,
       /\bpath:\s*['"`]\/\w[^'"`.]*['"`]/,
-      // It writes the pages itself.
+      // The server renders the pages itself.
       /\.ssrLoadModule\(/,
     ),
   },
@@ -47,7 +53,7 @@ const SIGNS: ServerSigns[] = [
       /^\s*(?:from|import)\s+(?:aiohttp|bottle|dash|django|falcon|fastapi|flask|gradio|http\.server|litestar|quart|sanic|socketserver|starlette|streamlit|tornado|websockets|wsgiref)\b|\b(?:Flask|FastAPI)\(/m,
     listens:
       /\b(?:Flask|FastAPI|Quart|Sanic|Litestar|Starlette)\(|\bserve_forever\(|\bserve\(|\brun(?:_app|_server)?\(|\.(?:listen|launch)\(|\bexecute_from_command_line\b|\bimport streamlit\b/,
-    answers: anyOf(
+    answers: combinePatterns(
       /@\w+\.(?:route|get|post|put|patch|delete|websocket)\(\s*['"]\/\w/,
       /\bdef do_(?:POST|PUT|PATCH|DELETE)\b/,
       /\bpath\s*(?:==|\.startswith\()\s*['"]\/\w[^'".]*['"]/,
@@ -60,7 +66,7 @@ const SIGNS: ServerSigns[] = [
     language: 'ruby',
     program: /^[^.].*\.rb$/,
     usesNetwork: /^\s*require ['"]sinatra\b/m,
-    listens: ALWAYS,
+    listens: ANY_TEXT,
     answers: /^\s*(?:get|post|put|patch|delete)[ (]['"]\/\w/m,
   },
   {
@@ -75,21 +81,25 @@ const SIGNS: ServerSigns[] = [
 
 const FUNCTION: ServerSigns = {
   language: 'function',
-  program: IN_JAVASCRIPT,
+  program: JAVASCRIPT_FILE,
   usesNetwork:
     /\b(?:export default|module\.exports *=) *(?:async *)?(?:function *\w* *)?\( *_?req|\bexport default \{\s*(?:async )?fetch\(|\bexports\.handler *=|\bexport (?:const|(?:async )?function) handler\b/,
-  // A page's own script may export a handler, too.
+  // The script of a page may export a handler, too. So the function also has to create a response.
   listens:
     /\bstatusCode\b|\bres(?:ponse)?\s*\.(?:status|json|send|end)\((?!\))|\bResponse(?:\.json)?\(/,
-  answers: ALWAYS,
+  answers: ANY_TEXT,
 };
 
-/** What programs leave beside those of the author, and what only tries them out. */
-const NO_SERVERS = /^(?:node_modules|vendor|venv|tests?|__tests__|__mocks__|e2e|examples?)$|\./;
-const MOST_FOLDERS = 4;
+/** The names that aren't searched as folders: installed packages, tests, examples, and all names with a dot. */
+const IGNORED_FOLDERS =
+  /^(?:node_modules|vendor|venv|tests?|__tests__|__mocks__|e2e|examples?)$|\./;
+const MAX_DEPTH = 4;
 
-/** As which server a file is known, be it one that only shows pages. */
-function signsOf(
+/**
+ * Returns the patterns that identify a file as a server, even if it only delivers pages. Returns undefined for other
+ * files.
+ */
+function findServerSigns(
   path: string,
   text: string,
   known = [...SIGNS, FUNCTION],
@@ -102,12 +112,12 @@ function signsOf(
 }
 
 export const isServerSource = (path: string, text: string): boolean =>
-  signsOf(path, text) !== undefined;
+  findServerSigns(path, text) !== undefined;
 
-/** Django's own way in, whatever stands there. */
+/** The file that starts a Django server, whatever it contains. */
 const DJANGO = 'manage.py';
 
-async function serverAmong(
+async function findServerInFolder(
   files: ProjectFiles,
   folder: string,
   names: readonly string[],
@@ -118,28 +128,34 @@ async function serverAmong(
     if (name === DJANGO) return { file, language: 'python' };
     if (!SIGNS.some(({ program }) => program.test(name))) continue;
     const text = (await files.read(file)) ?? '';
-    const signs = signsOf(name, text, known);
+    const signs = findServerSigns(name, text, known);
     if (signs && (showsPages || signs.answers.test(text)))
       return { file, language: signs.language };
   }
   return null;
 }
 
-/** A program at the top of a project that pages beside it can't do without. */
+/**
+ * Finds a server in the project's top folder that the pages there can't do without, because it does more than deliver
+ * them.
+ */
 export const findServer = async (files: ProjectFiles): Promise<ProjectServer | null> =>
-  serverAmong(files, '', await files.names(''));
+  findServerInFolder(files, '', await files.names(''));
 
-/** The same for a project without pages, which its server has to make. */
+/**
+ * Finds a server in the top folder of a project without pages. The server may also be one that only delivers pages,
+ * because it has to create them itself.
+ */
 export async function findOnlyServer(files: ProjectFiles): Promise<ProjectServer | null> {
   const names = await files.names('');
-  const server = await serverAmong(files, '', names, { showsPages: true });
+  const server = await findServerInFolder(files, '', names, { showsPages: true });
   if (server) return server;
   return names.includes('index.php') ? { file: 'index.php', language: 'php' } : null;
 }
 
 /**
- * The one that lies nearest to the top, wherever that is; functions and scripts in PHP only where there is no
- * other.
+ * Finds the server that is nearest to the top folder of a project. Returns a serverless function or a PHP script only
+ * if there is no other server. Ignores files for which `isBuilt` returns true.
  */
 export async function findAnyServer(
   files: ProjectFiles,
@@ -147,21 +163,21 @@ export async function findAnyServer(
 ): Promise<ProjectServer | null> {
   let folders = [''];
   let other: ProjectServer | null = null;
-  for (let depth = 0; depth <= MOST_FOLDERS; depth += 1) {
+  for (let depth = 0; depth <= MAX_DEPTH; depth += 1) {
     const inner: string[] = [];
     for (const folder of folders) {
       const names = await files.names(folder);
-      const server = await serverAmong(files, folder, names);
+      const server = await findServerInFolder(files, folder, names);
       if (server && !(await isBuilt(server.file))) return server;
       if (!other) {
         const script = names.find((name) => name.endsWith('.php'));
         const found: ProjectServer | null =
-          (await serverAmong(files, folder, names, { known: [FUNCTION] })) ??
+          (await findServerInFolder(files, folder, names, { known: [FUNCTION] })) ??
           (script ? { file: join(folder, script), language: 'php' } : null);
         if (found && !(await isBuilt(found.file))) other = found;
       }
       inner.push(
-        ...names.filter((name) => !NO_SERVERS.test(name)).map((name) => join(folder, name)),
+        ...names.filter((name) => !IGNORED_FOLDERS.test(name)).map((name) => join(folder, name)),
       );
     }
     folders = inner;

@@ -1,11 +1,11 @@
-const isAny =
+const isOneOf =
   (names: readonly string[]) =>
   (name: string): boolean =>
     names.includes(name);
 
-/** People call folders of their own like this, too. */
-const OFTEN_OUTPUT = ['vendor', 'dist', 'build', 'out', 'target', 'obj'];
-const ALWAYS_OUTPUT = [
+/** The names of folders that usually contain generated files, but that people also use for their own files. */
+const AMBIGUOUS_NAMES = ['vendor', 'dist', 'build', 'out', 'target', 'obj'];
+const GENERATED_NAMES = [
   'node_modules',
   'bower_components',
   '.npm',
@@ -56,11 +56,13 @@ const FILES = [
 ];
 const PATH_FILES = ['.yarn/build-state.yml', '.yarn/install-state.gz'];
 
-const isAmbiguous = isAny(OFTEN_OUTPUT);
-const isOutput = isAny(ALWAYS_OUTPUT);
-/** Most paths have none of these anywhere: of very many, no parts are looked at. */
-const MAY_BE_OUTPUT = new RegExp(
-  [...OFTEN_OUTPUT, ...ALWAYS_OUTPUT, ...PATHS].join('|').replaceAll('.', '\\.'),
+const isAmbiguousName = isOneOf(AMBIGUOUS_NAMES);
+const isGeneratedName = isOneOf(GENERATED_NAMES);
+/**
+ * A quick check that excludes most paths. Splitting every path into its folders would be slow for a large project.
+ */
+const MAY_BE_GENERATED = new RegExp(
+  [...AMBIGUOUS_NAMES, ...GENERATED_NAMES, ...PATHS].join('|').replaceAll('.', '\\.'),
   'i',
 );
 
@@ -69,45 +71,51 @@ function foldersOf(path: string, isDirectory: boolean): string[] {
   return isDirectory ? parts : parts.slice(0, -1);
 }
 
-const isUnmistakable = (folders: readonly string[]) => {
+const isAlwaysGenerated = (folders: readonly string[]) => {
   const names = folders.map((name) => name.toLowerCase());
   const joined = `/${names.join('/')}/`;
-  return names.some(isOutput) || PATHS.some((path) => joined.includes(`/${path}/`));
+  return names.some(isGeneratedName) || PATHS.some((path) => joined.includes(`/${path}/`));
 };
 
-/** The outermost folder whose name leaves open whether a program or a person fills it. */
+/**
+ * Returns the outermost folder in a path whose name is common both for generated files and for people's own files, or
+ * null if there is none.
+ */
 export function ambiguousFolder(path: string, isDirectory: boolean): string | null {
   const folders = foldersOf(path, isDirectory);
-  const depth = folders.findIndex((name) => isAmbiguous(name.toLowerCase()));
+  const depth = folders.findIndex((name) => isAmbiguousName(name.toLowerCase()));
   return depth < 0 ? null : folders.slice(0, depth + 1).join('/');
 }
 
 /**
- * Whether a path lies in what a program has made and can make again. Whoever knows which folders people
- * fill themselves says so; without that, every name counts that is usual for output.
+ * Returns whether a path is in a folder of generated files, which a program can create again. `isKept` decides this
+ * for folders whose name is ambiguous. Without it, all of them count as generated.
  */
 export function generatedDirectory(
   path: string,
   isDirectory: boolean,
   isKept: (folder: string) => boolean = () => false,
 ): boolean {
-  if (!MAY_BE_OUTPUT.test(path)) return false;
-  if (isUnmistakable(foldersOf(path, isDirectory))) return true;
+  if (!MAY_BE_GENERATED.test(path)) return false;
+  if (isAlwaysGenerated(foldersOf(path, isDirectory))) return true;
   const folder = ambiguousFolder(path, isDirectory);
   return folder !== null && !isKept(folder);
 }
 
 export function generatedFile(path: string): boolean {
-  const plain = path.toLowerCase();
-  const name = plain.slice(plain.lastIndexOf('/') + 1);
+  const lowerCasePath = path.toLowerCase();
+  const name = lowerCasePath.slice(lowerCasePath.lastIndexOf('/') + 1);
   return (
     FILES.includes(name) ||
-    PATH_FILES.some((file) => plain === file || plain.endsWith(`/${file}`)) ||
+    PATH_FILES.some((file) => lowerCasePath === file || lowerCasePath.endsWith(`/${file}`)) ||
     /\.(?:log|tsbuildinfo)$/.test(name)
   );
 }
 
-/** Databases and what users have uploaded: copied while they are in use they would be damaged. */
+/**
+ * Returns whether a path is in a folder of databases or uploaded files. Copying these while they are in use could
+ * damage them.
+ */
 export const dataDirectory = (parts: readonly string[]): boolean =>
   parts.some((part) =>
     /^(?:uploads|databases|database|db)$|\.(?:leveldb|rocksdb|indexeddb)$/i.test(part),

@@ -3,29 +3,31 @@ import type { ProjectServer } from './find-server';
 import type { ProjectFiles } from './project-files';
 
 interface ServerStart {
-  /** In the server's own folder. */
+  /** The command that starts the server. It runs in the server's folder. */
   start: string;
-  /** What has to be there before, by a command at the top of the project. */
+  /** The command that prepares the server. It runs before, in the project's top folder. */
   build?: string;
-  /** Else the server itself has to look for the port that it gets. */
+  /**
+   * Whether the server uses the port that it is given. Otherwise, its author has to make it read the variable PORT.
+   */
   isGivenPort?: boolean;
-  /** From npm, by their versions. */
+  /** The npm packages that the start command needs, with their versions. */
   packages?: Record<string, string>;
 }
 
-const READS_PORT = /(?:env|ENV|environ)\W+(?:(?:get|fetch)\W+)?PORT\b/;
-/** Where a program in Python is started by its own name, and does more than to listen, such as to make tables. */
-const PREPARES = /^if __name__ ==[\s\S]*^\s+(?!print\(|.*\brun\()\w[\w.]*\(/m;
-/** Where a server in Python has a thread of its own, beside something else, such as a bot. */
-const RUNS_BESIDE =
+const USES_PORT_VARIABLE = /(?:env|ENV|environ)\W+(?:(?:get|fetch)\W+)?PORT\b/;
+/** Python files that do more than start the server when they are run directly, such as create database tables. */
+const DOES_MORE_THAN_SERVE = /^if __name__ ==[\s\S]*^\s+(?!print\(|.*\brun\()\w[\w.]*\(/m;
+/** Python files that run the server in a separate thread, next to another program such as a bot. */
+const RUNS_IN_THREAD =
   /^def (\w+)\(.*\n(?:[ \t].*\n|\n)*?[ \t].*\b(?:run|serve)\([\s\S]*\btarget *= *\1\b|\btarget *= *(?:lambda: *)?\w+\.(?:run|serve_forever)\b/m;
 
-/** What Python runs, and the packages that this needs. */
-function pythonStart(name: string, text: string): Omit<ServerStart, 'packages'> {
+/** Returns the arguments for Python, and in `build` the names of the packages that the server needs. */
+function getPythonArguments(name: string, text: string): Omit<ServerStart, 'packages'> {
   const module = name.slice(0, -'.py'.length);
   if (name === 'manage.py') return { start: 'manage.py runserver $PORT', isGivenPort: true };
   const isFlask = /\bFlask\(/.test(text);
-  const isProgram = PREPARES.test(text) || RUNS_BESIDE.test(text);
+  const isProgram = DOES_MORE_THAN_SERVE.test(text) || RUNS_IN_THREAD.test(text);
   if (isFlask && isProgram) return { start: name, build: 'flask' };
   if (isFlask) {
     return {
@@ -45,14 +47,17 @@ function pythonStart(name: string, text: string): Omit<ServerStart, 'packages'> 
   return { start, build: 'fastapi uvicorn', isGivenPort: true };
 }
 
-/** The program that a server keeps awake stands in a file of its own, or in the server's. */
-async function programBeside(
+/**
+ * Returns the name of the Python file to start. If the server runs in a thread next to another program, that program
+ * may be in a different file, which imports the server.
+ */
+async function findMainProgram(
   files: ProjectFiles,
   folder: string,
   name: string,
   text: string,
 ): Promise<string> {
-  if (!RUNS_BESIDE.test(text)) return name;
+  if (!RUNS_IN_THREAD.test(text)) return name;
   const takesServer = new RegExp(`^(?:from|import) +${name.slice(0, -'.py'.length)}\\b`, 'm');
   for (const other of await files.names(folder)) {
     const isProgram = other.endsWith('.py') && !other.startsWith('test_');
@@ -61,14 +66,14 @@ async function programBeside(
   return name;
 }
 
-async function startPython(
+async function getPythonStart(
   files: ProjectFiles,
   folder: string,
   name: string,
   text: string,
 ): Promise<ServerStart> {
-  const program = await programBeside(files, folder, name, text);
-  const { start, build: packages, isGivenPort } = pythonStart(program, text);
+  const program = await findMainProgram(files, folder, name, text);
+  const { start, build: packages, isGivenPort } = getPythonArguments(program, text);
   const lists = [join(folder, 'requirements.txt'), 'requirements.txt'];
   const isThere = await Promise.all(lists.map(files.has));
   const list = lists[isThere.indexOf(true)];
@@ -81,7 +86,7 @@ async function startPython(
   };
 }
 
-async function startNode(
+async function getNodeStart(
   files: ProjectFiles,
   folder: string,
   name: string,
@@ -91,7 +96,7 @@ async function startNode(
   if (/\bDeno\.serve\(/.test(text)) return { start: `deno run -A ${name}` };
   const hasPackages = folder !== '' && (await files.has(join(folder, 'package.json')));
   const build = hasPackages ? `npm install --prefix ${folder}` : undefined;
-  // An older Node.js reads no types, and a newer one not all of them.
+  // Older versions of Node.js can't run TypeScript, and newer ones don't support all of it.
   return name.endsWith('ts')
     ? { start: `tsx ${name}`, build, packages: { tsx: '^4' } }
     : { start: `node ${name}`, build };
@@ -99,7 +104,7 @@ async function startNode(
 
 type StartedServer = ProjectServer & { language: Exclude<ProjectServer['language'], 'function'> };
 
-async function startOf(
+async function getStartForLanguage(
   files: ProjectFiles,
   { file, language }: StartedServer,
   text: string,
@@ -107,9 +112,9 @@ async function startOf(
   const [folder, name] = [dirname(file).replace(/^\.$/, ''), basename(file)];
   switch (language) {
     case 'node':
-      return startNode(files, folder, name, text);
+      return getNodeStart(files, folder, name, text);
     case 'python':
-      return startPython(files, folder, name, text);
+      return getPythonStart(files, folder, name, text);
     case 'ruby':
       return { start: `ruby ${name} -o $HOST -p $PORT`, isGivenPort: true };
     case 'go':
@@ -121,12 +126,12 @@ async function startOf(
   }
 }
 
-/** For a server that no script of the project starts yet. */
+/** Returns how to start a server that no script of the project starts yet. */
 export async function howServerStarts(
   files: ProjectFiles,
   server: StartedServer,
 ): Promise<ServerStart> {
   const text = (await files.read(server.file)) ?? '';
-  const start = await startOf(files, server, text);
-  return { ...start, isGivenPort: start.isGivenPort || READS_PORT.test(text) };
+  const start = await getStartForLanguage(files, server, text);
+  return { ...start, isGivenPort: start.isGivenPort || USES_PORT_VARIABLE.test(text) };
 }

@@ -7,13 +7,13 @@ import { type ProjectPart, projectParts } from './project-parts';
 import { showsBuild } from './shows-build';
 import { appAmong } from './what-makes-app';
 
-const START: Record<PackageManager, (name: string) => string> = {
+const START_COMMANDS: Record<PackageManager, (name: string) => string> = {
   npm: (name) => `npm start --workspace ${name}`,
   pnpm: (name) => `pnpm --filter ${name} start`,
   yarn: (name) => `yarn workspace ${name} start`,
   bun: (name) => `bun run --filter ${name} start`,
 };
-const BUILD: Record<PackageManager, (name: string) => string> = {
+const BUILD_COMMANDS: Record<PackageManager, (name: string) => string> = {
   npm: () => 'npm run build --workspaces --if-present',
   pnpm: () => 'pnpm -r build',
   yarn: (name) => `yarn workspace ${name} build`,
@@ -22,12 +22,12 @@ const BUILD: Record<PackageManager, (name: string) => string> = {
 
 const scriptsOf = (manifest: PackageManifest) => recordOf(manifest.scripts);
 
-/** Whether they show mere pages depends on the project's settings. */
-const MOSTLY_SERVERS = /\b(?:next start|react-router-serve)\b/;
+/** Commands that usually start a server. Depending on the project's settings, they may only deliver static pages. */
+const USUALLY_SERVER = /\b(?:next start|react-router-serve)\b/;
 
 function hasServer({ manifest }: ProjectPart): boolean {
   const { start, ...others } = scriptsOf(manifest);
-  return hasText(start) && (MOSTLY_SERVERS.test(start) || !showsBuild(start, others));
+  return hasText(start) && (USUALLY_SERVER.test(start) || !showsBuild(start, others));
 }
 
 async function showsPages(part: ProjectPart): Promise<boolean> {
@@ -35,44 +35,54 @@ async function showsPages(part: ProjectPart): Promise<boolean> {
   return hasServer(part) || (await has('index.html')) || (await has('src/index.html'));
 }
 
-/** By custom the handbook lies in "docs": that is the app only where there is no other one. */
-async function withoutHandbook(parts: ProjectPart[]): Promise<ProjectPart[]> {
+/**
+ * Leaves out packages in a folder called "docs", which usually contain only documentation. Keeps them if no other
+ * package has pages or a server.
+ */
+async function leaveOutDocumentation(parts: ProjectPart[]): Promise<ProjectPart[]> {
   const others = parts.filter(({ folder }) => !/(?:^|\/)docs$/.test(folder));
   return (await Promise.all(others.map(showsPages))).includes(true) ? others : parts;
 }
 
-/** What the root of a monorepo has to say, so that one of its packages is the app. */
+/** The changes to a monorepo's top folder that make one of its packages the published app. */
 interface RootAdvice {
   scripts: Record<string, string>;
-  /** Where another package has the pages, which the app has to show as well. */
+  /** The folder of another package whose pages the app's server has to deliver, too. */
   pages?: string;
 }
 
 const isBuilt = ({ manifest }: ProjectPart) => hasText(scriptsOf(manifest).build);
 
-async function pagesBeside(server: ProjectPart, parts: ProjectPart[]): Promise<ProjectPart | null> {
-  if (MOSTLY_SERVERS.test(String(scriptsOf(server.manifest).start))) return null;
+async function findOtherPages(
+  server: ProjectPart,
+  parts: ProjectPart[],
+): Promise<ProjectPart | null> {
+  if (USUALLY_SERVER.test(String(scriptsOf(server.manifest).start))) return null;
   for (const part of parts) {
     if (part !== server && isBuilt(part) && (await part.files.has('index.html'))) return part;
   }
   return null;
 }
 
-/** Null where none of its packages can be the app. */
+/**
+ * Returns the scripts that the package.json in the top folder needs so that one of the packages becomes the published
+ * app, or null if none of them can.
+ */
 export async function adviseRoot(
   files: ProjectFiles,
   root: PackageManifest,
 ): Promise<RootAdvice | null> {
-  const parts = await withoutHandbook(await projectParts(files));
+  const parts = await leaveOutDocumentation(await projectParts(files));
   const manager = await chosenManager(files, root);
   const { build } = scriptsOf(root);
   const nameOf = ({ manifest, folder }: ProjectPart) => String(manifest.name ?? folder);
-  const buildWith = (part: ProjectPart) => (hasText(build) ? build : BUILD[manager](nameOf(part)));
+  const buildWith = (part: ProjectPart) =>
+    hasText(build) ? build : BUILD_COMMANDS[manager](nameOf(part));
 
   const server = parts.find(hasServer);
   if (server) {
-    const start = START[manager](nameOf(server));
-    const pages = await pagesBeside(server, parts);
+    const start = START_COMMANDS[manager](nameOf(server));
+    const pages = await findOtherPages(server, parts);
     const builds = [server, pages].filter((part) => part !== null).filter(isBuilt);
     const needsBuild = !hasText(build) && builds.length > 0;
     const all = [...new Set(builds.map(buildWith))].join(' && ');
@@ -82,7 +92,7 @@ export async function adviseRoot(
     const app = await appAmong(part.files);
     if (!app) continue;
     if ('script' in app) {
-      // Its own programs may lie there alone.
+      // The programs that the script calls may be installed only in the package's folder.
       const start = `cd ${part.folder} && ${app.script.replace(/^(?!node )/, 'npx ')}`;
       return { scripts: { start } };
     }

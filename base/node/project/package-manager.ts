@@ -11,7 +11,7 @@ const LOCKFILES = {
 export type PackageManager = keyof typeof LOCKFILES;
 export type PackageManifest = Readonly<Record<string, unknown>>;
 
-const MOST_LETTERS = 1024 * 1024;
+const MAX_LENGTH = 1024 * 1024;
 
 export const isPackageManager = (name: string): name is PackageManager =>
   Object.hasOwn(LOCKFILES, name);
@@ -21,11 +21,11 @@ export async function hasLockfile(files: ProjectFiles, manager: PackageManager):
   return found.includes(true);
 }
 
-/** Null for one that can't be read, or is larger than anybody writes. */
+/** Returns the content of package.json, or null if the file is missing, invalid or unusually long. */
 export async function readPackageManifest(files: ProjectFiles): Promise<PackageManifest | null> {
   try {
     const text = (await files.read('package.json')) ?? '';
-    if (text.length > MOST_LETTERS) return null;
+    if (text.length > MAX_LENGTH) return null;
     const manifest: unknown = JSON.parse(text);
     return isRecord(manifest) ? manifest : null;
   } catch {
@@ -33,13 +33,16 @@ export async function readPackageManifest(files: ProjectFiles): Promise<PackageM
   }
 }
 
-/** The packages that a project names, whatever it needs them for. */
+/** Returns the names of all packages that a project depends on, including development and optional dependencies. */
 export const packagesOf = (manifest: PackageManifest | null): string[] =>
   ['dependencies', 'devDependencies', 'optionalDependencies'].flatMap((kind) =>
     Object.keys(recordOf(manifest?.[kind])),
   );
 
-/** Null where nobody can tell; undefined where the project says nothing of it. */
+/**
+ * Returns the package manager of a project, null if it is unknown or ambiguous, or undefined if the project doesn't
+ * specify one.
+ */
 export async function packageManager(
   files: ProjectFiles,
   manifest: PackageManifest | null,
@@ -55,14 +58,17 @@ export async function packageManager(
   return others.length > 0 ? null : manager;
 }
 
-/** A lock file is read by its own generation of the program; a later one may refuse it. */
+/**
+ * Returns the major version of the package manager that matches the project's lock file. Later versions may refuse
+ * the file.
+ */
 async function versionForLockfile(files: ProjectFiles, manager: PackageManager): Promise<string> {
   if (manager === 'pnpm') {
     const lock = (await files.read('pnpm-lock.yaml')) ?? '';
     const generation = Number(/^lockfileVersion: '?(\d+)/m.exec(lock)?.[1] ?? 9);
     if (generation < 9) return generation < 6 ? '7' : '8';
     const workspace = await files.read('pnpm-workspace.yaml');
-    // The older one takes the file for a list of packages.
+    // pnpm 9 requires a list of packages in this file. So a file without one is meant for pnpm 10.
     return workspace !== null && !/^packages:/m.test(workspace) ? '10' : '9';
   }
   if (manager === 'yarn') {
@@ -74,7 +80,7 @@ async function versionForLockfile(files: ProjectFiles, manager: PackageManager):
   return '1';
 }
 
-/** What npm installs to bring the project's package manager, in the version that fits it. */
+/** Returns the name and version of the npm package that contains the project's package manager. */
 export async function packageOfManager(
   files: ProjectFiles,
   manager: Exclude<PackageManager, 'npm'>,

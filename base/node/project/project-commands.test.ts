@@ -25,22 +25,28 @@ it.each([
   ],
   ['a version with its checksum', { packageManager: 'yarn@3.6.4+sha256.00' }, {}, 'cli-dist@3.6.4'],
   ['what is no version', { packageManager: 'pnpm@$(reboot)' }, {}, 'pnpm@9'],
-])('brings the package manager that fits %s', async (_case, fields, files, brought) => {
-  const manifest = JSON.stringify({ ...build, ...fields });
-  const { prepare } = await readProjectCommands(filesOf({ 'package.json': manifest, ...files }));
-  expect(prepare?.endsWith(brought)).toBe(true);
-});
+])(
+  'installs the version of the package manager that fits %s',
+  async (_case, fields, files, brought) => {
+    const manifest = JSON.stringify({ ...build, ...fields });
+    const { prepare } = await readProjectCommands(filesOf({ 'package.json': manifest, ...files }));
+    expect(prepare?.endsWith(brought)).toBe(true);
+  },
+);
 
 it.each([
   [{ workspaces: ['packages/*'] }, {}, 'npm install'],
   [{}, { 'package-lock.json': '{}' }, 'npm install'],
   [{}, { 'pnpm-workspace.yaml': 'packages:\n' }, 'pnpm install'],
   [{}, {}, undefined],
-])('installs for %j with %j: %s', async (fields, files, command) => {
-  const manifest = JSON.stringify({ ...build, ...fields });
-  const { install } = await readProjectCommands(filesOf({ 'package.json': manifest, ...files }));
-  expect(install?.split(' ').slice(0, 2).join(' ')).toBe(command);
-});
+])(
+  'for %j in package.json and the files %j, the install command is: %s',
+  async (fields, files, command) => {
+    const manifest = JSON.stringify({ ...build, ...fields });
+    const { install } = await readProjectCommands(filesOf({ 'package.json': manifest, ...files }));
+    expect(install?.split(' ').slice(0, 2).join(' ')).toBe(command);
+  },
+);
 
 it.each([
   [{ start: 'expo start' }, { build: 'expo export -p web', start: null }],
@@ -49,14 +55,14 @@ it.each([
     { build: 'npm run build', start: null },
   ],
   [{ start: 'expo start --port $PORT' }, { build: null, start: 'expo start --port $PORT' }],
-])('of an app made with Expo, whose scripts are %j: %j', async (scripts, commands) => {
+])('for an Expo app with the scripts %j, the commands are %j', async (scripts, commands) => {
   const dependencies = { expo: '1', 'react-native-web': '1' };
   const manifest = JSON.stringify({ scripts, dependencies });
   const found = await readProjectCommands(filesOf({ 'package.json': manifest }));
   expect(found).toMatchObject(commands);
 });
 
-it('builds an app made with Next.js that has no build script', async () => {
+it('builds a Next.js app without a build script with "next build"', async () => {
   const manifest = JSON.stringify({ scripts: { start: 'next dev' }, dependencies: { next: '16' } });
   const { build } = await readProjectCommands(filesOf({ 'package.json': manifest }));
   expect(build).toBe('next build');

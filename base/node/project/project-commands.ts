@@ -13,32 +13,40 @@ import {
 import type { ProjectFiles } from './project-files';
 import { isNextDevelopmentServer, showsBuild } from './shows-build';
 
-/** How a project is made ready, as its own files say it; null where there is nothing to do. */
+/**
+ * The commands that install, build and start a project, according to its files. A command is null if it isn't needed.
+ */
 interface ProjectCommands {
-  /** Brings the project's package manager, which the other commands call by its name. */
+  /** Installs the project's package manager, which the other commands call by its name. */
   prepare: string | null;
   install: string | null;
   build: string | null;
   start: string | null;
 }
 
-/** Beside the history, where neither the project's own files nor its visitors meet it. */
+/**
+ * The folder in which the package manager is installed. It is in `.git`, apart from the project's own files and out
+ * of reach of visitors.
+ */
 const MANAGER_FOLDER = '.git/package-manager';
 
-/** A lock file that lags behind the packages is no reason to keep an app offline. */
-const INSTALL: Record<PackageManager, string> = {
+/**
+ * The install commands. They accept a lock file that doesn't match package.json, because this shouldn't keep an app
+ * offline.
+ */
+const INSTALL_COMMANDS: Record<PackageManager, string> = {
   npm: 'npm install --no-audit --no-fund',
   pnpm: 'pnpm install --no-frozen-lockfile',
   yarn: 'yarn install',
   bun: 'bun install',
 };
-const BRING = 'npm install --no-save --no-package-lock --no-audit --no-fund';
+const INSTALL_MANAGER = 'npm install --no-save --no-package-lock --no-audit --no-fund';
 
-/** `next` would listen to the whole network. */
-const toThisComputer = (script: string) =>
+/** Makes `next start` listen only on this computer. By default, it would listen on the whole network. */
+const limitToThisComputer = (script: string) =>
   script.replace(/\bnext start\b(?!.*(?:\s-H|--hostname))/, 'next start -H "$HOST"');
 
-/** Which package manager the project's commands call. */
+/** Returns the package manager that the project's commands use. */
 export async function chosenManager(
   files: ProjectFiles,
   manifest: PackageManifest,
@@ -64,30 +72,33 @@ export async function readProjectCommands(files: ProjectFiles): Promise<ProjectC
     packages.length > 0;
   const scripts = recordOf(manifest.scripts);
   const start = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
-  // Expo's starter has no build script, and its "start" is for developers with phones.
+  // Expo's template has no build script, and its "start" script is for development on phones.
   const isExpo = /\bexpo start\b/.test(start) && showsBuild(start, scripts);
   let build: string | null = null;
   if (hasText(scripts.build)) build = `${manager} run build`;
   else if (isExpo && packages.includes('react-native-web')) build = 'expo export -p web';
   else if (isNextDevelopmentServer(start, scripts)) build = 'next build';
   const commands = {
-    install: hasPackages ? INSTALL[manager] : null,
+    install: hasPackages ? INSTALL_COMMANDS[manager] : null,
     build,
-    start: hasText(scripts.start) && !isExpo ? toThisComputer(start) : null,
+    start: hasText(scripts.start) && !isExpo ? limitToThisComputer(start) : null,
   };
   const isCalled = Object.values(commands).some((command) => command?.includes(manager));
   if (manager === 'npm' || !isCalled) return { prepare: null, ...commands };
   const brought = await packageOfManager(files, manager, manifest);
-  return { prepare: `${BRING} --prefix ${MANAGER_FOLDER} ${brought}`, ...commands };
+  return { prepare: `${INSTALL_MANAGER} --prefix ${MANAGER_FOLDER} ${brought}`, ...commands };
 }
 
-/** Scripts find the project's own programs, without the seconds that a package manager takes. */
+/**
+ * Returns the environment variables with which scripts find the project's installed programs. Running them through a
+ * package manager would take seconds longer.
+ */
 export const ownPrograms = (folder: string): NodeJS.ProcessEnv => ({
   PATH: [folder, join(folder, MANAGER_FOLDER)]
     .map((place) => join(place, 'node_modules', '.bin'))
     .concat(process.env.PATH ?? [])
     .join(delimiter),
-  // Else no program lies there.
+  // Otherwise, Yarn may not create `node_modules`, where scripts look for programs.
   YARN_NODE_LINKER: 'node-modules',
   YARN_ENABLE_IMMUTABLE_INSTALLS: 'false',
 });

@@ -1,6 +1,6 @@
 import type { ProjectFiles } from './project-files';
 
-/** A project that lies nowhere. */
+/** Creates a project in memory that consists of the given files. */
 export const filesOf = (files: Record<string, string>): ProjectFiles => ({
   has: async (path) => path in files,
   read: async (path) => files[path] ?? null,
@@ -11,7 +11,7 @@ export const filesOf = (files: Record<string, string>): ProjectFiles => ({
   },
 });
 
-/** With the one file that says most of a project. */
+/** Creates a project in memory with the given package.json and further, empty files. */
 export const projectWith = (manifest: object, ...others: string[]): ProjectFiles =>
   filesOf({
     'package.json': JSON.stringify(manifest),

@@ -2,12 +2,12 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isThere } from '../is-there';
 
-/** A project as it lies in a folder, or in a commit. */
+/** Gives access to the files of a project, in a folder or in a commit. */
 export interface ProjectFiles {
   has(path: string): Promise<boolean>;
-  /** Null for a file that is not there, or can't be read. */
+  /** Returns the text of a file, or null if it doesn't exist or can't be read. */
   read(path: string): Promise<string | null>;
-  /** What lies in a folder; nothing where there is none. */
+  /** Returns the names of all files and folders in a folder, or an empty list if it doesn't exist. */
   names(folder: string): Promise<string[]>;
 }
 

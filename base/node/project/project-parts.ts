@@ -17,25 +17,28 @@ export const within = (files: ProjectFiles, folder: string): ProjectFiles => ({
   names: (path) => files.names(join(folder, path)),
 });
 
-/** Such as "apps/*" or "tools/lint". */
-async function foldersNamed(files: ProjectFiles): Promise<string[]> {
+/**
+ * Returns the folders of a monorepo's packages. The project lists them one by one, such as "tools/lint", or as a
+ * pattern such as "apps/*".
+ */
+async function findPackageFolders(files: ProjectFiles): Promise<string[]> {
   const { workspaces } = (await readPackageManifest(files)) ?? {};
   const named = Array.isArray(workspaces) ? workspaces : recordOf(workspaces).packages;
   const listed = (await files.read('pnpm-workspace.yaml')) ?? '';
   const lines = Array.from(listed.matchAll(/^\s*-\s+['"]?([^\s'"]+)/gm), ([, line]) => line);
   const folders: string[] = [];
   for (const pattern of [named, lines].flat().filter(hasText)) {
-    const [place = ''] = pattern.split('*');
-    const names = place === pattern ? [''] : await files.names(place);
-    folders.push(...names.map((name) => join(place, name)));
+    const [prefix = ''] = pattern.split('*');
+    const names = prefix === pattern ? [''] : await files.names(prefix);
+    folders.push(...names.map((name) => join(prefix, name)));
   }
   return folders;
 }
 
-/** The packages of a monorepo; none for any other project. */
+/** Returns the packages of a monorepo, or an empty list for any other project. */
 export async function projectParts(files: ProjectFiles): Promise<ProjectPart[]> {
   const parts: ProjectPart[] = [];
-  for (const folder of await foldersNamed(files)) {
+  for (const folder of await findPackageFolders(files)) {
     const own = within(files, folder);
     const manifest = await readPackageManifest(own);
     if (manifest) parts.push({ folder, files: own, manifest });

@@ -17,7 +17,7 @@ it.each([
   ['yarn preview', true],
   ['npm run build && node_modules/.bin/serve -s build -l 3000', true],
   ['next dev -p $PORT', true],
-  // What the author has written for the place where it runs, or what does more.
+  // These scripts use the port that the host has chosen, or do more than serve the project.
   ['vite preview --port $PORT', false],
   ['npm run here', false],
   ['npm run serve', false],
@@ -26,6 +26,9 @@ it.each([
   ['prisma migrate deploy && next start', false],
   ['node build', false],
   ['pnpm --filter web dev', false],
-])('%s: %s', (script, isShown) => {
-  expect(showsBuild(script, scripts)).toBe(isShown);
-});
+])(
+  'detects whether the script "%s" only serves the project during development or after its build: %s',
+  (script, isShown) => {
+    expect(showsBuild(script, scripts)).toBe(isShown);
+  },
+);

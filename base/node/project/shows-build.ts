@@ -1,8 +1,11 @@
 import { hasText } from '../../common/non-empty-text';
 import { withCalledScripts } from './called-scripts';
 
-/** They make pages, and show them meanwhile or afterwards. Those that also serve whole apps leave none then. */
-const TOOLS = [
+/**
+ * Programs that build pages, or serve them during development or after the build. Some of them also run complete
+ * servers, but then their build creates no static pages.
+ */
+const PAGE_TOOLS = [
   'ng',
   'astro',
   'craco',
@@ -34,11 +37,17 @@ const TOOLS = [
   'webpack-dev-server',
 ];
 
-/** After variables: the package manager, if one is asked, and the name of a script or a program. */
+/**
+ * Matches a command after its environment variables and options. The groups are the package manager, if there is one,
+ * and the name of the script or program.
+ */
 const CALL =
   /^(?:(?:\w+=\S*|cross-env|npx|-\S+)\s+)*((?:npm|pnpm|yarn|bun)\s+(?:(?:run|exec|-\S+)\s+)*)?(?:(?:\.\/)?node_modules\/\.bin\/|@\w+\/)?(\S+)/;
 
-/** Whether a script does nothing but show the project while it is developed, or what its build has left. */
+/**
+ * Returns whether a script only serves the project during development, or only serves the files that its build has
+ * created.
+ */
 export function showsBuild(script: string, scripts: Readonly<Record<string, unknown>>): boolean {
   // A script that names the port is meant for publishing, unless it starts a development server.
   if (/\$\{?PORT\b/.test(script) && !/\bnext dev\b/.test(script)) return false;
@@ -46,13 +55,13 @@ export function showsBuild(script: string, scripts: Readonly<Record<string, unkn
     const [, manager, name = ''] = CALL.exec(step.trim()) ?? [];
     const { [name]: called, ...others } = scripts;
     if (/[&|;]/.test(step)) return false;
-    if (!manager || !hasText(called)) return TOOLS.includes(name);
-    // The project was built already.
+    if (!manager || !hasText(called)) return PAGE_TOOLS.includes(name);
+    // A build script is harmless here, because the project has already been built.
     return name === 'build' || showsBuild(called, others);
   });
 }
 
-/** Whether a script does nothing but start the development server of Next.js. */
+/** Returns whether a script only starts the development server of Next.js. */
 export const isNextDevelopmentServer = (
   script: string,
   scripts: Readonly<Record<string, unknown>>,

@@ -8,7 +8,7 @@ const SHOWN = 'vite preview --host $HOST --port $PORT';
 
 it.each([
   [start('ng serve'), [], ['dist/shop/browser/index.html'], { pages: 'dist/shop/browser' }],
-  // As Angular did before, and as Quasar does, whose own page is a template; as Ionic and VuePress do.
+  // Older versions of Angular, and Quasar, whose own index.html is a template. Then Ionic and VuePress.
   [start('ng serve'), ['index.html'], ['dist/shop/index.html'], { pages: 'dist/shop' }],
   [start('ionic serve'), [], ['www/index.html'], { pages: 'www' }],
   [{}, [], ['docs/.vuepress/dist/index.html'], { pages: 'docs/.vuepress/dist' }],
@@ -37,28 +37,31 @@ it.each([
   ],
   [start('next dev -p $PORT'), [], ['.next/BUILD_ID'], { script: 'next start -H "$HOST"' }],
   [start('next dev'), [], ['.next/BUILD_ID', 'out/index.html'], { pages: 'out' }],
-  // A build may compile anything into such a file.
+  // Without the adapter, this file may be any compiled program.
   [{}, [], ['build/index.js'], null],
-  // What was committed is older, or goes along with something else.
+  // Committed pages are older than built ones, or belong to something else.
   [{}, ['dist/index.html'], ['_site/index.html'], { pages: '_site' }],
   [{}, ['dist/index.html', 'index.html'], [], { pages: 'dist' }],
   [{}, ['index.html'], ['public/index.html'], { pages: 'public' }],
   [{}, ['public/index.html'], [], null],
-  // As MkDocs and VitePress do.
+  // The folders of MkDocs and VitePress.
   [{}, [], ['site/guide/index.html', 'site/index.html'], { pages: 'site' }],
   [{}, [], ['docs/.vitepress/dist/index.html'], { pages: 'docs/.vitepress/dist' }],
   [{}, ['index.html'], ['coverage/index.html'], { pages: '' }],
   [{}, ['server/main.js'], ['client/dist/index.html'], null],
   [using('@11ty/eleventy'), ['index.html'], [], null],
-])('%j with %j, and %j by its build: %j', async (manifest, committed, written, app) => {
-  const found = await findApp(
-    projectWith(manifest, ...committed, ...written),
-    projectWith(manifest, ...written),
-  );
-  expect(found).toEqual(typeof app === 'string' ? { script: `node ${app}` } : app);
-});
+])(
+  'for package.json %j, committed files %j and built files %j, findApp returns %j',
+  async (manifest, committed, written, app) => {
+    const found = await findApp(
+      projectWith(manifest, ...committed, ...written),
+      projectWith(manifest, ...written),
+    );
+    expect(found).toEqual(typeof app === 'string' ? { script: `node ${app}` } : app);
+  },
+);
 
-it('takes the page at the top as its build has made it, wherever that lies', async () => {
+it('finds the built version of the page in the top folder by its title, in any folder', async () => {
   const page = (title: string) => `<title>${title}</title>`;
   const source = { 'index.html': page('Shop') };
   const built = { 'handbook/index.html': page('Handbook'), 'web/docs/index.html': page('Shop') };
@@ -78,12 +81,12 @@ it.each([
   ['react-router-serve x', ['build/client/index.html', 'build/server/index.js']],
   ['astro preview', ['dist/client/index.html', 'dist/server/entry.mjs']],
   ['MODE=live next start -H "$HOST"', ['.next/BUILD_ID']],
-])('runs %s, as its author wants, with %j by the build', async (script, written) => {
+])('uses the start script "%s" if the build has created the files %j', async (script, written) => {
   const files = projectWith(start(script), 'dist/index.html');
   expect(await findApp(files, projectWith(start(script), ...written))).toEqual({ script });
 });
 
-it('knows before the build that the starters of SvelteKit and Hydrogen leave no server', async () => {
+it('reports before the build that new SvelteKit and Hydrogen projects have no server', async () => {
   const scripts = { build: 'vite build' };
   const auto = { '@sveltejs/adapter-auto': '1' };
   const made = (devDependencies: object) => whatMakesApp(projectWith({ scripts, devDependencies }));
@@ -92,7 +95,7 @@ it('knows before the build that the starters of SvelteKit and Hydrogen leave no 
   expect(await made({ ...auto, '@sveltejs/adapter-static': '1' })).toBe('build');
 });
 
-it('knows before the build that the starter of Qwik leaves no server', async () => {
+it('reports before the build that new Qwik projects have no server', async () => {
   const starter = { ...start('vite --open --mode ssr'), ...using('@builder.io/qwik-city') };
   expect(await whatMakesApp(projectWith(starter))).toBe(null);
   expect(await whatMakesApp(projectWith(starter, 'adapters/static/vite.config.ts'))).toBe('files');

@@ -6,19 +6,22 @@ import { readProjectCommands } from './project-commands';
 import type { ProjectFiles } from './project-files';
 import { isNextDevelopmentServer, showsBuild } from './shows-build';
 
-/** What answers the visitors of a project: a program, or files. */
+/**
+ * The source of a published app's responses: the server that `script` starts, or the static pages in the folder
+ * `pages`.
+ */
 export type App = { script: string } | { pages: string };
 
 /**
- * Servers that builds leave; where others write such a file, too, with the package that makes it one. The
- * star stands for a name.
+ * The servers that builds create. If other tools also create a file with this name, `madeBy` is the package that
+ * makes it a server. An asterisk stands for any name.
  */
 const SERVERS = [
   { file: '.output/server/index.mjs' },
   { file: 'build/index.js', madeBy: '@sveltejs/adapter-node' },
   { file: 'dist/server/entry.mjs', madeBy: '@astrojs/node' },
   { file: 'dist/*/server/server.mjs', madeBy: '@angular/ssr' },
-  // These only answer requests, and leave it to others to listen.
+  // The following files only handle requests, so another program has to listen for them.
   {
     file: 'dist/server/_expo/routes.json',
     madeBy: 'expo',
@@ -30,11 +33,22 @@ const SERVERS = [
     script: 'vite preview --host $HOST --port $PORT',
   },
 ];
-/** Folders in which builds leave pages. */
-const PAGES = ['dist', 'dist/*/browser', 'build', 'build/client', 'out', '_site', '.output/public'];
-/** As it was committed, `public` has what goes along with pages, or with a server. */
-const BUILT = [
-  ...PAGES,
+/** The folders in which builds usually create pages. */
+const PAGE_FOLDERS = [
+  'dist',
+  'dist/*/browser',
+  'build',
+  'build/client',
+  'out',
+  '_site',
+  '.output/public',
+];
+/**
+ * The folders that are searched for pages that the build has created. Committed pages don't count in some of them,
+ * such as `public`, because they usually belong to other pages or to a server.
+ */
+const BUILT_PAGE_FOLDERS = [
+  ...PAGE_FOLDERS,
   'public',
   'www',
   'docs/.vitepress/dist',
@@ -42,35 +56,38 @@ const BUILT = [
   'docs/.vuepress/dist',
   'src/.vuepress/dist',
 ];
-/** Where the project has no page of its own that tells this one from others, such as its handbook. */
-const BUILT_ALONE = ['dist/*'];
-const COMMITTED = [...PAGES, ''];
+/**
+ * The folders that are searched only if the project has no page with a title. If it has one, the built page with the
+ * same title is the app, rather than the project's documentation, for example.
+ */
+const FALLBACK_FOLDERS = ['dist/*'];
+const COMMITTED_PAGE_FOLDERS = [...PAGE_FOLDERS, ''];
 
-async function placesAt(files: ProjectFiles, place: string): Promise<string[]> {
+async function expandPattern(files: ProjectFiles, place: string): Promise<string[]> {
   const [before = '', after] = place.split('*');
   if (after === undefined) return [place];
   const names = await files.names(before);
   return names.filter((name) => !name.includes('.')).map((name) => before + name + after);
 }
 
-/** The first of these that is there. */
+/** Returns the first server or folder with pages that exists in the project, or null if there is none. */
 export async function appAmong(
   files: ProjectFiles,
-  places: readonly string[] = PAGES,
+  places: readonly string[] = PAGE_FOLDERS,
 ): Promise<App | null> {
   const packages = packagesOf(await readPackageManifest(files));
   for (const { file, madeBy, script } of SERVERS) {
     if (madeBy && !packages.includes(madeBy)) continue;
-    for (const server of await placesAt(files, file)) {
+    for (const server of await expandPattern(files, file)) {
       if (await files.has(server)) return { script: script ?? `node ${server}` };
     }
   }
   for (const place of places) {
-    // Eleventy makes the page of it, or a server shows it.
+    // The page in the top folder isn't the app itself if Eleventy builds the app from it, or if it needs a server.
     const isPart = async () => packages.includes('@11ty/eleventy') || (await findServer(files));
     if (place === '' && (await isPart())) continue;
-    for (const pages of await placesAt(files, place)) {
-      // They may be only a part of what the server beside them answers, as with React Router.
+    for (const pages of await expandPattern(files, place)) {
+      // If the build has also created a server, the pages may be only a part of the app, as with React Router.
       const server = pages.replace(/\/client$/, '/server');
       if (server !== pages && (await files.names(server)).length > 0) continue;
       if (await files.has(join(pages, 'index.html'))) return { pages };
@@ -82,10 +99,11 @@ export async function appAmong(
 const titleOf = (page: string) => /<title>([^<]*)/i.exec(page)?.[1]?.trim();
 
 /**
- * A page that the build has made in a folder that only its own settings name. Without a title it has to lie
- * at the top: further in, a server may belong to it.
+ * Finds a page that the build has created in a folder with an unusual name. If a title is given, the page must have
+ * the same one. Otherwise, only folders at the top level are searched, because pages further down may belong to a
+ * server.
  */
-async function finishedPage(
+async function findBuiltPage(
   files: ProjectFiles,
   built: ProjectFiles,
   title?: string,
@@ -103,31 +121,45 @@ async function finishedPage(
   return null;
 }
 
-/** `built` has only those of the project's files that its build has written. */
+/**
+ * Finds the app in a project that has been built. `built` contains only those of the project's files that the build
+ * has written.
+ */
 export async function findApp(files: ProjectFiles, built: ProjectFiles): Promise<App | null> {
   const { start } = await readProjectCommands(files);
   const own = start === null ? null : { script: start };
   const scripts = recordOf((await readPackageManifest(files))?.scripts);
   if (own && !showsBuild(own.script, scripts)) return own;
   const title = titleOf((await files.read('index.html')) ?? '');
-  const builtApp = await appAmong(built, BUILT);
+  const builtApp = await appAmong(built, BUILT_PAGE_FOLDERS);
   // Next.js also writes this file if it exports pages, which `next start` doesn't serve.
   const hasNextBuild = !builtApp && (await built.has('.next/BUILD_ID'));
   if (hasNextBuild && own && isNextDevelopmentServer(own.script, scripts)) {
     return { script: 'next start -H "$HOST"' };
   }
-  const made =
+  const builtPages =
     builtApp ??
-    (title ? await finishedPage(files, built, title) : await appAmong(built, BUILT_ALONE));
-  return made ?? own ?? (await appAmong(files, COMMITTED)) ?? finishedPage(files, built);
+    (title ? await findBuiltPage(files, built, title) : await appAmong(built, FALLBACK_FOLDERS));
+  return (
+    builtPages ??
+    own ??
+    (await appAmong(files, COMMITTED_PAGE_FOLDERS)) ??
+    findBuiltPage(files, built)
+  );
 }
 
-/** The starters of SvelteKit and Hydrogen leave the choice of a server to whoever publishes them. */
+/**
+ * Returns whether a project still has no server, like new projects with SvelteKit or Hydrogen. Their authors have to
+ * choose a server before they publish.
+ */
 const lacksServer = (packages: readonly string[]) =>
   packages.includes('@shopify/mini-oxygen') ||
   packages.filter((name) => /adapter/.test(name)).join() === '@sveltejs/adapter-auto';
 
-/** The starter of Qwik, too: its "start" shows the project while it is developed, and its build leaves no pages. */
+/**
+ * Returns whether a project still has no server, like new projects with Qwik. Their "start" script only serves the
+ * project during development, and their build creates no pages.
+ */
 export async function lacksQwikServer(files: ProjectFiles): Promise<boolean> {
   const manifest = await readPackageManifest(files);
   if (!packagesOf(manifest).includes('@builder.io/qwik-city')) return false;
@@ -136,10 +168,13 @@ export async function lacksQwikServer(files: ProjectFiles): Promise<boolean> {
   return isShown && (await files.names('adapters')).length === 0;
 }
 
-/** Whether a project can be published: "build" where only its build can tell. */
+/**
+ * Returns whether a project can be published: "files" if its files show that it can, "build" if this is only known
+ * after its build, or null if it can't.
+ */
 export async function whatMakesApp(files: ProjectFiles): Promise<'files' | 'build' | null> {
   if (await lacksQwikServer(files)) return null;
   const { start, build } = await readProjectCommands(files);
-  if (start || (await appAmong(files, COMMITTED))) return 'files';
+  if (start || (await appAmong(files, COMMITTED_PAGE_FOLDERS))) return 'files';
   return build && !lacksServer(packagesOf(await readPackageManifest(files))) ? 'build' : null;
 }

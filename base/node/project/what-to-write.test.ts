@@ -75,13 +75,16 @@ it.each([
     '"start": "node chat.js"',
   ],
   [npm, {}, 'a "start" script in package.json that listens on PORT'],
-])('for %j with %j: %s', async (manifest, others, advice) => {
-  const files = Object.entries({ 'package.json': manifest, ...others }).map(([path, content]) => [
-    path,
-    typeof content === 'string' ? content : JSON.stringify(content),
-  ]);
-  expect(await whatToWrite(filesOf(Object.fromEntries(files)))).toContain(advice);
-});
+])(
+  'for package.json %j and the other files %j, the instructions contain: %s',
+  async (manifest, others, advice) => {
+    const files = Object.entries({ 'package.json': manifest, ...others }).map(([path, content]) => [
+      path,
+      typeof content === 'string' ? content : JSON.stringify(content),
+    ]);
+    expect(await whatToWrite(filesOf(Object.fromEntries(files)))).toContain(advice);
+  },
+);
 
 const FASTAPI = "api = FastAPI()\n@api.get('/guests')";
 const EXPRESS = "import express from 'express'; app.get('/guests', list); app.listen(80)";
@@ -130,7 +133,7 @@ it.each([
     { 'server.ts': EXPRESS, 'package.json': '{}' },
     'write "start": "tsx server.ts" into the scripts of package.json, and "tsx": "^4" into its dependencies',
   ],
-])('tells how the server of %j starts', async (files, advice) => {
+])('explains how to publish a project with the files %j', async (files, advice) => {
   expect(await whatToWrite(filesOf(files as Record<string, string>))).toContain(advice);
 });
 
@@ -167,7 +170,7 @@ it.each([
       'answer “/” with the index.html that the build leaves in web.',
     ],
   ],
-])('tells how a server further in starts: %j', async (files, file, advice) => {
+])('explains how to start a server in a subfolder: %j', async (files, file, advice) => {
   const language = file.endsWith('.py') ? 'python' : 'node';
   const told = await tellServer(filesOf(files as Record<string, string>), { file, language });
   for (const part of advice) expect(told).toContain(part);

@@ -27,7 +27,7 @@ export function parseSocketTable(table: string, port?: number): Socket[] {
     });
 }
 
-/** One of the files by which a process holds a socket. */
+/** A process that holds a socket, with the path of its file descriptor. */
 interface Holder {
   pid: number;
   file: string;
@@ -45,7 +45,7 @@ const namesIn = (folder: string): string[] => {
   try {
     return readdirSync(folder);
   } catch {
-    // It has ended, or is somebody else's.
+    // The process has ended, or belongs to another user.
     return [];
   }
 };
@@ -77,10 +77,11 @@ const statOf = (pid: number): string[] => {
 const readTable = (name: string): Promise<string> => readFile(`/proc/net/${name}`, 'utf8');
 
 export function createLinuxSystem(): OperatingSystem {
-  // To look through all open files of this computer takes long, and a start asks every moment.
-  let known = new Map<string, Holder[]>();
+  // The processes that hold each socket, as found by the previous search. A search through all open files of the
+  // computer takes long, and `previewListeners` is called frequently while a server starts.
+  let knownHolders = new Map<string, Holder[]>();
   const isKnown = ({ inode }: Socket) => {
-    const holders = known.get(inode) ?? [];
+    const holders = knownHolders.get(inode) ?? [];
     return holders.length > 0 && holders.every(({ file }) => inodeOf(file) === inode);
   };
 
@@ -97,10 +98,10 @@ export function createLinuxSystem(): OperatingSystem {
       ]);
       const sockets = tables.flatMap((table) => parseSocketTable(table, port));
       if (!sockets.every(isKnown)) {
-        known = await inPieces(findHolders(new Set(sockets.map(({ inode }) => inode))));
+        knownHolders = await inPieces(findHolders(new Set(sockets.map(({ inode }) => inode))));
       }
       return sockets.flatMap(({ inode, address, port }): PreviewListener[] => {
-        const holders = known.get(inode) ?? [];
+        const holders = knownHolders.get(inode) ?? [];
         if (holders.length === 0) return [{ pid: 0, group: 0, address, port }];
         return holders.map(({ pid }) => ({
           pid,

@@ -29,7 +29,7 @@ function parseListeners(text: string): Omit<PreviewListener, 'group'>[] {
   return listeners;
 }
 
-/** Whether a program of the user's own has the other end of a connection on this computer. */
+/** Returns whether a program of the current user has the other end of a connection on this computer. */
 export async function hasOwnEnd(
   { remoteAddress = '', remotePort, localAddress = '', localPort }: Ends,
   run = runProgram,
@@ -42,7 +42,7 @@ export async function hasOwnEnd(
   return stdout.toString().split('\n').includes(wanted);
 }
 
-/** Also for other systems with these programs. */
+/** Creates the functions for macOS. They also work on other systems that have `ps` and `lsof`. */
 export function createMacSystem(run: typeof runProgram): OperatingSystem {
   const read = async (program: string, args: string[], isEmptyFine = false): Promise<string> => {
     const { code, stdout, stderr, failure } = await run(program, args, {

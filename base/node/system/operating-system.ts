@@ -1,11 +1,11 @@
 import type { ChildProcess } from 'node:child_process';
 
-/** A socket that waits for connections, as one of the processes that hold it. */
+/** A socket that listens for connections, with one of the processes that hold it. */
 export interface PreviewListener {
-  /** 0 where nobody may see whose it is. */
+  /** The process ID, or 0 if the system doesn't show it. */
   pid: number;
   group: number;
-  /** May stand for all addresses of its kind: "0.0.0.0" or "::". */
+  /** The address on which the socket listens. "0.0.0.0" and "::" stand for all addresses. */
   address: string;
   port: number;
 }
@@ -14,20 +14,20 @@ export interface PreviewProcessIdentity {
   pid: number;
   parent: number;
   started: string;
-  /** A real path. */
+  /** The working directory, as a real path without symbolic links. */
   cwd: string;
-  /** Its arguments, with a blank between them. */
+  /** The program and its arguments, separated by spaces. */
   command: string;
 }
 
-/** What previews need to know of this computer's processes, and do with them. */
+/** The functions with which previews find and end processes. Each operating system has its own implementation. */
 export interface OperatingSystem {
   previewListeners(port?: number): Promise<PreviewListener[]>;
-  /** Null for one that is gone, or that nobody may look at. */
+  /** Returns null if the process has ended or can't be inspected. */
   previewProcess(pid: number): Promise<PreviewProcessIdentity | null>;
-  /** Whether all of them are held by the process, its group or its descendants. */
+  /** Returns whether all listeners belong to the process `leader`, its process group or its descendants. */
   ownsListeners(leader: number, listeners: readonly PreviewListener[]): Promise<boolean>;
-  /** Fails while anything that the child started goes on. */
+  /** Ends a process and everything that it has started. Throws an error if something is still running afterwards. */
   terminatePreviewProcessTree(child: ChildProcess, graceMs: number): Promise<void>;
 }
 

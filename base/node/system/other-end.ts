@@ -6,12 +6,12 @@ export async function otherEnd(
   tables = CONNECTION_TABLES,
   uid = process.getuid?.(),
 ): Promise<OtherEnd> {
-  const lookInto = otherEndOf(ends, uid);
+  const findOwner = otherEndOf(ends, uid);
   let end: OtherEnd = 'unknown';
-  // The system writes a long table in pieces, between which a row can slip through.
+  // Reads each table twice: the system returns a long table in pieces, and a row can be missed between them.
   for (const path of [...tables, ...tables]) {
     const table = await readFile(path, 'latin1').catch(() => null);
-    if (table !== null) end = lookInto(table);
+    if (table !== null) end = findOwner(table);
     if (end !== 'away' && end !== 'unknown') break;
   }
   return end;

@@ -3,11 +3,14 @@ import { isAlive } from '../is-alive';
 import { endProcessTree } from '../process-tree';
 import { hasExited, type OperatingSystem, type PreviewListener } from './operating-system';
 
-type Unix = Pick<OperatingSystem, 'ownsListeners' | 'terminatePreviewProcessTree'>;
+type UnixFunctions = Pick<OperatingSystem, 'ownsListeners' | 'terminatePreviewProcessTree'>;
 
-/** `parentOf` answers 0 for a process of which nothing is known. */
-export function unixProcesses(parentOf: (pid: number) => Promise<number>): Unix {
-  const isOf = async (leader: number, { pid, group }: PreviewListener): Promise<boolean> => {
+/**
+ * Creates the functions that Linux and macOS have in common. `parentOf` returns the ID of a process's parent, or 0 if
+ * it is unknown.
+ */
+export function unixProcesses(parentOf: (pid: number) => Promise<number>): UnixFunctions {
+  const belongsTo = async (leader: number, { pid, group }: PreviewListener): Promise<boolean> => {
     if (pid === 0) return false;
     if (pid === leader || group === leader) return true;
     const seen = new Set<number>();
@@ -20,13 +23,14 @@ export function unixProcesses(parentOf: (pid: number) => Promise<number>): Unix 
   };
   return {
     async ownsListeners(leader, listeners) {
-      for (const listener of listeners) if (!(await isOf(leader, listener))) return false;
+      for (const listener of listeners) if (!(await belongsTo(leader, listener))) return false;
       return true;
     },
     async terminatePreviewProcessTree(child: ChildProcess, graceMs) {
       const { pid } = child;
       if (!pid) return;
-      // The system gives the number to somebody else only when nothing is left of the child's group.
+      // If the child has ended but its process ID exists, the ID belongs to a new process. The system reuses an ID
+      // only after the whole process group has ended.
       if (hasExited(child) && isAlive(pid)) return;
       if (await endProcessTree(pid, null, graceMs)) return;
       throw new Error(`Preview process group ${pid} remained alive after SIGKILL.`);

@@ -31,7 +31,10 @@ const ownershipScript = (leader: number, pids: number[]) =>
     `if (@(${pids.join(', ')}) | Where-Object { -not $tree[[int]$_] }) { 'foreign' } else { 'owned' }`,
   ].join(' ');
 
-/** Servers that run already can't be recognised here, so none is taken over. */
+/**
+ * Creates the functions for Windows. They can't identify servers that are already running, so previews never reuse
+ * those.
+ */
 export function createWindowsSystem(run: typeof runProgram): OperatingSystem {
   const script = async (text: string): Promise<string> => {
     const { code, stdout, stderr, failure } = await run(
