@@ -1,10 +1,13 @@
-/** Runs in the window's top document before the page's own scripts, and alone holds the channels. */
+/**
+ * Creates `window.DesktopBridge`, through which the page uses the main process. This script runs in the window's
+ * top document before the page's own scripts, and is the only one with direct access to the channels.
+ */
 import { connectToMainProcess } from '../shell/page/transport';
 import { buildDesktopBridge } from './desktop-bridge';
 import { forwardPageDiagnostics } from './page-diagnostics';
 import { armRestartButton } from './restart-button';
 
-/** The operating system, by the names that the main process uses. */
+/** Returns the operating system by its name in Node.js (`process.platform`). */
 function readPlatform({ platform }: Navigator): string {
   if (platform.startsWith('Mac')) return 'darwin';
   return platform.startsWith('Win') ? 'win32' : 'linux';

@@ -9,15 +9,15 @@ import { createFakeBridge } from './fake-bridge';
 
 const ACTIVATION_URL = githubDeviceActivationUrl('github.com');
 
-const settled = () => new Promise((resolve) => setTimeout(resolve, 0));
+const waitForPendingPromises = () => new Promise((resolve) => setTimeout(resolve, 0));
 
 describe('requests', () => {
-  it('carry exactly the declared values, with defaults and records where members shape them', async () => {
+  it('send exactly the declared arguments, including default values', async () => {
     const { bridge, sent } = createFakeBridge();
     const clicked = { type: 'click' };
     const guest = { workspaceId: 'w', tabId: 't', webContentsId: 1 };
     const calls: [() => Promise<unknown>, string, unknown[]][] = [
-      // A member without arguments, used as a click handler.
+      // A function without parameters that is used as a click handler, and therefore called with an event.
       [() => (bridge.restartApp as (event: object) => Promise<void>)(clicked), 'app:restart', []],
       [() => bridge.getDeviceIdentity(), 'session:get-device-identity', [false]],
       [() => bridge.credentials.detectMachine(), 'credentials:detect-machine', [false]],
@@ -51,7 +51,7 @@ describe('requests', () => {
 });
 
 describe('event subscriptions', () => {
-  it('are independent, carry the declared payload alone, and end once', () => {
+  it('are independent of each other, and receive only the declared arguments', () => {
     const { bridge, emit } = createFakeBridge();
     const first = vi.fn();
     const second = vi.fn();
@@ -68,18 +68,18 @@ describe('event subscriptions', () => {
 describe('login errors', () => {
   const envelope = { id: 'e1', error: { code: 'auth_failed' as const } };
 
-  it('are shown and acknowledged once, though they arrive both ways', async () => {
+  it('are reported and acknowledged only once if they arrive both as an event and as the pending error', async () => {
     const { bridge, answer, emit, sent } = createFakeBridge();
     answer(loginErrorChannels.getPending, () => envelope);
     const listener = vi.fn();
     bridge.auth.onLoginError(listener);
     emit(loginErrorChannels.raised, envelope);
-    await settled();
+    await waitForPendingPromises();
     expect(listener.mock.calls).toEqual([[{ code: 'auth_failed' }]]);
     expect(sent.filter(({ channel }) => channel === 'auth:ack-login-error')).toHaveLength(1);
   });
 
-  it('stay pending when they are malformed or nobody listens any more', async () => {
+  it('are neither reported nor acknowledged if they are malformed or the listener has unsubscribed', async () => {
     const { bridge, answer, emit, sent } = createFakeBridge();
     answer(loginErrorChannels.getPending, () => envelope);
     const listener = vi.fn();
@@ -94,14 +94,14 @@ describe('login errors', () => {
       emit(loginErrorChannels.raised, value);
     }
     end();
-    await settled();
+    await waitForPendingPromises();
     expect(listener).not.toHaveBeenCalled();
     expect(sent.map(({ channel }) => channel)).toEqual([loginErrorChannels.getPending.name]);
   });
 });
 
 describe('watch subscriptions', () => {
-  it('deliver each change of a file to its own subscription only', async () => {
+  it('receive only the file changes with their own subscription id', async () => {
     const { bridge, answer, emit, sent, listenerCount } = createFakeBridge();
     let count = 0;
     answer(fileWatchChannels.subscribe, () => ({
@@ -120,7 +120,7 @@ describe('watch subscriptions', () => {
     expect(sent.at(-1)).toEqual({ channel: 'file-watch:unsubscribe', args: ['s1'] });
   });
 
-  it('fail with the reason given, or name the path, and leave no listener', async () => {
+  it('fail with the given error or a default message, and leave no listener behind', async () => {
     const { bridge, answer, listenerCount } = createFakeBridge();
     answer(fileWatchChannels.subscribe, () => ({
       success: false as const,
@@ -143,27 +143,27 @@ describe('watch subscriptions', () => {
     expect(listenerCount(PROJECT_SOURCE_IPC.gitActionViewEvent)).toBe(0);
   });
 
-  it('keep a git snapshot that comes before the answer, in order and without its id', async () => {
+  it('deliver git snapshots in order, even if one arrives before the subscription is confirmed', async () => {
     const { bridge, answer, emit } = createFakeBridge();
-    const tell = (subscriptionId: string, scopeKey: string) =>
+    const emitSnapshot = (subscriptionId: string, scopeKey: string) =>
       emit(PROJECT_SOURCE_IPC.gitActionViewEvent, {
         subscriptionId,
         scopeKey,
       } as GitActionViewEvent);
     answer(PROJECT_SOURCE_IPC.gitActionViewSubscribe, () => {
-      tell('other', 'x');
-      tell('mine', 'early');
+      emitSnapshot('other', 'x');
+      emitSnapshot('mine', 'early');
       return { success: true as const, subscriptionId: 'mine' };
     });
     const listener = vi.fn();
     await bridge.subscribeGitActionView({}, listener);
-    tell('mine', 'late');
+    emitSnapshot('mine', 'late');
     expect(listener.mock.calls).toEqual([[{ scopeKey: 'early' }], [{ scopeKey: 'late' }]]);
   });
 });
 
 describe('events of the GitHub connection', () => {
-  it('reach the page only when they are what they claim to be', () => {
+  it('reach the page only if their data is valid', () => {
     const { bridge, emit } = createFakeBridge();
     const provider = vi.fn();
     bridge.githubIntegration.onSourceProviderChanged(provider);

@@ -21,7 +21,7 @@ import { buildFamily } from './family';
 import { buildFarewell } from './farewell';
 import { subscribeToLoginErrors } from './login-error';
 
-/** All that the window's page can reach of this computer. */
+/** Builds `window.DesktopBridge`: all functions through which the window's page can use this computer. */
 export function buildDesktopBridge(endpoint: BridgeEndpoint, platform: string) {
   const { restart, setThemeSource } = buildFamily(endpoint, applicationChannels);
   const session = buildFamily(endpoint, sessionChannels);
@@ -32,7 +32,7 @@ export function buildDesktopBridge(endpoint: BridgeEndpoint, platform: string) {
       onOpenSettingsShortcut: openSettingsShortcut,
       onCloseTabShortcut: closeTabShortcut,
     }),
-    /** Known before the first render: "darwin", "linux" or "win32". */
+    /** The operating system: "darwin", "linux" or "win32". It is available before the first render. */
     platform,
     diagnostics: buildFamily(endpoint, diagnosticsChannels),
     window: buildFamily(endpoint, windowChannels),

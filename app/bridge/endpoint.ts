@@ -2,11 +2,11 @@ import type { EventChannel, MessageChannel, RequestChannel } from '../shared/cha
 
 export type Unsubscribe = () => void;
 
-/** The window's end of the channels; only the bridge script holds it. */
+/** The connection from the window to the main process. Only the bridge script has access to it. */
 export interface BridgeEndpoint {
   request(channel: string, ...args: unknown[]): Promise<unknown>;
   message(channel: string, ...args: unknown[]): void;
-  /** The listener receives what the event carries, in the order of sending. */
+  /** Calls the listener with the arguments of each event, in the order in which the events were sent. */
   subscribe(channel: string, listener: (...args: unknown[]) => void): Unsubscribe;
 }
 

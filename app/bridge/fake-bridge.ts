@@ -3,7 +3,7 @@ import type { EventChannel, RequestChannel } from '../shared/channels/channel';
 import { buildDesktopBridge, type DesktopBridge } from './desktop-bridge';
 import type { BridgeEndpoint } from './endpoint';
 
-/** An agent runtime that takes prompts. */
+/** The status of an agent runtime that is ready for prompts. */
 export const READY_BACKEND: BackendStatus = {
   ready: true,
   mode: 'sidecar',
@@ -28,11 +28,11 @@ export const READY_BACKEND: BackendStatus = {
 
 type Handler = (...args: unknown[]) => unknown;
 
-/** The real bridge on an endpoint that a test plays: no main process, the same members. */
+/** The real bridge, connected to a fake main process that the test controls. */
 export interface FakeBridge {
   bridge: DesktopBridge;
   endpoint: BridgeEndpoint;
-  /** Every request and message so far, as it would have crossed. */
+  /** All requests and messages that the bridge has sent to the main process. */
   sent: { channel: string; args: unknown[] }[];
   answer<Args extends readonly unknown[], Answer>(
     channel: RequestChannel<Args, Answer>,

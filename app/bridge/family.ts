@@ -1,7 +1,10 @@
 import type { EventChannel, RequestChannel } from '../shared/channels/channel';
 import { type BridgeEndpoint, listen, type Unsubscribe } from './endpoint';
 
-/** What the page sees of a table of channels: requests to call, events to listen to. */
+/**
+ * The functions that a table of channels becomes for the page: a request channel becomes a function that sends
+ * the request, and an event channel becomes a function that subscribes to the event.
+ */
 export type Family<Table> = {
   [Name in keyof Table]: Table[Name] extends RequestChannel<infer Args, infer Answer>
     ? (...args: Args) => Promise<Answer>
@@ -14,7 +17,7 @@ type AnyChannel = RequestChannel<readonly unknown[], unknown> | EventChannel<rea
 
 const isChannel = (value: object): value is AnyChannel => 'kind' in value && 'name' in value;
 
-/** Builds the members of a family, nested families included, from its table of channels. */
+/** Builds the page's functions for a table of channels, including nested tables. */
 export function buildFamily<Table extends object>(
   endpoint: BridgeEndpoint,
   table: Table,

@@ -1,20 +1,22 @@
 import { farewellChannels, type IsCertain } from '../shared/channels/farewell';
 import { ask, type BridgeEndpoint, listen, type Unsubscribe } from './endpoint';
 
-type Ending = (isCertain: IsCertain) => unknown;
+type BeforeCloseCallback = (isCertain: IsCertain) => unknown;
 
 /**
- * What the page has begun and ends before its window goes. The main process waits for all of it, a
- * moment at most; a page with nothing to end lets it go at once.
+ * Returns a function that registers callbacks for the moment before the window closes, for example to save
+ * drafts. The main process waits for all callbacks to finish, but only for a limited time.
  */
-export function buildFarewell(endpoint: BridgeEndpoint): (end: Ending) => Unsubscribe {
-  const endings = new Set<Ending>();
+export function buildFarewell(
+  endpoint: BridgeEndpoint,
+): (callback: BeforeCloseCallback) => Unsubscribe {
+  const callbacks = new Set<BeforeCloseCallback>();
   listen(endpoint, farewellChannels.onFarewell, async (isCertain) => {
-    await Promise.allSettled([...endings].map(async (end) => end(isCertain)));
+    await Promise.allSettled([...callbacks].map(async (callback) => callback(isCertain)));
     await ask(endpoint, farewellChannels.ready, isCertain);
   });
-  return (end) => {
-    endings.add(end);
-    return () => endings.delete(end);
+  return (callback) => {
+    callbacks.add(callback);
+    return () => callbacks.delete(callback);
   };
 }

@@ -3,8 +3,9 @@ import { loginErrorChannels } from '../shared/channels/auth';
 import { ask, type BridgeEndpoint, listen, type Unsubscribe } from './endpoint';
 
 /**
- * A login error may have arisen before the page was there to hear of it, so the pending one is
- * asked for too. It can come both ways: each is shown once, and acknowledged so that it ends.
+ * Subscribes to login errors. Also requests the pending one, which may have occurred before the page was loaded.
+ * If an error arrives in both ways, the listener is called only once. Each error is then acknowledged, so that
+ * the main process doesn't deliver it again.
  */
 export function subscribeToLoginErrors(
   endpoint: BridgeEndpoint,

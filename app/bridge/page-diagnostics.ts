@@ -5,10 +5,10 @@ import {
 } from '../shared/renderer-diagnostics';
 import { type BridgeEndpoint, tell } from './endpoint';
 
-const SHORTEST_REPORTED_TASK_MS = 50;
-const LONG_TASK_PAUSE_MS = 5000;
+const MIN_REPORTED_TASK_MS = 50;
+const MIN_TIME_BETWEEN_REPORTS_MS = 5000;
 
-/** The text of whatever a promise was rejected with; undefined when there is none. */
+/** Converts the value with which a promise was rejected to text. Returns undefined for `undefined`. */
 export function formatRendererDiagnosticValue(value: unknown): string | undefined {
   if (value instanceof Error) return value.stack || `${value.name}: ${value.message}`;
   if (typeof value === 'string') return value;
@@ -19,7 +19,7 @@ export function formatRendererDiagnosticValue(value: unknown): string | undefine
   }
 }
 
-/** Tells the main process of uncaught errors, unhandled rejections and long tasks of the page. */
+/** Reports uncaught errors, unhandled rejections and long tasks of the page to the main process. */
 export function forwardPageDiagnostics(endpoint: BridgeEndpoint, page: Window): void {
   const report = (event: RendererDiagnosticEvent) => tell(endpoint, rendererDiagnosticEvent, event);
 
@@ -62,12 +62,15 @@ export function forwardPageDiagnostics(endpoint: BridgeEndpoint, page: Window): 
   }
 }
 
-/** At most one long task every few seconds: a busy page must not also flood the log. */
+/**
+ * Creates a filter that returns whether to report a long task. It allows one report every five seconds, so that
+ * a busy page doesn't flood the log.
+ */
 export function createLongTaskFilter(): (duration: number, startTime: number) => boolean {
   let lastReported = Number.NEGATIVE_INFINITY;
   return (duration, startTime) => {
-    if (duration < SHORTEST_REPORTED_TASK_MS) return false;
-    if (startTime - lastReported < LONG_TASK_PAUSE_MS) return false;
+    if (duration < MIN_REPORTED_TASK_MS) return false;
+    if (startTime - lastReported < MIN_TIME_BETWEEN_REPORTS_MS) return false;
     lastReported = startTime;
     return true;
   };

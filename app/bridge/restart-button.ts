@@ -2,7 +2,7 @@ import { applicationChannels } from '../shared/channels/application';
 import { RESTART_BUTTON_ID } from '../shared/recovery-page';
 import { ask, type BridgeEndpoint } from './endpoint';
 
-/** The page shown after a crash runs no script of its own; its one button works through the bridge. */
+/** Makes the restart button work on the page that is shown after a crash, which has no script of its own. */
 export function armRestartButton(endpoint: BridgeEndpoint, document: Document): void {
   document.addEventListener('DOMContentLoaded', () => {
     if (!document.URL.startsWith('data:text/html')) return;

@@ -12,7 +12,10 @@ export interface WatchChannels<Subject, Event> {
   changed: EventChannel<[event: Event]>;
 }
 
-/** The subscription's id, or the reason why there is none. */
+/**
+ * Subscribes to a subject, such as a file, and returns the id of the subscription. Rejects with the error from
+ * the main process, or with the message `failure` if there is none.
+ */
 export async function openSubscription<Subject>(
   endpoint: BridgeEndpoint,
   channel: WatchChannels<Subject, unknown>['subscribe'],
@@ -24,7 +27,7 @@ export async function openSubscription<Subject>(
   throw new Error((!answer?.success && answer?.error) || failure);
 }
 
-/** Listens to one subject of a channel that many subscriptions share. */
+/** Subscribes to the changes of one subject. All subscriptions share an event channel, so others are filtered out. */
 export async function watch<Subject, Event extends { subscriptionId: string }>(
   endpoint: BridgeEndpoint,
   channels: WatchChannels<Subject, Event>,

@@ -1,8 +1,8 @@
 import { isRecord } from '../../base/common/is-record';
 
 /**
- * What can go wrong in a sign-in or in linking a login method, as the cloud service names it; a full
- * disk and a locked key store are this computer's.
+ * The errors that can occur when the user signs in or connects another login method. The last two occur on this
+ * computer; the others are defined by the cloud service.
  */
 export const AUTH_ERROR_CODES = [
   'account_exists',
@@ -26,7 +26,7 @@ export interface AuthLoginError {
   provider?: AuthErrorProvider;
 }
 
-/** A failure that the main process keeps until the window has acknowledged it by its id. */
+/** A login error with an id. The main process keeps the error until the window has acknowledged this id. */
 export interface LoginErrorEnvelope {
   id: string;
   error: AuthLoginError;

@@ -10,11 +10,14 @@ it.each<[AuthLoginError | null, string, RegExp]>([
   [{ code: 'auth_cancelled' }, EMAIL, /^Connection canceled/],
   [{ code: 'auth_failed' }, EMAIL, /^Could not connect that login method/],
   [null, EMAIL, /^Could not connect that login method/],
-])('says for %j of %j what a link needs', (error, email, sentence) => {
-  expect(linkLoginMethodErrorMessage(error, email)).toMatch(sentence);
-});
+])(
+  'describes the error %j for the email "%s" when a login method could not be connected',
+  (error, email, sentence) => {
+    expect(linkLoginMethodErrorMessage(error, email)).toMatch(sentence);
+  },
+);
 
-it('says of all other errors the same in the settings as at the sign-in', () => {
+it('describes all other errors in the settings in the same way as at sign-in', () => {
   for (const provider of ['github', 'google', undefined] as const) {
     const error: AuthLoginError = { code: 'account_exists', ...(provider && { provider }) };
     expect(linkLoginMethodErrorMessage(error, EMAIL)).toBe(formatAuthLoginError(error));

@@ -10,7 +10,7 @@ const ACCOUNT_EXISTS: Record<AuthErrorProvider, string> = {
     'This email was registered with Google. Sign in with Google, then connect GitHub in Settings → Account.',
 };
 
-/** What the window and the page in the browser say when a sign-in could not be completed. */
+/** Returns the message for a failed sign-in, which is shown in the window and in the browser. */
 export function formatAuthLoginError(error: AuthLoginError | null): string {
   switch (error?.code) {
     case 'account_exists':
@@ -36,7 +36,7 @@ export function formatAuthLoginError(error: AuthLoginError | null): string {
   }
 }
 
-/** What the settings say when another login method could not be connected. */
+/** Returns the message that the settings show when another login method could not be connected. */
 export function linkLoginMethodErrorMessage(error: AuthLoginError | null, email: string): string {
   switch (error?.code) {
     case 'email_mismatch':

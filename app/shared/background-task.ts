@@ -1,4 +1,4 @@
-/** A command that an agent runs in the background. Times are ISO texts, empty when there is none. */
+/** A command that an agent runs in the background. Times are in ISO 8601, or empty if unknown. */
 export interface BackgroundTaskSummary {
   taskId: string;
   taskType: string;
@@ -9,7 +9,7 @@ export interface BackgroundTaskSummary {
   description: string;
   startedAt: string;
   endedAt: string;
-  /** Means something only when `hasExitCode` is true. */
+  /** Valid only if `hasExitCode` is true. */
   exitCode: number;
   hasExitCode: boolean;
   output: string;
@@ -27,7 +27,7 @@ export interface BackgroundTaskSummary {
 export interface TaskOutputChunk {
   taskId: string;
   conversationId: string;
-  /** Base64. */
+  /** The output, encoded as Base64. */
   chunk: string;
   fromStderr: boolean;
   observedOutputSize: number;
@@ -41,7 +41,7 @@ export interface TaskEvent {
     | { $case: 'outputAppended'; outputAppended: TaskOutputChunk };
 }
 
-/** A pull request that a task of the project's board refers to, as it was last seen. */
+/** The last known state of a pull request that a task on the project's board refers to. */
 export interface TaskPullRequestObservationRecord {
   taskId: string;
   taskVersion: number;

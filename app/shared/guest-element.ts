@@ -1,21 +1,21 @@
 /**
- * The element that shows a guest page inside the window's own. Its attributes are read once, when it
- * comes into the document: `src`, `partition` and `allowpopups`. Taking it out ends the guest;
- * styling, hiding and moving it on the screen leave the page as it is.
+ * The tag name of the element that shows a guest page inside the window's page. Its attributes `src`, `partition`
+ * and `allowpopups` are read only once, when it is added to the document. Removing the element closes the guest
+ * page. Styling, hiding or moving the element on the screen doesn't affect the guest page.
  */
 export const GUEST_ELEMENT = 'guest-page';
 
-/** Events of the element, with what their `detail` holds. */
+/** The element's events, with the type of their `detail`. */
 export interface GuestElementEvents {
   'guest-attached': null;
   'guest-document-ready': null;
-  /** Reason "launch-failed" when there never was one. */
+  /** The guest page's process has ended, or could not be started (reason "launch-failed"). */
   'guest-process-gone': { reason: string };
-  /** The guest script's word to the page that holds the element. */
+  /** A message from the script in the guest page to the page that contains the element. */
   'guest-message': { channel: string; args: unknown[] };
 }
 
 export interface GuestElementProperties {
-  /** The number under which the main process knows the guest; throws until it is attached. */
+  /** The guest page's id in the main process. Reading it throws until the guest page has been attached. */
   readonly contentsId: number;
 }

@@ -15,14 +15,14 @@ it.each([
     'Vostrel has no permission for /p. Change the permissions there, then try again.',
   ],
   [null, 'It failed'],
-])('says %s as %s', (error, text) => {
+])('turns "%s" into the message "%s"', (error, text) => {
   expect(failureOf(error, 'It failed').error).toBe(text);
 });
 
 it.each([
   ['https://127.0.0.1:2000/ab/shop.git', true],
   ['https://git.example.com/shop.git', false],
-])("takes the disk of Vostrel Git for the user's own, and no other remote's: %s", (url, isOurs) => {
+])('treats a full disk of the git remote %s as a full disk of this computer: %s', (url, isOurs) => {
   const said = `remote: fatal: unable to write loose object file: No space left on device
 To ${url}
  ! [remote rejected] main -> main (unpacker error)`;
@@ -32,6 +32,6 @@ To ${url}
 it.each([
   'error: failed to write new configuration file /shop/.git/config.lock',
   "fatal: cannot update ref 'refs/heads/a': couldn't write '/shop/.git/refs/heads/a.lock'",
-])('knows a full disk by what git can write no more: %s', (said) => {
+])('recognizes a full disk by the git error "%s"', (said) => {
   expect(isAboutFullDisk(said)).toBe(true);
 });

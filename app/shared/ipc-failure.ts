@@ -8,7 +8,7 @@ export interface IpcFailure {
   retryable?: boolean;
 }
 
-/** The answer of what was not done. The error is a sentence for the user. */
+/** Creates the response to a request that failed. The error is a message for the user. */
 export function refuse(error: string): { success: false; error: string };
 export function refuse(error: string, code?: string): IpcFailure;
 export function refuse(error: string, code?: string): IpcFailure {
@@ -16,21 +16,24 @@ export function refuse(error: string, code?: string): IpcFailure {
 }
 
 export const DISK_FULL = 'The disk is full. Free some space, then try again.';
-/** What a remote says of its own disk. That of Vostrel Git is this computer's. */
-const IS_ELSEWHERE = /^remote: [\s\S]*^To (?!https:\/\/127\.0\.0\.1:)/m;
-/** Whether a program says that it was the disk. */
-export const isAboutFullDisk = (words: string): boolean =>
-  gitSaysDiskIsFull(words) && !IS_ELSEWHERE.test(words);
-const FORBIDDEN = ['EACCES', 'EPERM', 'EROFS'];
+/**
+ * Matches errors that a git remote reports about its own disk. Vostrel Git (at 127.0.0.1) is excluded, because it
+ * uses the disk of this computer.
+ */
+const REMOTE_DISK_ERROR = /^remote: [\s\S]*^To (?!https:\/\/127\.0\.0\.1:)/m;
+/** Returns whether the error output of a program reports that this computer's disk is full. */
+export const isAboutFullDisk = (output: string): boolean =>
+  gitSaysDiskIsFull(output) && !REMOTE_DISK_ERROR.test(output);
+const PERMISSION_ERROR_CODES = ['EACCES', 'EPERM', 'EROFS'];
 
-/** What the system refused, in words that say what to do. */
+/** Returns a message that tells the user how to solve an error of the file system, or null for other errors. */
 function describeSystemError(code: unknown, path: unknown): string | null {
   if (code === 'ENOSPC') return DISK_FULL;
-  if (!FORBIDDEN.includes(String(code)) || !hasText(path)) return null;
+  if (!PERMISSION_ERROR_CODES.includes(String(code)) || !hasText(path)) return null;
   return `Vostrel has no permission for ${path}. Change the permissions there, then try again.`;
 }
 
-/** What an error has to say to the page: its sentence, and what it knows besides. */
+/** Converts an error to a response for the page. `fallback` is the message if the error has none. */
 export function failureOf(error: unknown, fallback: string): IpcFailure {
   const { message, code, path, retryable } = (error ?? {}) as {
     message?: unknown;

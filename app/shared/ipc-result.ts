@@ -1,14 +1,14 @@
-/** The answer of a request that can fail in ways the user should read about. */
+/** The response to a request that can fail with an error message for the user. */
 export type IpcResult<Data extends object = object> =
   | ({ success: true } & Data)
   | {
       success: false;
-      /** A sentence for the user. */
+      /** A message for the user. */
       error: string;
       code?: string;
       retryable?: boolean;
       details?: Record<string, unknown>;
     };
 
-/** A record whose fields belong to the service that answers the channel. */
+/** An object whose fields are defined by the service that sends it. */
 export type ServiceRecord = Readonly<Record<string, unknown>>;

@@ -1,4 +1,7 @@
-/** Takes the host name as a URL gives it, so that short forms have become full ones. */
+/**
+ * Returns whether a host name refers to this computer. Pass the `hostname` of a `URL`, which has expanded short
+ * forms such as "127.1".
+ */
 export const isLoopbackPreviewHost = (host: string): boolean =>
   host === 'localhost' ||
   host.endsWith('.localhost') ||
@@ -11,18 +14,21 @@ export const isLoopbackUrl = (text: string): boolean =>
 export const portOf = ({ port, protocol }: URL): number =>
   Number(port) || (protocol === 'https:' ? 443 : 80);
 
-/** All names of this computer are one: servers print whichever they like. */
+/**
+ * Returns whether both URLs have the same protocol and port on this computer. The host names may differ, because
+ * development servers print different ones, such as "localhost" and "127.0.0.1".
+ */
 export const sameLoopbackOrigin = (one: URL, other: URL): boolean =>
   one.protocol === other.protocol &&
   isLoopbackPreviewHost(one.hostname) &&
   isLoopbackPreviewHost(other.hostname) &&
   portOf(one) === portOf(other);
 
-/** The same page at another origin. */
+/** Returns the second URL with the origin of the first. */
 export const atOrigin = ({ origin }: URL, { pathname, search, hash }: URL): string =>
   origin + pathname + search + hash;
 
-/** The same page on another port. */
+/** Returns the URL with another port. */
 export function onPort(url: URL, port: number): URL {
   const moved = new URL(url);
   moved.port = String(port);

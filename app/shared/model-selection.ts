@@ -1,4 +1,4 @@
-/** Which model works for a conversation, as the cloud service stores it. */
+/** The model that is selected for a chat, in the format that the cloud service stores. */
 export interface ModelSelection {
   provider: string;
   model_id: string;

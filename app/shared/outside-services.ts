@@ -1,6 +1,9 @@
 import { type Environment, SETTING } from '../../base/common/setting-names';
 
-/** The page's policy admits these services exactly where the page uses them. */
+/**
+ * These functions decide whether the page uses a third-party service. The page's content security policy depends
+ * on them too, so that it allows exactly the services that are used.
+ */
 
 export const isAnalyticsOn = (env: Environment): boolean =>
   env[SETTING.analyticsEnabled] === 'true' && env[SETTING.applicationEnvironment] === 'production';

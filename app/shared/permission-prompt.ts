@@ -5,23 +5,23 @@ export interface PermissionChoice {
   /** The button's text. */
   label: string;
   behavior: 'allow' | 'deny';
-  /** How far the answer holds. */
+  /** Whether the answer applies only once, to the whole chat ("thread"), or to the whole project. */
   grantScope: 'once' | 'thread' | 'project';
   pattern: string;
   risk: PermissionRisk;
   isDefault: boolean;
 }
 
-/** An agent wants to do something that the user has to allow. */
+/** A request for the user's permission to do what an agent is about to do. */
 export interface PermissionPrompt {
-  /** By which the answer finds its way back. */
+  /** Identifies the request to which the answer belongs. */
   correlationId: string;
   requestId: string;
   toolName: string;
   toolInput: Record<string, unknown>;
-  /** What is to be done, in the application's own words. */
+  /** What the agent is about to do, in the application's own words. */
   description: string;
-  /** To what, in words that anybody may have chosen, such as the name of a file or a branch. */
+  /** What the action applies to, such as a file or a branch. Its name may be untrusted text. */
   target?: string;
   choices: PermissionChoice[];
   command: string;
@@ -29,11 +29,11 @@ export interface PermissionPrompt {
   risk: PermissionRisk;
   reason: string;
   conversationId?: string;
-  /** Whoever wants it, when that is not the user of this computer. */
+  /** The name of the collaborator who needs the permission, if it isn't for the user of this computer. */
   askedBy?: string;
-  /** What the agent works on that wants it, when that is not the agent of the chat. */
+  /** The title of the subagent's task, if a subagent makes the request instead of the chat's own agent. */
   delegatedTitle?: string;
-  /** The changes of files that it is about, as a diff. */
+  /** The file changes that need permission, as a diff. */
   patch?: string;
 }
 
@@ -41,11 +41,11 @@ export interface PermissionDecision {
   requestId: string;
   allowed: boolean;
   reason: string;
-  /** Empty for a plain refusal. */
+  /** The id of the choice; empty if the user refused without choosing one. */
   choiceId: string;
 }
 
-/** The open questions; of two snapshots the one with the higher revision is the newer. */
+/** The permission prompts that are waiting for an answer. A newer snapshot has a higher revision. */
 export interface PermissionSnapshot {
   revision: number;
   prompts: PermissionPrompt[];

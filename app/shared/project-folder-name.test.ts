@@ -12,7 +12,7 @@ it.each([
   ['Shop:2', 'shop_2'],
   ['C# notes', 'c__notes'],
   ['FAQ?', 'faq_'],
-])('puts the project "%s" into the folder "%s"', (name, folder) => {
+])('accepts the project name "%s" and converts it to the folder name "%s"', (name, folder) => {
   expect(projectFolderNameError(name, 'win32')).toBeNull();
   expect(normalizeProjectFolderName(name)).toBe(folder);
 });
@@ -27,15 +27,18 @@ it.each([
   ['a\u200db', REFUSED],
   ['a\nb', REFUSED],
   ['a\ud800', REFUSED],
-  // Only the folder's name is empty.
+  // The project's name isn't empty, but the folder's name would be.
   ["'", REFUSED],
   [`${'é'.repeat(118)}e`, null],
   ['é'.repeat(119), REFUSED],
-])('says what is wrong with the name %j', (name, error) => {
+])('returns an error for the project name %j if it is not allowed', (name, error) => {
   expect(projectFolderNameError(name, 'linux')).toEqual(error);
 });
 
-it.each(['con.txt', 'Lpt9', 'shop.', 'a<b', 'what*'])('refuses "%s" on Windows alone', (name) => {
-  expect(projectFolderNameError(name, 'win32')).toEqual(REFUSED);
-  expect(projectFolderNameError(name, 'darwin')).toBeNull();
-});
+it.each(['con.txt', 'Lpt9', 'shop.', 'a<b', 'what*'])(
+  'rejects the project name "%s" only on Windows',
+  (name) => {
+    expect(projectFolderNameError(name, 'win32')).toEqual(REFUSED);
+    expect(projectFolderNameError(name, 'darwin')).toBeNull();
+  },
+);

@@ -1,21 +1,25 @@
-/** A file name holds 255 bytes; the folder of the chats' worktrees has the project's name before its own ending. */
+/**
+ * The longest name of a project's folder. The folder for the worktrees of its chats has the same name with a
+ * suffix, and file names are limited to 255 bytes.
+ */
 const MAX_PROJECT_NAME_BYTES = 255 - '-vostrel-worktrees'.length;
 
 const OUTER_SPACES = /^\p{Zs}+|\p{Zs}+$/gu;
-const NOT_WRITTEN = /[/\\\p{Cc}\p{Cf}\p{Cs}]/u;
+const FORBIDDEN_CHARACTERS = /[/\\\p{Cc}\p{Cf}\p{Cs}]/u;
 const REFUSED_ON_WINDOWS = /[<>:"|?*]|[. ]$|^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
 
 const trimmed = (name: string): string => name.normalize('NFC').replace(OUTER_SPACES, '');
 
 /**
- * A colon ends an entry of PATH: in such a folder `npm run` finds no program. The other two end the path
- * of an address: from there development servers hand out files as they lie on the disk.
+ * Replaces characters that cause problems in the path of a project. A colon separates the entries of PATH, so
+ * `npm run` would find no programs. "#" and "?" end the path of a URL, so development servers would serve source
+ * files without processing them.
  */
-const withoutSeparators = (name: string): string => name.replace(/[:#?]/g, '_');
+const replaceSeparators = (name: string): string => name.replace(/[:#?]/g, '_');
 
-/** The folder that a project of this name gets: "My App" lies in "my_app". */
+/** Returns the name of a project's folder: "My App" becomes "my_app". */
 export const normalizeProjectFolderName = (name: string): string =>
-  withoutSeparators(trimmed(name))
+  replaceSeparators(trimmed(name))
     .toLowerCase()
     .replace(/['’]/g, '')
     .replace(/\p{Zs}+/gu, '_')
@@ -23,14 +27,14 @@ export const normalizeProjectFolderName = (name: string): string =>
 
 const isInvalid = (name: string, platform: string): boolean =>
   name.trim() === '' ||
-  NOT_WRITTEN.test(name) ||
+  FORBIDDEN_CHARACTERS.test(name) ||
   /^\.+$/.test(name) ||
   new TextEncoder().encode(name).length > MAX_PROJECT_NAME_BYTES ||
   (platform === 'win32' && REFUSED_ON_WINDOWS.test(name));
 
-/** What is wrong with a project's name, as a sentence; null when nothing is. */
+/** Returns a message that explains why a project's name isn't allowed, or null if it is. */
 export function projectFolderNameError(value: unknown, platform: string): string | null {
-  const name = typeof value === 'string' ? withoutSeparators(trimmed(value)) : '';
+  const name = typeof value === 'string' ? replaceSeparators(trimmed(value)) : '';
   if (!name) return 'Project name is required.';
   return [name, normalizeProjectFolderName(name)].some((form) => isInvalid(form, platform))
     ? 'Choose a shorter name without path separators, control characters, or characters reserved by this operating system.'

@@ -1,4 +1,4 @@
-/** What a new project can begin with; "scratch" is an empty folder, the others bring a running page. */
+/** The templates for new projects. "scratch" is an empty folder; the others contain a working web app. */
 export const PROJECT_STARTERS = ['nextjs', 'vite-fastapi', 'scratch'] as const;
 
 export type ProjectStarter = (typeof PROJECT_STARTERS)[number];

@@ -1,13 +1,14 @@
 import { isLoopbackPreviewHost } from './loopback-url';
 
-/** The public service that answers a site's icon. */
+/** A public service that returns the icon of a website. */
 const FAVICON_SERVICE = 'https://www.google.com/s2/favicons';
 
 const IP_ADDRESS = /^[\d.]+$|^\[/;
 
 /**
- * Where to find the icon of a link's site; null for links that no public service can know. It hears the
- * end of the name alone: an answer may hold a link whose name says what nobody else is to know.
+ * Returns the URL of the icon for a link's website, or null for addresses that the public service can't know,
+ * such as local ones. The URL contains only the last two parts of the host name, because the beginning may be
+ * confidential.
  */
 export function promptLinkFaviconUrl(link: string): string | null {
   const url = URL.canParse(link) ? new URL(link) : null;

@@ -1,2 +1,2 @@
-/** Ids of conversations and prompts as links carry them. */
+/** Matches the ids of chats and prompts in links. */
 export const PROMPT_LINK_ID_PATTERN = /^[A-Za-z0-9_.:-]{1,200}$/;

@@ -1,6 +1,6 @@
 import type { ModelSelection } from './model-selection';
 
-/** A prompt as the window hands it over; with the same ids again, it is the same prompt. */
+/** A prompt that the window sends. If one arrives again with the same ids, it counts as the same prompt. */
 export interface PromptSubmissionPayload {
   conversationId: string;
   message: string;
@@ -9,29 +9,29 @@ export interface PromptSubmissionPayload {
   defaultCodingExecutor?: string | null;
   /** Ids of uploaded files. */
   attachmentFilenames?: readonly string[];
-  /** What else is attached: selected text, answers, annotations of pages. */
+  /** Other attached context, such as selected text, answers or annotations of pages. */
   contextPills?: readonly unknown[];
   clientMessageId: string;
   intent?: {
-    /** "send", "interrupt", or "promote_interrupt" for a message that waits in the queue. */
+    /** "send", "interrupt", or "promote_interrupt" to interrupt the agent with a message that is already queued. */
     mode: string;
     expectedActiveCommandId?: string | null;
     targetCommandId?: string | null;
   };
-  /** What the automatic choice of a model has answered. */
+  /** The next four fields contain the result of the automatic model selection. */
   routingExpectedFundingKind?: string;
   routingExpectedCredentialProvider?: string;
   routingClassifier?: string;
   routingParentDecisionId?: string;
-  /** The prompt whose turn is asked for again. */
+  /** The id of the command that this prompt retries. */
   retryOfCommandId?: string;
-  /** When the user acted, as an ISO text, and the milliseconds since. */
+  /** When the user sent the prompt, in ISO 8601. The next two fields are the milliseconds since then. */
   actionStartedAt?: string;
   preparationElapsedMs?: number;
   effectivePreparationElapsedMs?: number;
 }
 
-/** The runtime has taken the prompt. */
+/** The confirmation that the agent runtime has accepted a prompt. */
 export interface PromptSubmissionReceipt {
   status: string;
   commandId?: string;
@@ -45,11 +45,11 @@ export type PromptSubmissionResult =
   | ({ success: true } & PromptSubmissionReceipt)
   | {
       success: false;
-      /** A sentence for the user. */
+      /** A message for the user. */
       error: string;
       code: string;
       retryable: boolean;
       classification: 'transient_retryable' | 'submission_ambiguous' | 'terminal_actionable';
-      /** The prompt certainly never reached the runtime. */
+      /** Whether it is certain that the prompt was not accepted. */
       admissionRejected: boolean;
     };

@@ -1,4 +1,4 @@
-/** The button of the page that stands in for a broken interface; the bridge makes it work. */
+/** The id of the restart button on the page that replaces the interface after a crash. */
 export const RESTART_BUTTON_ID = 'vostrel-restart-app';
 
 export const RECOVERY_TEXTS = {
@@ -8,8 +8,8 @@ export const RECOVERY_TEXTS = {
 };
 
 /**
- * One look for two screens: the page that takes the place of a dead interface, and what an interface
- * shows that can't draw itself. Neither has anything else to rely on, so every value stands here.
+ * The styles of two screens: the page that replaces the interface after a crash, and the message that the
+ * interface shows if it can't be rendered. They use no other styles or variables, which may not be loaded.
  */
 export const RECOVERY_STYLE = `
 .recovery { position: fixed; z-index: 2147483647; inset: 0; display: grid; overflow: auto; padding: 24px; place-items: center; background: #17181d; color: #ebebf0; color-scheme: dark; font: 13px/20px system-ui, sans-serif; }

@@ -4,11 +4,11 @@ export interface RefreshFailure {
   detail: string | null;
   errorCode: string | null;
   status: number;
-  /** The service says everything in JSON; another program on its port may not. */
+  /** Whether the response was JSON. If not, it may come from another program that uses the service's port. */
   isJson: boolean;
 }
 
-/** Reads why the service did not renew a token. What is no JSON counts as its own explanation. */
+/** Reads why the cloud service refused to refresh a token. If the response isn't JSON, its text is the detail. */
 export async function readRefreshFailure(response: Response): Promise<RefreshFailure> {
   const { status } = response;
   const text = await response.text().catch(() => '');

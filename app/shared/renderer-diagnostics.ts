@@ -1,4 +1,4 @@
-/** What the window's page tells the main process about its own troubles. */
+/** A problem in the window's page that is reported to the main process. */
 export type RendererDiagnosticEvent =
   | {
       kind: 'window-error';
@@ -11,7 +11,7 @@ export type RendererDiagnosticEvent =
   | { kind: 'unhandled-rejection'; message: string; stack?: string; details?: string }
   | { kind: 'long-task'; durationMs: number; startTimeMs: number };
 
-/** Browsers report these as errors although nothing is wrong: the next frame delivers the rest. */
+/** Errors that browsers report although nothing is wrong: the notifications are delivered in the next frame. */
 export const BENIGN_RENDERER_DIAGNOSTIC_PATTERNS = [
   /^ResizeObserver loop completed with undelivered notifications\.?$/i,
   /^ResizeObserver loop limit exceeded\.?$/i,

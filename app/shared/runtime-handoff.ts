@@ -1,4 +1,4 @@
-/** Where the move of a conversation's work between this computer and the cloud stands. */
+/** The progress of moving a chat between this computer and the cloud. */
 export type RuntimeHandoffPhase =
   | 'idle'
   | 'securing'
@@ -16,48 +16,48 @@ export type RuntimeHandoffPhase =
 
 export type HandoffDirection = 'to_cloud' | 'to_local';
 
-/** The commit that holds the work, and the branch that it is on. */
+/** The commit that contains the chat's work, and its branch. */
 export interface HandoffRevision {
-  /** On GitHub its full name, on Vostrel Git its path. */
+  /** The repository's full name on GitHub, or its path on Vostrel Git. */
   repository: string;
   branch: string;
-  /** Where a pull request would go; branches that the cloud has made for itself have none. */
+  /** The branch that a pull request would be merged into. Absent for branches that the cloud created itself. */
   base_branch?: string;
   sha: string;
   author_name: string;
   author_email: string;
 }
 
-/** The cloud service's record of a conversation's last move: it alone decides who works on it. */
+/** The cloud service's record of a chat's last handoff. It alone determines where the chat's agent runs. */
 export interface RuntimeHandoffStatus {
   conversation_id: string;
-  /** Every call of one move names it. */
+  /** Identifies the handoff in all requests that belong to it. */
   handoff_id?: string | null;
   phase: RuntimeHandoffPhase;
   direction?: HandoffDirection | null;
   protocol_version?: number;
   strict_actor_placement?: boolean;
   runtime_connected?: boolean;
-  /** "waking", "stopping", "degraded"; anything else is a pause. */
+  /** "waking", "stopping" or "degraded". With any other value, the sandbox is paused. */
   cloud_runtime_state?: string | null;
-  /** "daytona" has to be woken before a return. */
+  /** The provider of the sandbox. One of "daytona" must be woken before the chat can return to this computer. */
   runtime_provider?: string | null;
   status_message?: string | null;
   safe_to_close?: boolean;
   origin?: unknown;
   failure_reason?: string | null;
   recovery_required?: boolean;
-  /** An older session in the cloud can't return before it has been recovered. */
+  /** Whether the chat's cloud session is from an older version, and must be recovered before the chat can return. */
   migration_required?: boolean;
   compatibility_message?: string | null;
   git_revision?: HandoffRevision | null;
   source_transport?: 'github' | 'forgejo' | null;
-  /** The project on Vostrel Git. */
+  /** The id of the project on Vostrel Git. */
   forge_project_id?: string | null;
   warnings?: unknown;
 }
 
-/** What the cloud service can do for a move; whatever it doesn't name, it can't. */
+/** The handoff features that the cloud service supports. Those that are absent are not supported. */
 export interface RuntimeHandoffReadiness {
   ready: boolean;
   protocol_version?: number;
@@ -77,14 +77,14 @@ export interface RuntimeHandoffReadiness {
   reason?: string | null;
 }
 
-/** How the sandbox of a conversation fares. */
+/** The state of a chat's sandbox. */
 export interface CloudActivity {
   ready?: boolean;
   state?: string;
   failure_reason?: string | null;
 }
 
-interface Move {
+interface HandoffState {
   phase: RuntimeHandoffPhase | null;
   direction?: HandoffDirection | null;
 }
@@ -95,30 +95,33 @@ const SETTLED_PHASES = new Set<RuntimeHandoffPhase>(['idle', 'active_cloud', 'fa
 export const INCOMPATIBLE_CLOUD =
   'Cloud runtime requires a compatible Vostrel backend. Update the backend before continuing.';
 
-export const isHandoffInFlight = ({ phase }: Move): boolean =>
+export const isHandoffInFlight = ({ phase }: HandoffState): boolean =>
   phase !== null && !SETTLED_PHASES.has(phase);
 
-/** A return to this computer that failed leaves the work in the cloud. */
-export const isCloudAuthority = ({ phase, direction }: Move): boolean =>
+/** Returns whether the chat's work is in the cloud. That is also the case if its return to this computer failed. */
+export const isCloudAuthority = ({ phase, direction }: HandoffState): boolean =>
   phase === 'active_cloud' || (phase === 'failed' && direction === 'to_local');
 
-export const isReturned = ({ phase, direction }: Move): boolean =>
+export const isReturned = ({ phase, direction }: HandoffState): boolean =>
   phase === 'idle' && direction === 'to_local';
 
-/** Without it this computer and the cloud could both take a conversation's prompts. */
+/**
+ * Returns whether the cloud service ensures that a chat runs in only one place. Otherwise, this computer and the
+ * cloud could both accept its prompts.
+ */
 export const supportsStrictActorPlacement = (
   cloud: Pick<RuntimeHandoffStatus, 'protocol_version' | 'strict_actor_placement'>,
 ): boolean =>
   cloud.protocol_version === RUNTIME_HANDOFF_PROTOCOL_VERSION &&
   cloud.strict_actor_placement === true;
 
-/** How long to wait between two questions whether a sandbox is awake. */
+/** The intervals at which the application checks whether a sandbox is awake, and when it gives up. */
 export const CLOUD_WAKE = {
   deadlineMs: 22 * 60_000,
   firstDelayMs: 1000,
   longestDelayMs: 10_000,
 };
 
-/** The sandbox won't wake by itself; null while it still may. */
+/** Returns why the sandbox can't wake up, or null if it still may. */
 export const wakeFailure = ({ state, failure_reason }: CloudActivity): string | null =>
   state === 'suspended' || state === 'degraded' ? (failure_reason ?? null) : null;

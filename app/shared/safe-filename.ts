@@ -1,7 +1,10 @@
-/** Of these nothing can run by itself; everything else is only shown in the file manager. */
+/**
+ * The types of files that may be opened directly, because that can't start a program. All others are only shown
+ * in the file manager.
+ */
 const SAFE_DEFAULT_OPEN_EXTENSIONS = ['docx', 'jpeg', 'jpg', 'md', 'pdf', 'png', 'txt'];
 
-/** Inside a name these are meant to be overlooked, as in "report.exe.pdf". */
+/** Extensions of programs. In the middle of a name, as in "report.exe.pdf", they suggest an attempt to deceive. */
 const DANGEROUS_INNER_EXTENSION_NAMES = new Set(
   (
     'app appref-ms bat cmd com command cpl desktop dll exe gadget hta inf ins isp jar js jse lnk ' +
@@ -13,13 +16,13 @@ const DANGEROUS_INNER_EXTENSION_NAMES = new Set(
 const REFUSED_CHARACTERS = /[\u0000-\u001f\u007f<>:"|?*]/g;
 const RESERVED_DEVICE_NAME = /^(?:con|prn|aux|nul|conin\$|conout\$|clock\$|(?:com|lpt)[1-9¹²³])$/i;
 
-const lastPiece = (name: string) => name.split(/[/\\]/).at(-1) || 'file';
+const lastPathSegment = (name: string) => name.split(/[/\\]/).at(-1) || 'file';
 const isReserved = (name: string) =>
   RESERVED_DEVICE_NAME.test((name.split('.')[0] ?? '').replace(/[. ]+$/, ''));
 
-/** A name that every file system takes, without a way into another folder. */
+/** Returns a name that is valid on every file system and can't lead to another folder. */
 export function safeFilename(name: string): string {
-  const cleaned = lastPiece(name)
+  const cleaned = lastPathSegment(name)
     .replace(REFUSED_CHARACTERS, '_')
     .trim()
     .replace(/[. ]+$/, '');
@@ -27,7 +30,10 @@ export function safeFilename(name: string): string {
   return isReserved(cleaned) ? `_${cleaned}` : cleaned;
 }
 
-/** The name for a copy that another program gets, and whether a program may open such a file at once. */
+/**
+ * Returns the name for a copy of a file that will be opened in another program, and whether it is safe to open
+ * that copy directly.
+ */
 export function prepareOpenFilename(rawName: string): { name: string; opensByDefault: boolean } {
   const name = safeFilename(rawName);
   const innerExtensions = name.split('.').slice(1, -1);
@@ -35,7 +41,7 @@ export function prepareOpenFilename(rawName: string): { name: string; opensByDef
   return {
     name,
     opensByDefault:
-      // Whatever had to be mended was not an honest name.
+      // A name that had to be corrected may be an attempt to deceive.
       name === rawName &&
       !innerExtensions.some((inner) =>
         DANGEROUS_INNER_EXTENSION_NAMES.has(inner.trim().toLowerCase()),

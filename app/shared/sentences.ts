@@ -1,6 +1,6 @@
 export { SERVICE_AWAY } from '../../base/common/service-away';
 
-/** What both processes have to tell the user, in the same words. */
+/** Messages for the user that both the main process and the window show. */
 export const SESSION_EXPIRED = 'Your session has expired. Please sign in again.';
 
 export const CODEX_PAID_PLAN_REQUIRED =

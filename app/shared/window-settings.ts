@@ -10,7 +10,10 @@ import { isAnalyticsOn, isSupportWidgetOn } from './outside-services';
 
 const SUPPORT_WIDGET_SCRIPT_FALLBACK = 'https://widget.intercom.io/widget/';
 
-/** What the window must know before its first request; one built page serves every address. */
+/**
+ * The settings that the page needs before its first request. They are not part of the build, so that the same
+ * build works with any cloud service.
+ */
 export interface WindowSettings {
   apiUrl: string;
   websocketUrl: string;
@@ -25,9 +28,9 @@ export interface WindowSettings {
   supportWidgetScriptUrl: string;
   cloudPreviewDomains: string[];
   githubHost: string;
-  /** Where plans are paid; without one there is nothing to buy. */
+  /** The host of the checkout page for paid plans. Without it, no plans are sold. */
   checkoutHost: string | null;
-  /** Where payments are managed. */
+  /** The host of the page where users manage their payments. */
   billingPortalHost: string | null;
 }
 
@@ -60,12 +63,12 @@ export function readWindowSettings(env: Environment): WindowSettings {
   };
 }
 
-/** The script that the page loads before all others. */
+/** Returns the script that stores the settings in a global variable. The page loads it before all other scripts. */
 export function windowSettingsScript(env: Environment): string {
   return `window.${WINDOW_SETTINGS_GLOBAL} = ${JSON.stringify(readWindowSettings(env))};\n`;
 }
 
-/** What that script has set; a page without it takes the defaults. */
+/** Returns the settings from the global variable, or the defaults if the script has not been loaded. */
 export const loadedWindowSettings = (): WindowSettings =>
   (globalThis as { [WINDOW_SETTINGS_GLOBAL]?: WindowSettings })[WINDOW_SETTINGS_GLOBAL] ??
   readWindowSettings({});

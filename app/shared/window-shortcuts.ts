@@ -1,5 +1,5 @@
-/** A key as the main process hears it, in the application's page and in those of the in-app browser. */
-interface HeardKey {
+/** A key event that the main process receives from the application's page or a page in the built-in browser. */
+interface KeyEvent {
   type: 'keyDown' | 'keyUp';
   key: string;
   control: boolean;
@@ -8,8 +8,8 @@ interface HeardKey {
   meta: boolean;
 }
 
-/** W with the platform's own modifier and no other. */
-export function isCloseTabShortcut(input: HeardKey, platform: string): boolean {
+/** Returns whether this is Cmd+W on macOS or Ctrl+W elsewhere, without further modifier keys. */
+export function isCloseTabShortcut(input: KeyEvent, platform: string): boolean {
   const [primary, other] =
     platform === 'darwin' ? [input.meta, input.control] : [input.control, input.meta];
   return (
@@ -22,5 +22,5 @@ export function isCloseTabShortcut(input: HeardKey, platform: string): boolean {
   );
 }
 
-export const isSettingsShortcut = ({ type, key, control, meta }: HeardKey): boolean =>
+export const isSettingsShortcut = ({ type, key, control, meta }: KeyEvent): boolean =>
   type === 'keyDown' && key === ',' && (control || meta);

@@ -1,63 +1,71 @@
 import type { Emits, Preventable } from './events';
 
 export interface SecondLaunch {
-  /** The other process's command line, without its executable. */
+  /** The second process's command-line arguments, without the executable. */
   arguments: string[];
   workingFolder: string;
 }
 
 export type ApplicationEvents = {
-  /** The last window is gone. */
+  /** The last window has closed. */
   'window-all-closed': [];
-  /** The user asked for the application again (macOS: a click on its icon). */
+  /** The user activated the application again, for example by clicking its icon on macOS. */
   activate: [];
-  /** Someone asked to quit; held back, the application goes on until `quit()` raises it again. */
+  /** `quit()` was called. If a listener calls `preventDefault()`, the application keeps running. */
   'quit-requested': [Preventable];
   'second-launch': [SecondLaunch];
-  /** macOS hands over a link of the application's own scheme. */
+  /** macOS asks the application to open a link with the application's own URL scheme. */
   'open-url': [Preventable, url: string];
 };
 
-/** Facts and life cycle of the application. */
+/** Information about the application, and control of its life cycle. */
 export interface ShellApplication extends Emits<ApplicationEvents> {
   readonly isPackaged: boolean;
   readonly version: string;
-  /** The application's own folder, and the one of its packaged resources. */
+  /** The folder with the application's files, and the one with its packaged resources. */
   readonly applicationFolder: string;
   readonly resourcesFolder: string;
-  /** The folder under which each application of this user keeps its data. */
+  /** The folder in which each application of this user has its own data folder, such as `~/.config`. */
   readonly applicationDataFolder: string;
   homeFolder(): string;
 
   name: string;
-  /** Set before anything is written; the window's profile and every store lie in it. */
+  /** The folder for the window's browser profile and all stored data. Set it before anything is written. */
   userDataFolder: string;
 
   /**
-   * True when this process is the only one on its user-data folder. Otherwise the first process
-   * has been given this one's command line as `second-launch`.
+   * Returns true if no other process uses the user data folder. Otherwise, the other process gets a
+   * `second-launch` event with this one's command line.
    */
   acquireInstanceLock(): Promise<boolean>;
 
-  /** For the way out: a second launch now waits for this process's end, and takes its place. */
+  /**
+   * Marks this process as ending. If the user starts the application now, the new process waits until this
+   * one has ended, and then runs in its place.
+   */
   makeWay(): void;
 
-  /** Settles when windows can be created. */
+  /** Resolves when windows can be created. */
   whenReady(): Promise<void>;
 
   quit(): void;
-  /** Starts the application again after this process has ended, without the link that opened it. */
+  /**
+   * Makes the application start again when this process ends. Links on its command line are not opened again.
+   */
   relaunch(): void;
-  /** Ends at once, without asking anyone; the browsers are closed first. */
+  /** Closes the browsers and ends the process, without a `quit-requested` event. */
   exit(code: number): void;
 
-  /** Links of this scheme come to the application, started as `arguments` say when unpackaged. */
+  /**
+   * Makes the application the system's handler for links with this URL scheme, and returns whether that
+   * worked. `launch` is the command that opens a link; by default, it is this process's own.
+   */
   registerLinkScheme(
     scheme: string,
     launch?: { executable: string; arguments: string[] },
   ): Promise<boolean>;
   isLinkSchemeHandler(scheme: string): Promise<boolean>;
 
-  /** How a child process runs a plain script with the application's own executable. */
+  /** Returns the executable and the environment variables with which a child process runs a plain script. */
   scriptRuntime(): { executable: string; environment: Record<string, string> };
 }

@@ -9,11 +9,11 @@ it.each([
   ['long texts', [{ diff: `\ufeff${'é\n'.repeat(200_000)}`, bytes: new Uint8Array([1]) }]],
   ['a long text with half a character', '\ud800'.repeat(300_000)],
   ['bytes deep inside', [{ files: [{ name: 'a', content: new Uint8Array([0, 255]) }] }, 5]],
-])('carries %s', (_name, value) => {
+])('returns an equal value after packing and unpacking %s', (_name, value) => {
   expect(carryValue(value)).toEqual(value);
 });
 
-it('leaves what it was given as it was', () => {
+it('does not modify the value that it packs', () => {
   const value = { content: new Uint8Array([7]) };
   const { packed } = packValue(value);
   expect(packed.value).toEqual({ content: null });
@@ -23,7 +23,7 @@ it('leaves what it was given as it was', () => {
 it.each([
   ['a prototype', { value: {}, bytes: [['__proto__', 'polluted']] }],
   ['a place that is not there', { value: [], bytes: [[3]] }],
-])('refuses a path to %s', (_name, packed) => {
+])('throws a TypeError when a packed value contains a path to %s', (_name, packed) => {
   expect(() => unpackValue(packed, [new Uint8Array()])).toThrow(TypeError);
   expect({}).not.toHaveProperty('polluted');
 });

@@ -1,57 +1,61 @@
 /// <reference lib="es2024.string" />
 /**
- * How values cross between main process and page: as JSON, beside which byte arrays and long texts
- * travel as bytes and missing values as what they are. Both ends use this file.
+ * Converts values for the transfer between the main process and a page. They are sent as JSON. Byte arrays
+ * and long texts are sent separately as bytes, and `undefined` is restored. Both sides use this file.
  */
+
+/** The keys and indexes that lead from a value to one of its parts. */
 export type Path = (string | number)[];
 
 export interface PackedValue {
   value: unknown;
-  /** Where an `undefined` stood that JSON would turn into null. */
+  /** The positions of `undefined` values, which JSON would turn into null. */
   missing?: Path[];
-  /** Where the byte arrays stood, in the order in which they travel. */
+  /** The positions of the byte arrays and long texts, in the order in which their bytes are sent. */
   bytes?: Path[];
-  /** Which of them are texts. */
+  /** The indexes in `bytes` that belong to texts. */
   texts?: number[];
 }
 
-/** In characters. Longer ones would hold up both ends as a part of the message. */
+/**
+ * The maximum length, in characters, of texts inside the JSON. Parsing longer ones would block both sides.
+ */
 const LONGEST_INLINE_TEXT = 256 * 1024;
 
-/** Larger messages are refused on both ends. */
+/** The maximum size of a message, in bytes. Both sides refuse larger ones. */
 export const LARGEST_MESSAGE = 128 * 1024 * 1024;
 
 export function packValue(value: unknown): { packed: PackedValue; bytes: Uint8Array[] } {
   const missing: Path[] = [];
   const bytes: Uint8Array[] = [];
-  const places: Path[] = [];
+  const bytePaths: Path[] = [];
   const texts: number[] = [];
 
   const isLongText = (current: unknown): current is string =>
     typeof current === 'string' && current.length > LONGEST_INLINE_TEXT && current.isWellFormed();
 
-  /** Answers the same object when nothing in it needs care, so that the usual case copies nothing. */
-  const pick = (current: unknown, path: Path): unknown => {
+  /** Returns a copy without byte arrays and long texts, or the same object if it contains none. */
+  const extractBytes = (current: unknown, path: Path): unknown => {
     if (isLongText(current)) {
       texts.push(bytes.length);
       bytes.push(new TextEncoder().encode(current));
-      places.push([...path]);
+      bytePaths.push([...path]);
       return null;
     }
     if (typeof current !== 'object' || current === null) return current;
     if (current instanceof Uint8Array || current instanceof ArrayBuffer) {
       bytes.push(current instanceof ArrayBuffer ? new Uint8Array(current) : current);
-      places.push([...path]);
+      bytePaths.push([...path]);
       return null;
     }
     let copy: Record<string | number, unknown> | null = null;
     const visit = (key: string | number, member: unknown) => {
       path.push(key);
-      const picked = pick(member, path);
+      const extracted = extractBytes(member, path);
       path.pop();
-      if (picked === member) return;
+      if (extracted === member) return;
       copy ??= (Array.isArray(current) ? [...current] : { ...current }) as Record<string, unknown>;
-      copy[key] = picked;
+      copy[key] = extracted;
     };
     if (Array.isArray(current)) {
       for (let index = 0; index < current.length; index++) {
@@ -66,34 +70,34 @@ export function packValue(value: unknown): { packed: PackedValue; bytes: Uint8Ar
     return copy ?? current;
   };
 
-  const picked = value === undefined ? null : pick(value, []);
+  const extracted = value === undefined ? null : extractBytes(value, []);
   if (value === undefined) missing.push([]);
   return {
     packed: {
-      value: picked,
+      value: extracted,
       ...(missing.length > 0 && { missing }),
-      ...(places.length > 0 && { bytes: places }),
+      ...(bytePaths.length > 0 && { bytes: bytePaths }),
       ...(texts.length > 0 && { texts }),
     },
     bytes,
   };
 }
 
-/** The reverse; throws when the parts don't fit together. */
+/** Restores a value from the result of `packValue`. Throws a `TypeError` if the parts don't fit together. */
 export function unpackValue(packed: PackedValue, bytes: readonly Uint8Array[]): unknown {
   const root = { value: packed.value };
-  for (const path of packed.missing ?? []) put(root, path, undefined);
-  const places = packed.bytes ?? [];
-  if (places.length !== bytes.length) throw new TypeError('Byte arrays are missing.');
+  for (const path of packed.missing ?? []) setAtPath(root, path, undefined);
+  const bytePaths = packed.bytes ?? [];
+  if (bytePaths.length !== bytes.length) throw new TypeError('Byte arrays are missing.');
   const texts = new Set(packed.texts);
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
-  places.forEach((path, index) => {
-    put(root, path, texts.has(index) ? decoder.decode(bytes[index]) : bytes[index]);
+  bytePaths.forEach((path, index) => {
+    setAtPath(root, path, texts.has(index) ? decoder.decode(bytes[index]) : bytes[index]);
   });
   return root.value;
 }
 
-/** What arrives on the other end. */
+/** Returns the copy of a value that the other side would receive. */
 export function carryValue<Value>(value: Value): Value {
   const { packed, bytes } = packValue(value);
   return unpackValue(
@@ -102,21 +106,24 @@ export function carryValue<Value>(value: Value): Value {
   ) as Value;
 }
 
-function put(root: { value: unknown }, path: Path, value: unknown): void {
-  let holder: unknown = root;
+function setAtPath(root: { value: unknown }, path: Path, value: unknown): void {
+  let parent: unknown = root;
   let key: string | number = 'value';
   for (const next of path) {
-    holder = member(holder, key);
+    parent = getOwnMember(parent, key);
     key = next;
   }
-  member(holder, key);
-  (holder as Record<string | number, unknown>)[key] = value;
+  getOwnMember(parent, key);
+  (parent as Record<string | number, unknown>)[key] = value;
 }
 
-/** Own members only: a path from outside must not reach a prototype. */
-function member(holder: unknown, key: string | number): unknown {
-  if (typeof holder !== 'object' || holder === null || !Object.hasOwn(holder, key)) {
+/**
+ * Returns a member of an object or array. Inherited members are refused, so that a path sent by a page can't
+ * change a prototype.
+ */
+function getOwnMember(parent: unknown, key: string | number): unknown {
+  if (typeof parent !== 'object' || parent === null || !Object.hasOwn(parent, key)) {
     throw new TypeError('A value has no such place.');
   }
-  return (holder as Record<string | number, unknown>)[key];
+  return (parent as Record<string | number, unknown>)[key];
 }

@@ -6,17 +6,17 @@ import type {
 import type { GuestContents, PageContents } from './contents';
 import type { Unsubscribe } from './events';
 
-/** The page that called, already checked against the channel's declared caller. */
+/** The page that sent a call. It is of the kind that may use the channel. */
 export interface Sender {
   contents: PageContents | GuestContents;
-  /** The address of the document that called. */
+  /** The URL of the document that sent the call. */
   url: string;
 }
 
 /**
- * The one place where channels meet their handlers. It checks who calls; a handler that throws
- * rejects the page's call with its message, and a channel without a handler does the same. A later
- * handler takes its channel over; the remover of one that was replaced does nothing.
+ * Registers the main process's handlers for channels. Calls from a page of the wrong kind are rejected, as
+ * are calls without a handler. If a handler throws, the page's call is rejected with its error message. A new
+ * handler replaces the previous one, whose remove function then has no effect.
  */
 export interface ChannelRegistry {
   handle<Args extends readonly unknown[], Answer>(

@@ -10,7 +10,7 @@ const note = message<[text: string]>('test:note');
 afterEach(() => vi.restoreAllMocks());
 
 describe('channels', () => {
-  it('answers, fails with the message of the handler, and with none once it is removed', async () => {
+  it('return the result or the error of the latest handler, and fail after it is removed', async () => {
     const shell = createMemoryShell();
     const removeFirst = shell.channels.handle(add, (_sender, left, right) => left + right);
     expect(await shell.call(add, 1, 2)).toBe(3);
@@ -24,7 +24,7 @@ describe('channels', () => {
     await expect(shell.call(add, 1, 2)).rejects.toThrow("No handler registered for 'test:add'");
   });
 
-  it('admits only the kind of page that the channel names', async () => {
+  it('accept calls and messages only from the kind of page that the channel is for', async () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const shell = createMemoryShell();
     shell.channels.handle(guestOnly, ({ contents }) => contents.kind);
@@ -40,7 +40,7 @@ describe('channels', () => {
     shell.tellFrom(guest, note, 'again');
     shell.tell(note, 'from the window');
     expect(heard.mock.calls).toEqual([['from the window']]);
-    // One line for each refused channel, however often it is tried.
+    // Each refused channel is logged only once.
     expect(warn).toHaveBeenCalledTimes(2);
   });
 });
@@ -51,6 +51,6 @@ it.each([
   ['http://*/qa-api/*', 'http://127.0.0.1:5174/qa-api/projects', true],
   ['http://*/qa-api/*', 'http://127.0.0.1:5174/other', false],
   ['https://example.com/', 'https://example.com/x', false],
-])('%s against %s: %s', (pattern, address, expected) => {
+])('matchesAddress with the pattern %s and the URL %s returns %s', (pattern, address, expected) => {
   expect(matchesAddress(pattern, address)).toBe(expected);
 });

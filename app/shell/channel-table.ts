@@ -15,14 +15,14 @@ interface Registration {
   handler: Handler;
 }
 
-const callerOf = ({ contents }: Sender): ChannelCaller =>
+const getCallerKind = ({ contents }: Sender): ChannelCaller =>
   contents.kind === 'guest' ? 'guest' : 'window';
 
-/** A page can make up names for ever; the log must not follow it. */
-const MOST_COMPLAINTS = 200;
-const LONGEST_COMPLAINT = 200;
+/** The maximum number of warnings. A page could cause any number of them by inventing channel names. */
+const MAX_WARNINGS = 200;
+const MAX_WARNING_LENGTH = 200;
 
-/** Holds the handlers of all channels, whatever brings the calls. */
+/** Stores the handlers of all channels and passes calls to them. How the calls arrive doesn't matter here. */
 export class ChannelTable implements ChannelRegistry {
   private readonly answering = new Map<string, Registration>();
   private readonly listening = new Map<string, Set<Registration>>();
@@ -55,7 +55,7 @@ export class ChannelTable implements ChannelRegistry {
     return () => group.delete(registration);
   }
 
-  /** What the page's call settles with. */
+  /** Runs the handler of a request channel, and returns its result for the page. */
   async request(sender: Sender, name: string, args: readonly unknown[]): Promise<unknown> {
     return this.find('request', sender, name).handler(sender, ...args);
   }
@@ -66,7 +66,7 @@ export class ChannelTable implements ChannelRegistry {
 
   message(sender: Sender, name: string, args: readonly unknown[]): void {
     const admitted = [...(this.listening.get(name) ?? [])].filter(
-      ({ caller }) => caller === callerOf(sender),
+      ({ caller }) => caller === getCallerKind(sender),
     );
     if (admitted.length === 0) this.complain(`Refused a message on the unknown channel "${name}".`);
     for (const { handler } of admitted) {
@@ -78,15 +78,15 @@ export class ChannelTable implements ChannelRegistry {
     }
   }
 
-  /** Says the same thing only once, and briefly: pages have a hand in it. */
-  complain(whole: string): void {
-    const text = whole.slice(0, LONGEST_COMPLAINT);
-    if (this.complaints.has(text) || this.complaints.size >= MOST_COMPLAINTS) return;
+  /** Logs a warning, but only once and shortened, since pages can influence its text. */
+  complain(warning: string): void {
+    const text = warning.slice(0, MAX_WARNING_LENGTH);
+    if (this.complaints.has(text) || this.complaints.size >= MAX_WARNINGS) return;
     this.complaints.add(text);
     console.warn(`[shell] ${text}`);
   }
 
-  /** The last handler holds: a service that is set up again replaces its own. */
+  /** Registers a handler in place of the previous one, so that a service can be set up again. */
   private answer(
     { kind, name, caller }: { kind: ChannelKind; name: string; caller: ChannelCaller },
     handler: Handler,
@@ -101,7 +101,7 @@ export class ChannelTable implements ChannelRegistry {
 
   private find(kind: ChannelKind, sender: Sender, name: string): Registration {
     const registration = this.answering.get(`${kind} ${name}`);
-    if (registration?.caller === callerOf(sender)) return registration;
+    if (registration?.caller === getCallerKind(sender)) return registration;
     this.complain(`Refused a ${kind} on the unknown channel "${name}".`);
     throw new Error(`No handler registered for '${name}'`);
   }

@@ -14,22 +14,24 @@ export interface KeyInput {
   isAutoRepeat: boolean;
 }
 
-/** All input of a guest before it reaches the page, such as "mouseDown" or "mouseWheel". */
+/**
+ * Mouse or keyboard input of the user for a guest page. `kind` is, for example, "mouseDown" or "mouseWheel".
+ */
 export interface GuestInput {
   kind: string;
 }
 
 export interface LoadFailure {
-  /** A signed network error number; -3 is a load that another navigation ended. */
+  /** The browser's network error code. -3 means that another navigation has aborted the load. */
   code: number;
-  /** Its symbolic name, such as "ERR_NAME_NOT_RESOLVED". */
+  /** The name of the error code, such as "ERR_NAME_NOT_RESOLVED". */
   description: string;
   url: string;
   isMainFrame: boolean;
 }
 
 export interface ConsoleMessage {
-  /** 0 verbose, 1 info, 2 warning, 3 error. */
+  /** 0 is verbose, 1 info, 2 warning and 3 error. */
   level: 0 | 1 | 2 | 3;
   text: string;
   line: number;
@@ -39,11 +41,11 @@ export interface ConsoleMessage {
 export interface NewWindowRequest {
   url: string;
   disposition: 'foreground-tab' | 'background-tab' | 'other';
-  /** The request carries a form's body. */
+  /** The page submits a form with POST to the new window. */
   hasPostBody: boolean;
 }
 
-/** What every page does, the application's and a guest's alike. */
+/** The events of every page, both of application windows and of guest pages. */
 export type ContentsEvents = {
   'will-navigate': [Preventable, url: string];
   'navigation-started': [{ url: string; isMainFrame: boolean; isSameDocument: boolean }];
@@ -53,9 +55,12 @@ export type ContentsEvents = {
   'loading-stopped': [];
   'load-finished': [];
   'load-failed': [LoadFailure];
-  /** Reason "clean-exit" when the process ended by order. */
+  /** The page's process has ended. `reason` is "clean-exit" if it ended normally. */
   'process-gone': [{ reason: string; exitCode: number }];
-  /** A key that may be a shortcut: with Control, Command or Alt, Escape, or a function key. */
+  /**
+   * The user pressed or released a key that the page hasn't received yet. In application windows, only
+   * possible shortcuts are reported: keys with Control, Command or Alt, Escape, and function keys.
+   */
   'key-input': [Preventable, KeyInput];
   'console-message': [ConsoleMessage];
   unresponsive: [];
@@ -65,32 +70,38 @@ export type ContentsEvents = {
 };
 
 export interface EvaluateOptions {
-  /** The script counts as the user's own doing. */
+  /** Runs the script as if the user had just clicked in the page, which some browser functions require. */
   userGesture?: boolean;
 }
 
 interface Contents {
-  /** False and nothing sent when the page or its main frame is gone. */
+  /** Sends an event to the page. Returns false if the page has no document that can receive it. */
   send<Args extends readonly unknown[]>(channel: EventChannel<Args>, ...args: Args): boolean;
   readonly id: number;
   url(): string;
   title(): string;
   isDestroyed(): boolean;
-  /** The main frame has a document that can receive events. */
+  /** Returns whether the main frame has a document that can receive events. */
   isAlive(): boolean;
   isLoading(): boolean;
   isLoadingMainFrame(): boolean;
-  /** Settles when the load ends; fails with "NAME (-105)" when it fails. */
+  /**
+   * Resolves when the page has loaded. If that fails, rejects with an error such as "ERR_NAME_NOT_RESOLVED
+   * (-105)".
+   */
   load(url: string): Promise<void>;
   reload(): void;
   evaluate<Result>(script: string, options?: EvaluateOptions): Promise<Result>;
   capture(): Promise<ShellImage>;
   openDeveloperTools(): void;
-  /** New windows are always refused; the handler hears of them and may send them elsewhere. */
+  /**
+   * Sets the handler for new windows that the page tries to open. They are always blocked, but the handler
+   * can open their address elsewhere.
+   */
   onNewWindow(handler: (request: NewWindowRequest) => void): void;
 }
 
-/** What a page asked for when it put a guest element into its document. */
+/** The attributes of a guest element that a page has added to its document. */
 export interface GuestRequest {
   source: string;
   partition: string;
@@ -98,7 +109,10 @@ export interface GuestRequest {
 }
 
 export type PageEvents = ContentsEvents & {
-  /** A guest element was added; held back, the guest is not attached. */
+  /**
+   * The page has added a guest element. If a listener calls `preventDefault()`, the element gets no guest
+   * page.
+   */
   'guest-requested': [Preventable, GuestRequest];
   'guest-attached': [GuestContents];
 };
@@ -120,7 +134,7 @@ export interface MouseInput {
 
 export interface KeyboardInput {
   type: 'keyDown' | 'keyUp' | 'char';
-  /** A name such as "Up", "Enter", "A", or the text of a character event. */
+  /** The name of the key, such as "Up", "Enter" or "A". For the type "char", the text to enter. */
   key: string;
   modifiers?: ('control' | 'shift' | 'alt' | 'meta')[];
 }
@@ -129,7 +143,7 @@ export interface DeviceEmulation {
   width: number;
   height: number;
   mobile: boolean;
-  /** How large the emulated page is drawn in its pane; 1 is life size. */
+  /** The scale at which the emulated page is drawn in its pane, where 1 is its real size. */
   drawingScale: number;
 }
 
@@ -138,7 +152,7 @@ export type DebuggerEvents = {
   detached: [reason: string];
 };
 
-/** A debugging session of one guest. */
+/** A connection to a guest page over the browser's debugging protocol. */
 export interface GuestDebugger extends Emits<DebuggerEvents> {
   isAttached(): boolean;
   attach(): Promise<void>;
@@ -152,27 +166,30 @@ export interface GuestDebugger extends Emits<DebuggerEvents> {
 
 export type GuestEvents = ContentsEvents & {
   'favicons-changed': [urls: string[]];
-  /** The page wanted to save a file, which no rule admits. */
+  /** The page tried to download a file, which no rule allows. */
   'download-refused': [url: string];
-  /** The page wanted to see or hear its user. */
+  /** The page asked for access to the camera or microphone. */
   'recording-refused': [];
   'printing-refused': [];
-  /** The page wanted another program to open an address. */
+  /** The page tried to open an address in another program, which is always blocked. */
   'program-refused': [];
-  /** The page wants files. Nobody is asked for them while nobody sees it. */
+  /** The page asks the user to choose files. The file dialog only opens if the page is visible. */
   'files-wanted': [];
-  /** The page asks its user before it is left: he has to see it. */
+  /** The page asks the user whether to leave it, so the user has to see it. */
   'leave-asked': [];
-  /** The page has answered nothing for a while, or does so again: see `isStuck`. */
+  /** The result of `isStuck()` has changed. */
   'stuck-changed': [];
-  /** Every press, wheel turn and key, before the page sees it. */
+  /**
+   * The user pressed or released a key or mouse button, or turned the wheel. The page hasn't received the
+   * input yet.
+   */
   input: [GuestInput];
 };
 
-/** What becomes of a page that asks before it is left. */
+/** The answer to a page that asks whether it may be left (`beforeunload`). */
 export type LeaveAnswer = 'leave' | 'stay' | 'ask-user';
 
-/** A page that the window shows inside its own, apart in process, storage and rights. */
+/** A guest page: a live web page inside the window's page, with its own process, storage and permissions. */
 export interface GuestContents extends Contents, Emits<GuestEvents> {
   readonly kind: 'guest';
   readonly session: ShellSession;
@@ -183,25 +200,33 @@ export interface GuestContents extends Contents, Emits<GuestEvents> {
   goBack(): void;
   goForward(): void;
   stop(): void;
-  /** Runs in a world of its own that shares only the document with the page. */
+  /** Runs a script in an isolated world, which shares the page's DOM but not its JavaScript variables. */
   evaluateIsolated<Result>(
     world: number,
     script: string,
     options?: EvaluateOptions,
   ): Promise<Result>;
-  /** The page sees these as the user's own input. */
+  /** Sends mouse or keyboard input, which looks to the page like the user's own. */
   sendInput(input: MouseInput | KeyboardInput): Promise<void>;
   insertText(text: string): Promise<void>;
   emulate(emulation: DeviceEmulation | null): Promise<void>;
-  /** What the page asks its user in a dialog, for whose answer all of it waits; null without one. */
+  /**
+   * Returns the text of the dialog that the page has opened, or null. The page is blocked until the dialog is
+   * answered.
+   */
   openQuestion(): string | null;
-  /** The page answers nothing any more, as one that loops. */
+  /** Returns whether the page has stopped responding, for example because of an endless loop. */
   isStuck(): boolean;
-  /** Asked whenever a page wants to be sure that it may be left. Without a handler it is. */
+  /** Sets the handler that answers when the page asks whether it may be left. Without a handler, it may. */
   onLeave(handler: () => LeaveAnswer): void;
-  /** Closes the page itself, as its user would. False where it stays. */
+  /**
+   * Closes the page as if the user did, so that it can ask for confirmation. Returns false if it stays open.
+   */
   leave(): Promise<boolean>;
-  /** The last load has come to nothing: the page before it stays. */
+  /**
+   * Returns whether the page stayed open when it was last to be closed or replaced, because the user or the
+   * `onLeave` handler decided so.
+   */
   hasStayed(): boolean;
   readonly debugger: GuestDebugger;
 }

@@ -2,11 +2,11 @@ import type { Emits, Preventable, Unsubscribe } from './events';
 
 type EventMap = Record<string, readonly unknown[]>;
 
-/** Events whose first value lets a listener hold their default course back. */
+/** The names of the events whose first argument is a `Preventable`. */
 type PreventableName<Events extends EventMap> = {
   [Name in keyof Events]: Events[Name] extends readonly [Preventable, ...unknown[]] ? Name : never;
 }[keyof Events];
-type Rest<Args> = Args extends readonly [Preventable, ...infer Others] ? Others : never;
+type RestArguments<Args> = Args extends readonly [Preventable, ...infer Others] ? Others : never;
 
 type AnyListener = (...args: never[]) => void;
 
@@ -17,7 +17,7 @@ export class Emitter<Events extends EventMap> implements Emits<Events> {
     name: Name,
     listener: (...args: Events[Name]) => void,
   ): Unsubscribe {
-    // A function of its own for each subscription: the same listener may subscribe twice.
+    // Each subscription needs its own function, since the same listener may subscribe twice.
     const entry: AnyListener = (...args) => listener(...(args as unknown as Events[Name]));
     const group = this.listeners.get(name) ?? new Set();
     this.listeners.set(name, group.add(entry));
@@ -29,25 +29,25 @@ export class Emitter<Events extends EventMap> implements Emits<Events> {
       try {
         (listener as unknown as (...args: Events[Name]) => void)(...args);
       } catch (error) {
-        // One broken listener must not keep the event from the others.
+        // The other listeners still have to receive the event.
         console.error(`[shell] A listener of "${String(name)}" failed:`, error);
       }
     }
   }
 
-  /** Raises an event that can be held back; true when a listener did. */
+  /** Emits an event, and returns true if a listener has called `preventDefault()`. */
   isHeldBack<Name extends PreventableName<Events>>(
     name: Name,
-    ...rest: Rest<Events[Name]>
+    ...rest: RestArguments<Events[Name]>
   ): boolean {
-    let heldBack = false;
+    let isPrevented = false;
     const event: Preventable = {
       preventDefault: () => {
-        heldBack = true;
+        isPrevented = true;
       },
     };
     this.emit(name, ...([event, ...rest] as unknown as Events[Name]));
-    return heldBack;
+    return isPrevented;
   }
 
   hasListeners(name: keyof Events): boolean {

@@ -1,12 +1,12 @@
 /** Ends a subscription; calling it again does nothing. */
 export type Unsubscribe = () => void;
 
-/** An event whose default course a listener can hold back. */
+/** An event whose default action a listener can prevent. */
 export interface Preventable {
   preventDefault(): void;
 }
 
-/** Typed subscriptions: `on('closed', …)` answers the function that ends it. */
+/** An object with typed events. `on('closed', …)` adds a listener and returns a function that removes it. */
 export interface Emits<Events extends Record<string, readonly unknown[]>> {
   on<Name extends keyof Events>(name: Name, listener: (...args: Events[Name]) => void): Unsubscribe;
 }

@@ -1,15 +1,18 @@
-/** What travels on the road between a guest element and the guest that it shows. */
+/**
+ * The messages between a guest element in the window's page, the main process, and the guest script, which
+ * runs inside the guest page.
+ */
 import type { GuestRequest } from './contents';
 
-/** A bit each, as the browser counts them. */
+/** The bits that stand for modifier keys in the browser's debugging protocol. */
 export const MODIFIERS = { alt: 1, control: 2, meta: 4, shift: 8 };
 
 export interface ElementLayout {
   width: number;
   height: number;
-  /** How many pixels of the screen lie in one of the page. */
+  /** The number of physical screen pixels per CSS pixel. */
   scale: number;
-  /** Somebody can see the element; otherwise no pictures are sent. */
+  /** Whether the element is visible. Otherwise, it gets no pictures of the page. */
   isShown: boolean;
 }
 
@@ -18,7 +21,7 @@ export interface PointerFrame {
   x: number;
   y: number;
   button: 'none' | 'left' | 'middle' | 'right' | 'back' | 'forward';
-  /** The buttons that are down, one bit each. */
+  /** The mouse buttons that are pressed, one bit each. */
   buttons: number;
   clickCount: number;
   modifiers: number;
@@ -26,7 +29,10 @@ export interface PointerFrame {
   deltaY: number;
 }
 
-/** Files that the user drags over the page; only when he drops them it is known which. */
+/**
+ * Files that the user drags over the page. `files` has their paths when they are dropped, and is empty
+ * before.
+ */
 export interface DragFrame {
   type: 'dragEnter' | 'dragOver' | 'dragCancel' | 'drop';
   x: number;
@@ -44,12 +50,12 @@ export interface KeyFrame {
   isRepeat: boolean;
 }
 
-/** What the key that was pressed last types. */
+/** The text that the last pressed key enters. */
 export interface CharacterFrame extends Pick<KeyFrame, 'key' | 'code' | 'modifiers'> {
   text: string;
 }
 
-/** How the pointer looks, and what the element under it is called. */
+/** The mouse cursor, and the tooltip of the element under it. */
 export interface UnderPointer {
   cursor: string;
   title: string;
@@ -62,7 +68,7 @@ export interface CopiedContent {
 
 export type ElementFrame =
   | ({ kind: 'attach' } & GuestRequest)
-  /** Instead of `attach`: the element belongs to a view of the main process. */
+  /** Sent instead of `attach` by an element that shows an overlay view of the main process. */
   | { kind: 'show-view'; view: number }
   | { kind: 'layout'; layout: ElementLayout }
   | { kind: 'pointer'; pointer: PointerFrame }
@@ -73,11 +79,11 @@ export type ElementFrame =
   | { kind: 'compose'; text: string }
   | { kind: 'insert'; text: string }
   | { kind: 'paste'; content: CopiedContent }
-  /** The last picture is on the screen. */
+  /** The element has finished drawing a picture of the page. */
   | { kind: 'drawn' }
-  /** The user's choice in the list of a select box; null leaves it as it was. */
+  /** The option that the user chose in a list, or null if the list was closed without a choice. */
   | { kind: 'choose'; index: number | null }
-  /** The user's choice for a box of a date, a time or a colour. */
+  /** The value that the user chose for a date, time or color field. */
   | { kind: 'enter'; value: string }
   | { kind: 'answer-dialog'; accept: boolean; text: string; silence: boolean };
 
@@ -88,7 +94,10 @@ export interface SelectOption {
   isDisabled: boolean;
 }
 
-/** A select box whose list is to be shown, in the guest page's own coordinates. */
+/**
+ * A list of options that has to be shown for a select box or text field. Position and size are in the guest
+ * page's coordinates.
+ */
 export interface SelectBox {
   left: number;
   top: number;
@@ -96,18 +105,21 @@ export interface SelectBox {
   height: number;
   fontSize: number;
   selected: number;
-  /** Suggestions for a field, in which the user goes on writing. */
+  /** The options are suggestions for a text field, in which the user can go on typing. */
   isTypedIn?: boolean;
   options: SelectOption[];
 }
 
-/** A box of a date, a time or a colour, whose picker is to be shown. */
+/**
+ * A date, time or color field whose picker has to be shown. Position and size are in the guest page's
+ * coordinates.
+ */
 export interface ValueBox {
   left: number;
   top: number;
   width: number;
   height: number;
-  /** Of an input element, such as "date" or "color". */
+  /** The type of the input element, such as "date" or "color". */
   type: string;
   value: string;
   min: string;
@@ -116,17 +128,23 @@ export interface ValueBox {
 }
 
 export interface PageDialog {
-  /** The last one asks whether the page may be left. */
+  /** "beforeunload" asks whether the page may be left. */
   type: 'alert' | 'confirm' | 'prompt' | 'beforeunload';
   message: string;
   defaultText: string;
-  /** The page has asked before and may be silenced. */
+  /** The page has opened dialogs before, so the user is offered to block further ones. */
   isRepeated: boolean;
-  /** Its user has just caused it in the window, outside of the page. */
+  /**
+   * The dialog gets the keyboard focus, because the user caused it from outside of the page, for example by
+   * closing its tab.
+   */
   takesKeyboard: boolean;
 }
 
-/** Pictures travel beside these as plain bytes. */
+/**
+ * A message from the main process to a guest element. The pictures of the page are sent as binary data over
+ * the same connection.
+ */
 export type GuestFrame =
   | { kind: 'attached'; contentsId: number }
   | { kind: 'refused' }
@@ -141,7 +159,7 @@ export type GuestFrame =
   | { kind: 'value-box'; box: ValueBox | null; drawingScale: number }
   | { kind: 'dialog'; dialog: PageDialog | null };
 
-/** What the shell tells the window's page about the views that lie over it. */
+/** A message that tells the window's page where to show an overlay view, or to remove it. */
 export type ViewsFrame =
   | {
       kind: 'place';
@@ -151,34 +169,44 @@ export type ViewsFrame =
     }
   | { kind: 'remove'; view: number };
 
-/** The page's own world says by these events what its surroundings can't see: the two share the document. */
+/**
+ * The events that tell the guest script what the page's own scripts have requested. The guest script runs in
+ * an isolated world, but receives these events because both worlds share the DOM.
+ */
 export const RECORDING_WANTED = 'shell-recording-wanted';
 export const PRINTING_WANTED = 'shell-printing-wanted';
 
 /**
- * Asked whether it may open another program, the browser would wait where nobody sees it, and let no more
- * input through. Mail it hands on without a question.
+ * Returns whether the browser would open this address in another program. Guest pages can't do that: the
+ * browser would first ask the user, but its window is invisible, so nobody could answer and all further input
+ * would be blocked. Mail programs are opened without a question.
  */
 export const opensProgram = (url: string): boolean =>
   !/^(https?|about|blob|data|file|mailto):/i.test(url);
 
-/** What the guest page's own surroundings say, from a world that the page cannot enter. */
+/** A message from the guest script to the main process. The page's own scripts can't send it. */
 export type GuestNotice =
   | { kind: 'request'; id: number; channel: string; args: unknown[] }
   | { kind: 'message'; channel: string; args: unknown[] }
-  /** For the page that holds the guest element. */
+  /** A message for the window's page, which contains the guest element. */
   | { kind: 'host-message'; channel: string; args: unknown[] }
   | ({ kind: 'cursor' } & UnderPointer)
-  /** The page fills its whole browser now, or no longer. */
+  /** The page has entered or left full-screen mode. */
   | { kind: 'full-screen' }
-  /** The document fills the screen or has locked the pointer, which its user can end at any time. */
+  /**
+   * Whether the document is in full-screen mode or has locked the mouse pointer. The user can end both with
+   * Escape.
+   */
   | { kind: 'holding'; isHolding: boolean }
-  /** The page wants the camera or the microphone. */
+  /** The page asks for access to the camera or microphone. */
   | { kind: 'recording' }
   | { kind: 'printing' }
-  /** Pressed in a frame, which can load only itself. */
+  /**
+   * The user pressed a key to reload the page. Only embedded frames send this, since they can't reload the
+   * page themselves.
+   */
   | { kind: 'reload' }
-  /** The page wants another program to open an address. */
+  /** The page tried to open an address in another program. */
   | { kind: 'program' }
   | { kind: 'title'; title: string }
   | { kind: 'favicons'; urls: string[] }
@@ -187,27 +215,27 @@ export type GuestNotice =
   | { kind: 'select-box'; box: SelectBox | null }
   | { kind: 'value-box'; box: ValueBox };
 
-/** What the main process tells the guest page's surroundings. */
+/** A message from the main process to the guest script. */
 export type GuestOrder =
   | { kind: 'event'; channel: string; args: unknown[] }
   | { kind: 'answer'; id: number; value: unknown }
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'choose'; index: number | null }
   | { kind: 'enter'; value: string }
-  /** The document shall leave the full screen, and the pointer to its user. */
+  /** The document has to leave full-screen mode and unlock the mouse pointer. */
   | { kind: 'let-go' }
-  /** The next copy in the page takes this instead of its selection. */
+  /** Puts this content into the clipboard of the guest page's browser, so that it can be pasted. */
   | { kind: 'fill-clipboard'; content: CopiedContent };
 
 export type SynchronousAnswer = { value: unknown } | { error: string };
 
-/** What the shell's wrapper hands to the scripts inside it. */
+/** What the shell provides to the scripts that it injects into a guest page. */
 export interface GuestLink<Endpoint = unknown> {
   send(text: string): void;
-  /** Opens a question that stops the page until the main process has answered. */
+  /** Sends a question to the main process, and blocks the page until the answer has arrived. */
   ask(text: string): string;
   provide(endpoint: Endpoint): void;
 }
 
-/** The main process calls this function of the guest script's world. */
+/** The name of the global function through which the guest script receives messages from the main process. */
 export const GUEST_RECEIVER = '__receiveFromShell';

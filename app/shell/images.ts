@@ -3,12 +3,12 @@ export interface ImageSize {
   height: number;
 }
 
-/** A decoded picture; each operation answers a new one. */
+/** A decoded image. `crop` and `resize` return a new image. */
 export interface ShellImage {
   isEmpty(): boolean;
   size(): ImageSize;
   crop(area: { x: number; y: number; width: number; height: number }): Promise<ShellImage>;
-  /** One side alone keeps the proportions. */
+  /** Resizes the image. If only one side is given, the proportions stay the same. */
   resize(size: Partial<ImageSize>): Promise<ShellImage>;
   toPng(): Promise<Uint8Array>;
   toJpeg(quality: number): Promise<Uint8Array>;
@@ -16,6 +16,6 @@ export interface ShellImage {
 }
 
 export interface ShellImages {
-  /** Bytes or a data address; what cannot be read gives an empty image. */
+  /** Decodes the content of an image file or a data URL. Returns an empty image if that isn't possible. */
   decode(source: Uint8Array | string): Promise<ShellImage>;
 }

@@ -1,7 +1,7 @@
 /**
- * The desktop shell as main-process code sees it: life cycle, windows, pages, channels and the
- * services of the operating system. `createChromiumShell` runs it on the installed browser,
- * `createMemoryShell` inside a unit test.
+ * The interface of the desktop shell for the main process: the application's life cycle, windows, pages,
+ * channels and services of the operating system. `createChromiumShell` implements it with the installed
+ * browser, and `createMemoryShell` for unit tests.
  */
 import type { ShellApplication } from './application';
 import type { ChannelRegistry } from './channel-registry';
@@ -26,12 +26,15 @@ export interface DesktopShell {
 }
 
 /**
- * The beginning of a shell. The program that shows the window needs longest of all, so it is started
- * before the rest of the shell has even been read.
+ * The part of the shell that is available first. It can start the window's browser, which takes the longest,
+ * before the rest of the shell's code is loaded.
  */
 export interface ShellStart {
   readonly application: ShellApplication;
-  /** Opens the window that `windows` creates first. Settles once its program runs, or can't. */
+  /**
+   * Opens the window that the first call of `windows.create` will return. Resolves when its browser is
+   * running, or could not be started.
+   */
   openFirstWindow(options: WindowOptions): Promise<void>;
 }
 

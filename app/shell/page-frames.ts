@@ -1,8 +1,11 @@
-/** What travels between a window's page and the main process. */
+/** The messages between the page of an application window and the main process. */
 import { event } from '../shared/channels/channel';
 import type { PackedValue } from './carried-values';
 
-/** A value with its byte arrays: short ones as Base64, long ones under a number on the byte road. */
+/**
+ * A packed value with its byte arrays. In `attachments`, short byte arrays are Base64 texts. Long ones are
+ * transferred in separate HTTP requests, and represented by the number of that transfer.
+ */
 export interface CarriedValue extends PackedValue {
   attachments?: (string | number)[];
 }
@@ -10,22 +13,28 @@ export interface CarriedValue extends PackedValue {
 export interface PageSizes {
   width: number;
   height: number;
-  /** What can be used of the screen that shows the window, or of the one next to it. */
+  /** The part of the window's screen that is available to windows, without taskbars for example. */
   screen: { x: number; y: number; width: number; height: number };
 }
 
-/** What the page's surroundings tell the shell; no script of the document can say it. */
+/** A notification from the shell's own script in the page. The document's scripts can't send it. */
 export type PageNotice =
   | { name: 'focus'; isFocused: boolean }
   | { name: 'sizes'; sizes: PageSizes }
-  /** Whether the window's page can be seen: not so a minimized one. */
+  /** Whether the page is visible, which it isn't while the window is minimized. */
   | { name: 'visibility'; isVisible: boolean }
   | { name: 'new-window'; url: string; disposition: 'foreground-tab' | 'background-tab' | 'other' }
-  /** A way out of the page that makes no request, and was held back. */
+  /**
+   * The page tried to navigate to an address that isn't loaded over HTTP. The page's script has stopped it,
+   * and the main process decides whether to load the address.
+   */
   | { name: 'navigation'; url: string }
-  /** Told, and not held back. */
+  /** The user pressed a key that may be a shortcut. The page receives it in any case. */
   | { name: 'key'; key: PageKey }
-  /** The user chose it in a menu; no script of the page can read the clipboard as a paste does. */
+  /**
+   * The user chose "Paste" in the edit menu. The main process does it, since scripts in the page can't read
+   * everything that the clipboard contains.
+   */
   | { name: 'paste' }
   | { name: 'refused'; reason: string };
 
@@ -39,28 +48,37 @@ export type MainFrame =
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'event'; channel: string; args: CarriedValue };
 
-/** A dialog has come in front of the page's window, or has gone. */
+/** Tells a window's page whether a dialog is open in front of it. */
 export const DIALOG_IN_FRONT = event<boolean>('shell:dialog-in-front');
 
-/** What the shell's wrapper hands to the page scripts inside it. */
+/** What the shell provides to the scripts that it injects into the page of a window. */
 export interface PageLink<Endpoint = unknown> {
   send(frame: string): void;
-  /** Where the main process listens for bytes, with the key of this window in it. */
+  /**
+   * The URL at which the main process accepts byte arrays and streams from this window. It contains a secret
+   * key.
+   */
   road: string;
-  /** The window's picture, as a data address. */
+  /** The window's icon, as a data URL. */
   icon: string | null;
-  /** Gives the scripts that follow their endpoint. */
+  /** Makes the endpoint available to the scripts that run after this call. */
   provide(endpoint: Endpoint): void;
 }
 
-/** The stream to which the channels move once it is open, and the last word on the road before. */
+/**
+ * Messages are first sent over the browser's debugging connection, and over the stream with this name once it
+ * is open. `MOVE` begins the last message that each side sends over the debugging connection.
+ */
 export const CHANNEL_STREAM = 'channels';
 export const MOVE = 'move ';
 
-/** Shorter byte arrays are quicker inside the message than on a road of their own. */
+/** The maximum size of byte arrays inside a message. For longer ones, a separate transfer is faster. */
 export const LONGEST_INLINE_BYTES = 32 * 1024;
 
-/** Keys that may be shortcuts; plain typing never waits for the main process. */
+/**
+ * A pressed key that may be a shortcut. Other keys aren't reported, so typing never waits for the main
+ * process.
+ */
 export interface PageKey {
   key: string;
   code: string;

@@ -6,7 +6,10 @@ export interface OutgoingRequest {
   headers: Record<string, string>;
 }
 
-/** Answers the headers to send; the request always leaves, also when the hook fails. */
+/**
+ * Returns the headers to send with a request. If the hook fails, the request is sent with its original
+ * headers.
+ */
 export type HeaderHook = (request: OutgoingRequest) => Promise<Record<string, string>>;
 
 export interface SchemeAnswer {
@@ -17,39 +20,49 @@ export interface SchemeAnswer {
 
 export type SchemeHandler = (request: { url: string }) => SchemeAnswer | Promise<SchemeAnswer>;
 
-/** Storage and network of one partition: pages of two sessions share nothing. */
+/** The storage and the network rules of one partition. Pages in different sessions share no data. */
 export interface ShellSession {
   readonly partition: string;
   readonly isPersistent: boolean;
   /**
-   * Addresses with "*" as a wildcard, such as "https://api.example.com/*". For web sockets, such as
-   * "wss://example.com/*", a guest's hook is asked once, with this address itself.
+   * Lets the hook change the headers of requests to these addresses, in which "*" stands for any text, as in
+   * "https://api.example.com/*". For WebSocket addresses such as "wss://example.com/*" in guest pages, the
+   * hook is called in advance, with the pattern itself as the URL.
    */
   rewriteRequestHeaders(addresses: string[], hook: HeaderHook): Unsubscribe;
-  /** Nothing is permitted until a rule says so. */
+  /** Sets the rule that grants or denies permissions to pages. Without a rule, guest pages get none. */
   decidePermissions(rule: (permission: string, origin: string) => boolean): void;
-  /** Downloads are cancelled until a rule admits them. */
+  /** Sets the rule that allows or cancels downloads. Without a rule, guest pages can't download anything. */
   decideDownloads(rule: (url: string, suggestedName: string) => boolean): void;
-  /** Requests that the rule refuses never leave. */
+  /** Sets the rule that allows or blocks requests. */
   decideRequests(rule: (url: string) => boolean): void;
   /**
-   * Its guests reach no network at all, not even on the ways that no request shows, such as calls
-   * between browsers. Before the first guest.
+   * Blocks all network access of the session's guest pages, including connections without HTTP requests, such
+   * as WebRTC calls. It has to be called before the first guest page opens.
    */
   withholdNetwork(): void;
-  /** Answers addresses of a scheme that `declareScheme` made known before the application was ready. */
+  /**
+   * Sets the handler that answers requests to a URL scheme. `declareScheme` must have declared the scheme
+   * before.
+   */
   handleScheme(scheme: string, handler: SchemeHandler): Unsubscribe;
-  /** Without the pages' cookies and credentials unless asked for. */
+  /** Sends a request from the main process, without the cookies of the session's pages. */
   fetch(url: string, options?: RequestInit): Promise<Response>;
 }
 
 export interface ShellSessions {
   /** The session of the application's own windows. */
   readonly window: ShellSession;
-  /** "persist:" at its beginning keeps a partition's storage over restarts. */
+  /**
+   * Returns the session of a partition. If the partition's name begins with "persist:", its data is kept
+   * after a restart.
+   */
   fromPartition(partition: string): ShellSession;
-  /** Ends the partition's guests, and deletes all that their pages have stored. */
+  /** Closes the guest pages of a persistent partition, and deletes all data that they have stored. */
   erase(partition: string): Promise<void>;
-  /** Before the application is ready: pages may open addresses of this scheme as secure ones. */
+  /**
+   * Allows guest pages to open addresses with this URL scheme, which count as secure. It has to be called
+   * before the application is ready.
+   */
   declareScheme(scheme: string): void;
 }

@@ -24,44 +24,50 @@ export interface MessageBoxOptions {
   detail?: string;
   buttons: string[];
   defaultButton: number;
-  /** The answer when the box is closed without a choice. */
+  /** The index of the button that counts as chosen if the user closes the message box. */
   cancelButton: number;
 }
 
-/** The system's own dialogs, in front of the window when one is given. */
+/** The dialogs of the operating system. They open in front of the window, if one is given. */
 export interface ShellDialogs {
-  /** The chosen folder, or null. */
+  /** Returns the path of the chosen folder, or null if the user chose none. */
   chooseFolder(options: FolderDialogOptions, window?: ShellWindow): Promise<string | null>;
-  /** The chosen files; none when the dialog is closed without a choice. */
+  /** Returns the paths of the chosen files, or an empty list if the user chose none. */
   chooseFiles(options: FileDialogOptions, window?: ShellWindow): Promise<string[]>;
   chooseSaveFile(options: SaveDialogOptions, window?: ShellWindow): Promise<string | null>;
-  /** The number of the chosen button. */
+  /** Returns the index of the chosen button. */
   showMessage(options: MessageBoxOptions, window?: ShellWindow): Promise<number>;
 }
 
-/** Hands things over to other programs; fails when the system refuses. */
+/** Opens URLs, files and folders in other programs. The methods reject if the system can't do that. */
 export interface ShellOpener {
   openUrl(url: string): Promise<void>;
   openPath(path: string): Promise<void>;
   revealPath(path: string): Promise<void>;
 }
 
-/** The key store is locked or does not answer for now: what it would open is not lost. */
+/**
+ * The error that is thrown while the system's key store is locked or doesn't respond. Encrypted texts aren't
+ * lost: they can be decrypted when it is available again.
+ */
 export interface KeyStoreAway extends Error {
   code: 'key_store_away';
 }
 
-/** Seals short texts with a key that the system keeps for this user. */
+/** Encrypts short texts with a key that is stored for the current user of this computer. */
 export interface ShellSecrets {
   /**
-   * Settles once the key is at hand, or is known not to be for now. Wait for it before sealing or
-   * unsealing: the windows open meanwhile.
+   * Resolves when the key has been read, or isn't available for now. Wait for this before you call `seal` or
+   * `unseal`, since windows may open earlier.
    */
   whenReady(): Promise<void>;
   isAvailable(): boolean;
-  /** Fails with `KeyStoreAway`. */
+  /** Encrypts a text. Throws `KeyStoreAway` if the key isn't available for now. */
   seal(text: string): Uint8Array;
-  /** Fails with `KeyStoreAway`, or with another error when this user's key will never open it. */
+  /**
+   * Decrypts a text. Throws `KeyStoreAway` if the key isn't available for now, or another error if the text
+   * can never be decrypted.
+   */
   unseal(sealed: Uint8Array): string;
 }
 
@@ -70,7 +76,10 @@ export type ThemeSource = 'system' | 'light' | 'dark';
 export interface ShellTheme extends Emits<{ changed: [] }> {
   source: ThemeSource;
   prefersDark(): boolean;
-  /** The system has gone from light to dark or back, and said so: browsers don't notice by themselves. */
+  /**
+   * Whether the system has reported a change between light and dark since the application started. Browsers
+   * don't notice such a change by themselves.
+   */
   readonly hasSystemChanged: boolean;
 }
 

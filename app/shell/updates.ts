@@ -1,16 +1,16 @@
-/** Where newer versions of the application are announced. */
+/** The address at which new versions of the application are announced. */
 export interface UpdateFeed {
   url: string;
-  /** For the feed's own origin only. */
+  /** Request headers, which are sent only to the origin of `url`. */
   headers?: Record<string, string>;
 }
 
 export interface OfferedUpdate {
   version: string;
-  /** Of the archive with the new application. */
+  /** The URL of the archive that contains the new version. */
   url: string;
   size: number;
-  /** In Base64. */
+  /** The SHA-512 hash of the archive, in Base64. */
   sha512: string;
 }
 
@@ -22,15 +22,15 @@ export interface UpdateProgress {
 }
 
 export interface ShellUpdates {
-  /** The feed's version when it is newer than this one, else null. */
+  /** Returns the version that the feed offers if it is newer than the current one, otherwise null. */
   check(
     feed: UpdateFeed,
     current: { version: string; allowsPrerelease: boolean },
     signal: AbortSignal,
   ): Promise<OfferedUpdate | null>;
   /**
-   * The path of the whole archive, as the feed describes it. Others in the folder go once it is there;
-   * a failure leaves them.
+   * Downloads the update to the folder and returns the path of the archive, whose size and hash have been
+   * checked. All other files in the folder are then deleted. If the download fails, they are kept.
    */
   download(
     feed: UpdateFeed,

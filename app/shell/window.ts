@@ -12,14 +12,20 @@ export interface Rectangle {
 export interface WindowPosition {
   x: number;
   y: number;
-  /** It fills the screen until its user gives it the size of the options again. */
+  /** Opens the window maximized. When the user restores it, it gets the size from the window's options. */
   isMaximized?: boolean;
 }
 
-/** Runs in each top document of a guest, before the page's scripts and out of their reach. */
+/**
+ * A script that runs in the main frame of every guest page, before the page's own scripts and inaccessible to
+ * them.
+ */
 export interface GuestScript {
   path: string;
-  /** The isolated world that it shares with `evaluateIsolated`. */
+  /**
+   * The number of the isolated world in which the script runs. `evaluateIsolated` can run scripts in the same
+   * one.
+   */
   world: number;
 }
 
@@ -27,26 +33,29 @@ export interface WindowOptions {
   title: string;
   width: number;
   height: number;
-  /** Where it was before; on the nearest screen if that one is gone. */
+  /** The window's last position. If that screen is no longer connected, the window is moved into view. */
   place?: WindowPosition | null;
   minimumWidth?: number;
   minimumHeight?: number;
   icon?: string;
   background?: string;
-  /** Stays in front of this window and takes its input until it closes. */
+  /** The window that this one stays in front of. The parent accepts no input until this window closes. */
   parent?: ShellWindow;
   resizable?: boolean;
-  /** The path of the script that runs before the scripts of every document in the top frame. */
+  /** The path of a script that runs in the window's main frame, before the scripts of every document. */
   bridgeScript?: string;
-  /** The page may hold guest elements. */
+  /** Whether the window's page may contain guest elements. */
   allowsGuests?: boolean;
   guestScript?: GuestScript;
 }
 
 export type WindowEvents = {
-  /** The first picture can be shown. */
+  /** The page has loaded for the first time, so the window can be shown. */
   'ready-to-show': [];
-  /** The user or `close()` wants the window gone; held back, it stays. */
+  /**
+   * The user or a call of `close()` wants to close the window. If a listener calls `preventDefault()`, it
+   * stays open.
+   */
   'close-requested': [Preventable];
   closed: [];
   focus: [];
@@ -56,7 +65,7 @@ export type WindowEvents = {
   move: [];
 };
 
-/** A page of the main process's own that lies over part of the window. */
+/** A page that the main process shows on top of the window's page, covering a part of it. */
 export interface OverlayView {
   load(url: string): Promise<void>;
   setBounds(bounds: Rectangle): void;
@@ -65,7 +74,7 @@ export interface OverlayView {
   onNavigation(rule: (url: string) => boolean): Unsubscribe;
 }
 
-/** Created hidden; `show()` makes it visible. */
+/** A window of the application. It is hidden until `show()` is called. */
 export interface ShellWindow extends Emits<WindowEvents> {
   readonly id: number;
   readonly contents: PageContents;
@@ -81,9 +90,9 @@ export interface ShellWindow extends Emits<WindowEvents> {
   isMaximized(): boolean;
   isFullScreen(): boolean;
   setFullScreen(fullScreen: boolean): void;
-  /** Asks, as the window's own close button does. */
+  /** Closes the window like its close button, so that a listener of `close-requested` can prevent it. */
   close(): void;
-  /** Closes without asking. */
+  /** Closes the window without a `close-requested` event. */
   destroy(): void;
   bounds(): Rectangle;
   setBounds(bounds: Rectangle): void;
@@ -91,25 +100,31 @@ export interface ShellWindow extends Emits<WindowEvents> {
   setResizable(resizable: boolean): void;
   setMaximizable(maximizable: boolean): void;
   setFullScreenable(fullScreenable: boolean): void;
-  /** An isolated, sandboxed page without a bridge; its session decides what it may reach. */
+  /**
+   * Shows another page on top of the window's page. It can't call the main process, and the rules of its
+   * session decide what it may load.
+   */
   addView(session: ShellSession): OverlayView;
 }
 
-/** The interface's own files, answered under one fixed and secure origin. */
+/** The files of the user interface. They are served from a fixed origin that the browser treats as secure. */
 export interface InterfaceSource {
-  /** The built pages; unknown paths answer `index.html`. */
+  /** The folder with the built files. For documents at unknown paths, `index.html` is served. */
   folder: string;
-  /** Sent with every document. */
+  /** The content security policy that is sent with every HTML document. */
   contentSecurityPolicy?: string;
-  /** Scripts answered by the main process at fixed paths, such as "/settings.js". */
+  /**
+   * Scripts that the main process generates on each request. The keys are their paths, such as
+   * "/settings.js".
+   */
   scripts?: Record<string, () => string>;
 }
 
 export interface ShellWindows {
   create(options: WindowOptions): ShellWindow;
-  /** The window whose page this is, or whose page holds this guest. */
+  /** Returns the window that shows the page with this ID, either as its own page or as a guest page. */
   fromContents(contentsId: number): ShellWindow | undefined;
   serveInterface(source: InterfaceSource): void;
-  /** The address at which the served interface opens. */
+  /** The URL at which the user interface is served. */
   readonly interfaceUrl: string;
 }

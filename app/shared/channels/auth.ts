@@ -1,7 +1,7 @@
 import type { AuthErrorProvider, LoginErrorEnvelope } from '../auth-error';
 import { event, request } from './channel';
 
-/** The cloud service's record of a person, as it was received. */
+/** A user's profile, exactly as the cloud service returned it. */
 export interface AuthUser {
   id: string;
   primary_email?: string | null;
@@ -16,22 +16,25 @@ export type SessionStatus =
 
 export type SessionRefreshStatus = 'ok' | 'transient' | 'no_session' | 'reauth_required';
 
-/** The sign-in as the main process publishes it; the refresh token is never part of it. */
+/** The state of the sign-in that the main process sends to the window. It never contains the refresh token. */
 export interface DesktopSessionSnapshot {
   status: SessionStatus;
-  /** How the last refresh of the access token ended. */
+  /** The result of the last attempt to refresh the access token. */
   refreshStatus: SessionRefreshStatus;
   user: AuthUser | null;
   accessToken: string | null;
   /** Milliseconds since the epoch. */
   expiresAt: number | null;
-  /** Rises with every other access token; a refused token is reported with the number it came with. */
+  /**
+   * The number of the access token, which increases with each new token. When the cloud service rejects a token,
+   * the window reports its number, so that a token that has been replaced since is not refreshed again.
+   */
   generation: number;
-  /** The sentence that tells the user why to sign in again. */
+  /** The message that tells the user why signing in again is necessary. */
   reauthenticationReason: string | null;
-  /** While `refreshStatus` is "transient": when the next attempt starts, 0 when none is planned. */
+  /** The time of the next attempt while `refreshStatus` is "transient"; 0 if none is planned. */
   retryAt: number | null;
-  /** The saved sign-in cannot be read for now: the key store of this computer is locked or away. */
+  /** Whether the saved sign-in can't be read because this computer's key store is locked or doesn't respond. */
   isKeyStoreAway: boolean;
 }
 
@@ -68,7 +71,7 @@ export const authChannels = {
   onPromptLink: event<PromptLinkPayload>('navigation:prompt-link'),
 };
 
-/** A login error waits in the main process until the window has shown it. */
+/** The channels for login errors, which the main process keeps until the window has acknowledged them. */
 export const loginErrorChannels = {
   raised: event<unknown>('auth:login-error'),
   getPending: request<[], LoginErrorEnvelope | null>('auth:get-pending-login-error', 0),

@@ -5,7 +5,7 @@ import type { PermissionDecision, PermissionSnapshot } from '../permission-promp
 import type { PromptSubmissionPayload, PromptSubmissionResult } from '../prompt-submission';
 import { event, request, signal } from './channel';
 
-/** Where the runtime stands with the cloud service. */
+/** The state of the agent runtime's connection to the cloud service. */
 export type RuntimePhase =
   | 'starting'
   | 'unconfigured'
@@ -21,21 +21,21 @@ export type RuntimePhase =
 export type HostActionsState =
   'idle' | 'connecting' | 'connected' | 'reconnecting' | 'retrying' | 'stopped';
 
-/** Something that agents need, which is looked for again and again. */
+/** A requirement for running agents on this computer that isn't met yet. */
 export interface MissingLink {
   name: 'application' | 'runtime' | 'folders' | 'cloud-service' | 'host-operations';
-  /** False while it is only on its way. */
+  /** False if the requirement is still being prepared and nothing has failed. */
   hasFailed: boolean;
-  /** What went wrong, as far as there is more to say than that. */
+  /** The cause of the failure, if known. */
   reason: string | null;
 }
 
-/** Whether agents can work on this computer, and what is in the way. Times are ISO texts. */
+/** Whether agents can work on this computer, and otherwise why not. Times are in ISO 8601. */
 export interface BackendStatus {
-  /** The link to the agent runtime is set up; whether the runtime can work is said below. */
+  /** Whether the connection to the agent runtime has been set up. The runtime itself may not be ready yet. */
   ready: boolean;
   mode: string;
-  /** To the cloud service. */
+  /** Whether the agent runtime is connected to the cloud service. */
   runtimeConnected: boolean;
   runtimePromptSubmissionAvailable: boolean;
   runtimeReconnecting: boolean;
@@ -52,7 +52,7 @@ export interface BackendStatus {
   hostActionsState: HostActionsState;
   hostActionsError: string | null;
   hostActionsNextRetryAt: string | null;
-  /** The first of all that agents need which is not there. */
+  /** The first requirement for running agents that isn't met; null if all are met. */
   missingLink: MissingLink | null;
 }
 

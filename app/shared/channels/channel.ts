@@ -1,24 +1,25 @@
 /**
- * Channels between the main process and its pages. Each is declared once, with its name and the
- * types of what travels on it; the bridge, the handlers and the fakes of tests are made from it.
+ * Channels for communication between the main process and its pages. Each channel is declared once, with its
+ * name and the types of its data. The bridge, the handlers in the main process and the fakes in tests use these
+ * declarations.
  */
 
-/** Who may call: the application window's own main frame, or the main frame of a live guest page. */
+/** The kind of page that may use a channel: the application's window or a guest page, in both cases its main frame. */
 export type ChannelCaller = 'window' | 'guest';
 
 declare const signature: unique symbol;
 
-/** A question of the page that the main process answers; failures carry their message. */
+/** A request from a page to the main process. If it fails, the page receives the error message. */
 export interface RequestChannel<Args extends readonly unknown[], Answer> {
   readonly kind: 'request';
   readonly name: string;
-  /** What a caller passes beyond these never crosses: a click handler's event, for one. */
+  /** The number of arguments that are sent. Others are dropped, such as the event that a click handler receives. */
   readonly argumentCount: number;
   readonly caller: ChannelCaller;
   readonly [signature]?: (...args: Args) => Answer;
 }
 
-/** A word of the page that nobody answers. */
+/** A message from a page to the main process that has no response. */
 export interface MessageChannel<Args extends readonly unknown[]> {
   readonly kind: 'message';
   readonly name: string;
@@ -26,7 +27,7 @@ export interface MessageChannel<Args extends readonly unknown[]> {
   readonly [signature]?: (...args: Args) => void;
 }
 
-/** A question that stops the guest page's script until the answer is there. */
+/** A request that blocks the scripts of a guest page until the main process has responded. */
 export interface SynchronousChannel<Args extends readonly unknown[], Answer> {
   readonly kind: 'synchronous';
   readonly name: string;
@@ -34,7 +35,7 @@ export interface SynchronousChannel<Args extends readonly unknown[], Answer> {
   readonly [signature]?: (...args: Args) => Answer;
 }
 
-/** News that the main process pushes to a page, in the order of sending. */
+/** An event that the main process sends to a page. Events arrive in the order in which they were sent. */
 export interface EventChannel<Args extends readonly unknown[]> {
   readonly kind: 'event';
   readonly name: string;
@@ -63,12 +64,12 @@ export function synchronous<Args extends readonly unknown[], Answer>(
   return { kind: 'synchronous', name, caller: 'guest' };
 }
 
-/** An event that carries one value. */
+/** Declares an event with one argument. */
 export function event<Payload>(name: string): EventChannel<[payload: Payload]> {
   return { kind: 'event', name, argumentCount: 1 };
 }
 
-/** An event that says all there is to say by its name. */
+/** Declares an event without arguments. */
 export function signal(name: string): EventChannel<[]> {
   return { kind: 'event', name, argumentCount: 0 };
 }

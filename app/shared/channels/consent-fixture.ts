@@ -1,6 +1,6 @@
 import type { DiagnosticsConsentStatus } from './diagnostics';
 
-/** Of somebody who shares logs, where nothing else is given. */
+/** Creates a consent status for tests. Without `changes`, the user has agreed to share logs. */
 export const consentStatus = (
   changes: Partial<DiagnosticsConsentStatus> = {},
 ): DiagnosticsConsentStatus => ({

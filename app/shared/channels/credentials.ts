@@ -1,11 +1,11 @@
 import { request } from './channel';
 
-/** Whose keys the desktop keeps. */
+/** The providers whose API keys can be stored on this computer. */
 export type ProviderId = 'anthropic' | 'openai' | 'google' | 'openrouter';
 
 export type ValidationStatus = 'unverified' | 'valid' | 'invalid';
 
-/** What the provider said of a key. */
+/** The result of checking an API key with its provider. */
 export interface ProviderValidation {
   provider: string;
   status: ValidationStatus;
@@ -21,42 +21,42 @@ export interface ApiKeys {
   google_api_key?: string;
 }
 
-/** What is kept beside a saved key. */
+/** The information that is stored together with an API key. */
 export interface KeyValidation {
   redacted_label: string | null;
   validation_status: ValidationStatus;
   last_validated_at: string | null;
-  /** Null or absent when all of the provider's models may be offered. */
+  /** The models that can be offered with this key; null or absent if that is all of the provider's models. */
   available_model_ids?: string[] | null;
 }
 
 export type AiConnectionMethod = 'chatgpt' | 'openrouter' | 'api_key';
 
-/** A coding agent's own sign-in on this computer. */
+/** The sign-in of Claude Code or Codex on this computer. */
 export interface MachineSignIn {
   provider: 'claude' | 'codex';
   detected: boolean;
   valid: boolean;
   source: string | null;
-  /** A sentence for the user. */
+  /** A message for the user. */
   detail: string | null;
   checked_at: string | null;
 }
 
-/** "cached" stands in for a failed look-up while the last good one is fresh. */
+/** The result of looking up the available models. "cached": the lookup failed, but an earlier result is still valid. */
 export type CodexModelDiscoveryStatus = 'unknown' | 'success' | 'empty' | 'failed' | 'cached';
 
 export interface CodexSignIn extends MachineSignIn {
-  /** The account has connected ChatGPT. */
+  /** Whether the user's Vostrel account is connected to ChatGPT. */
   subscription_connected: boolean;
-  /** The ChatGPT account that the models were looked up for. */
+  /** The ChatGPT account whose models were looked up. */
   discovery_account_id: string | null;
   available_model_ids: string[] | null;
   model_discovery_status: CodexModelDiscoveryStatus;
   last_successful_model_discovery_at: string | null;
 }
 
-/** What was found on this computer that agents can work with. */
+/** The sign-ins and connections on this computer that agents can use. */
 export interface MachineCredentialDetection {
   claude: MachineSignIn;
   codex: CodexSignIn;
@@ -64,10 +64,10 @@ export interface MachineCredentialDetection {
   checked_at: string;
 }
 
-/** The connected ChatGPT account. */
+/** The status of the connection to a ChatGPT account. */
 export interface CodexOAuthStatus {
   connected: boolean;
-  /** Why the connected account is of no use: a sentence for the user. */
+  /** A message for the user that explains why the connected account can't be used. */
   connectionError?: string;
   accountLabel: string | null;
   planType: string | null;
@@ -75,19 +75,19 @@ export interface CodexOAuthStatus {
   expiresAt: number | null;
 }
 
-/** The connected OpenRouter account: a key that OpenRouter made for this application. */
+/** The status of the connection to an OpenRouter account, which consists of a key that OpenRouter has issued. */
 export interface OpenRouterOAuthStatus {
   connected: boolean;
-  /** Why the connected account is of no use: a sentence for the user. */
+  /** A message for the user that explains why the connected account can't be used. */
   connectionError?: string;
   redactedLabel: string | null;
   validationStatus: ValidationStatus | null;
   lastValidatedAt: string | null;
-  /** Disconnecting removes the key from this computer; at OpenRouter it stays. */
+  /** Always false: disconnecting deletes the key from this computer, but OpenRouter doesn't revoke it. */
   remoteRevocationSupported: false;
 }
 
-const providerSignIn = <Status>(name: 'codex' | 'openrouter') => ({
+const createOAuthChannels = <Status>(name: 'codex' | 'openrouter') => ({
   status: request<[], Status>(`credentials:${name}-oauth-status`, 0),
   connect: request<[], Status>(`credentials:${name}-oauth-connect`, 0),
   disconnect: request<[], Status>(`credentials:${name}-oauth-disconnect`, 0),
@@ -108,6 +108,6 @@ export const credentialChannels = {
     1,
   ),
   recheckMachine: request<[], MachineCredentialDetection>('credentials:recheck-machine', 0),
-  codexOAuth: providerSignIn<CodexOAuthStatus>('codex'),
-  openRouterOAuth: providerSignIn<OpenRouterOAuthStatus>('openrouter'),
+  codexOAuth: createOAuthChannels<CodexOAuthStatus>('codex'),
+  openRouterOAuth: createOAuthChannels<OpenRouterOAuthStatus>('openrouter'),
 };

@@ -4,7 +4,7 @@ export type ProviderRuntimePhase = 'Checking' | 'Downloading' | 'Installing' | '
 
 export interface ProviderRuntimeProgress {
   phase: ProviderRuntimePhase;
-  /** Bytes of the runtime's archive. */
+  /** The downloaded bytes of the runtime's archive, out of `total`. */
   received: number;
   total: number;
 }
@@ -12,10 +12,10 @@ export interface ProviderRuntimeProgress {
 export type DesktopSetupPhase =
   'checking' | 'downloading' | 'installing' | 'starting' | 'retrying' | 'ready' | 'error';
 
-/** How far this computer is on the way to running agents. */
+/** The progress of setting up this computer for agents. */
 export interface DesktopSetupStatus {
   phase: DesktopSetupPhase;
-  /** A provider is absent until its first report of the current attempt. */
+  /** The progress of each provider's runtime. Absent until it has reported progress in the current attempt. */
   providers: { claude?: ProviderRuntimeProgress; codex?: ProviderRuntimeProgress };
 }
 

@@ -1,7 +1,7 @@
 import type { RendererDiagnosticEvent } from '../renderer-diagnostics';
 import { message, request } from './channel';
 
-/** What an account has decided on sharing this computer's logs, as it was last known here. */
+/** The last known decision of an account on whether to share this computer's logs. */
 export interface DiagnosticsConsentStatus {
   state: 'unset' | 'allowed' | 'denied' | 'denied_pending_sync';
   revision: number;
@@ -9,11 +9,11 @@ export interface DiagnosticsConsentStatus {
   consentEpoch: string | null;
   /** Milliseconds since the epoch. */
   proofExpiresAt: number | null;
-  /** The cloud service takes logs. */
+  /** Whether the cloud service accepts logs. */
   uploadAvailable: boolean;
-  /** Logs are shared now. */
+  /** Whether logs are currently shared. */
   enabled: boolean;
-  /** Switched off here, and the cloud service has yet to hear of it. */
+  /** Whether sharing was turned off here, but the cloud service hasn't been informed yet. */
   pendingSync: boolean;
 }
 

@@ -1,9 +1,12 @@
 import { event, request } from './channel';
 
-/** Whether the window goes for certain. Before the user is asked, only what he wrote is kept. */
+/**
+ * Whether the window will definitely close. If not, the user is still to be asked, and the page should only
+ * save what the user has written.
+ */
 export type IsCertain = boolean;
 
-/** The window goes in a moment: what the page has begun ends before that. */
+/** The channels through which the page finishes its work before the window closes, and reports that it has. */
 export const farewellChannels = {
   onFarewell: event<IsCertain>('window:farewell'),
   ready: request<[IsCertain], void>('window:ready-to-go', 1),

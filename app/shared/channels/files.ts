@@ -1,7 +1,7 @@
 import type { IpcResult } from '../ipc-result';
 import { event, request } from './channel';
 
-/** Without a path the user chose none. */
+/** The path of the saved file, or `canceled` if the user closed the dialog. */
 export type SaveAnswer = IpcResult<{ canceled: true } | { canceled: false; path: string }>;
 
 export const fileChannels = {
@@ -35,7 +35,7 @@ export const fileChannels = {
   openFinderAtPath: request<[path: string], IpcResult>('project:open-finder', 1),
 };
 
-/** After "stopped" nothing more is heard of the file. */
+/** A change of a watched file. After "stopped", no more events follow. */
 export type FileWatchEvent = { subscriptionId: string } & (
   | { kind: 'change' }
   | { kind: 'stopped'; error: string }

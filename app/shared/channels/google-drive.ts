@@ -1,6 +1,6 @@
 import { request } from './channel';
 
-/** A Google account that the signed-in account has connected; its token is never part of it. */
+/** A Google account that the user has connected. Its access token is never included. */
 export interface GoogleDriveConnectionMetadata {
   googleAccountId: string;
   googleAccountEmail: string;
@@ -12,13 +12,13 @@ export interface GoogleDriveConnectionMetadata {
 }
 
 export interface GoogleDriveStatus {
-  /** The application has a client id and a client secret for Google's sign-in. */
+  /** Whether the application has a client id and a client secret for signing in with Google. */
   configured: boolean;
   requiredScope: string;
   connections: ({ connected: true } & GoogleDriveConnectionMetadata)[];
 }
 
-/** The step of a sign-in that failed. */
+/** The step at which connecting a Google account failed. */
 export type GoogleDriveConnectPhase =
   | 'callback_receipt'
   | 'token_exchange'
@@ -30,7 +30,7 @@ export type GoogleDriveAnswer =
   | ({ success: true } & GoogleDriveStatus)
   | ({
       success: false;
-      /** A sentence for the user. */
+      /** A message for the user. */
       error: string;
       errorPhase?: GoogleDriveConnectPhase;
     } & GoogleDriveStatus);
@@ -38,6 +38,6 @@ export type GoogleDriveAnswer =
 export const googleDriveChannels = {
   status: request<[], GoogleDriveAnswer>('google-drive:status', 0),
   connect: request<[], GoogleDriveAnswer>('google-drive:connect', 0),
-  /** Without an id, every connected Google account goes. */
+  /** Disconnects one Google account, or all of them if no id is given. */
   disconnect: request<[googleAccountId?: string], GoogleDriveAnswer>('google-drive:disconnect', 1),
 };

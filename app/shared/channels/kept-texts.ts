@@ -1,21 +1,21 @@
 import { event, request } from './channel';
 
-/** What a person wrote and has not given away yet, by names that the page chooses. */
+/** Texts that the page stores for the user, mainly drafts, by names that the page chooses. */
 export type KeptTexts = Record<string, string>;
 
-/** What is only remembered: everything else would be missed. */
-const REMEMBERED = /^(preview|route|sent)\//;
-export const isUnsentText = (name: string): boolean => !REMEMBERED.test(name);
+/** Matches the names of texts whose loss would do no harm. All others are text that the user hasn't sent yet. */
+const EXPENDABLE = /^(preview|route|sent)\//;
+export const isUnsentText = (name: string): boolean => !EXPENDABLE.test(name);
 
-/** Null forgets what was kept under the name. */
+/** New texts by their names. Null deletes the stored text. */
 export type TextChanges = Record<string, string | null>;
 
 export const keptTextChannels = {
   read: request<[accountId: string], KeptTexts>('kept-texts:read', 1),
-  /** All of them or none: a text that goes from one name to another is never lost between. */
+  /** Stores all changes or none, so that a text can't get lost when it moves from one name to another. */
   keep: request<[accountId: string, changes: TextChanges], void>('kept-texts:keep', 2),
-  /** Whether all that was kept so far is on the disk now. */
+  /** Writes the texts to the disk, and returns whether that succeeded. */
   save: request<[accountId: string], boolean>('kept-texts:save', 1),
-  /** Whether the texts reach the disk: told when that changes, and with each attempt that fails. */
+  /** Reports whether texts can be saved to the disk: when that changes, and after each failed attempt. */
   onSavingChanged: event<boolean>('kept-texts:saving-changed'),
 };

@@ -7,35 +7,35 @@ export type PickedFolder =
       success: true;
       canceled: false;
       path: string;
-      /** Without links, as projects have it. */
+      /** The path without symbolic links, which is the one that projects store. */
       realPath: string;
-      /** It holds a git repository of its own. */
+      /** Whether the folder itself is the root of a git repository. */
       hasGit: boolean;
       isEmpty: boolean;
-      /** All of the user's own files lie in it: it gets no repository. */
+      /** Whether the folder is or contains the user's home folder. No repository may be created there. */
       isHome: boolean;
-      /** Where it was as a project, if it was moved or renamed since. */
+      /** The former path of the project, if its folder has been moved or renamed. */
       formerPlace: string | null;
-      /** The repository around it that has its files. */
+      /** The path of the larger git repository that contains this folder's files, or null. */
       repositoryAround: string | null;
-      /** Those in it that are repositories of their own, in a folder that is none. */
+      /** The git repositories inside the folder. Empty if the folder itself is a repository. */
       repositoriesInside: string[];
     }
   | {
       success: false;
       canceled: boolean;
       path: null;
-      /** Absent when the user has closed the dialog. */
+      /** Absent if the user closed the dialog. */
       error?: string;
       code?: string;
       retryable?: boolean;
     };
 
-/** What need not be looked for. */
+/** A folder that can be opened without asking the user to choose one. */
 export type KnownFolder =
-  /** The folder that a new project of this name would get. */
+  /** The folder that would be created for a new project with this name. */
   | { projectName: string }
-  /** The repository around the folder that was picked last. */
+  /** The git repository that contains this folder, which the user has just chosen. */
   | { around: string };
 
 export type CreatedProjectFolder =
@@ -45,16 +45,16 @@ export type CreatedProjectFolder =
       error: string;
       code?: string;
       retryable?: boolean;
-      /** The folder that stays on disk, from which the project can still be opened. */
+      /** The folder that was created despite the error, if the project can still be opened from it. */
       path: string | null;
     };
 
 export const sessionChannels = {
   getId: request<[], IpcResult & { sessionId: string | null }>('session:get-id', 0),
   getMachineId: request<[], IpcResult & { machineId: string | null }>('session:get-machine-id', 0),
-  /** The user chooses, unless the folder is known. */
+  /** Lets the user choose a folder, unless `known` specifies one. */
   pickFolder: request<[known?: KnownFolder], PickedFolder>('session:pick-folder', 1),
-  /** What is wrong with the name, or null. */
+  /** Returns what is wrong with the name, or null if it is valid. */
   validateProjectName: request<[name: string], string | null>('session:validate-project-name', 1),
   createProjectFolder: request<
     [projectName: string, starter: ProjectStarter],

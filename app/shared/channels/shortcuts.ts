@@ -3,7 +3,7 @@ import { event, signal } from './channel';
 export const OPEN_SETTINGS_SHORTCUT_CHANNEL = 'app:open-settings-shortcut';
 export const CLOSE_TAB_SHORTCUT_CHANNEL = 'app:close-tab-shortcut';
 
-/** Where the shortcut was pressed: in the application's own page, or in a page of the in-app browser. */
+/** Where the shortcut was pressed: in the application's own page ("focused"), or in a page of the built-in browser. */
 export type CloseTabShortcutTarget = 'focused' | 'side-panel';
 
 export const openSettingsShortcut = signal(OPEN_SETTINGS_SHORTCUT_CHANNEL);

@@ -15,7 +15,7 @@ export type AppUpdateStatus =
 export interface AppUpdateError {
   code: string;
   message: string;
-  /** The same may work later, without the user. */
+  /** Whether a later attempt may succeed without any action by the user. */
   recoverable: boolean;
 }
 
@@ -50,7 +50,7 @@ export interface AppUpdateActionResult {
 export interface AppUpdateRestartResult {
   success: boolean;
   error?: string;
-  /** The user would rather not restart now. */
+  /** Whether the user decided not to restart now. */
   cancelled?: boolean;
 }
 

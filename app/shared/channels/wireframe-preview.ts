@@ -2,10 +2,10 @@ import type { IpcResult } from '../ipc-result';
 import { request } from './channel';
 
 export interface WireframePreviewRequest {
-  /** The caller's own name for the preview; the window uses the id of its tab. */
+  /** An id for the preview that the caller chooses. The window uses the id of the tab. */
   previewId: string;
   projectPath: string;
-  /** Of the artifact, in the project. */
+  /** The path of the wireframe's file in the project. */
   path: string;
   artifactId?: string;
   scopeId?: string;
@@ -19,7 +19,7 @@ export interface WireframePreviewDescription {
   contentHash?: string;
 }
 
-/** In the window's content coordinates. */
+/** The position and size of the preview, relative to the window's content area. */
 export interface WireframePreviewBounds {
   x: number;
   y: number;

@@ -39,7 +39,7 @@ const write = (contents: string) =>
     format: 'esm',
   });
 
-it('starts again with its command line, without the link that opened it', async () => {
+it('restarting keeps the command line, except for the link that opened the application', async () => {
   await write(`
     console.log(process.argv.slice(2).join(' '));
     if (!process.env.IS_SECOND) application.relaunch();
@@ -50,11 +50,11 @@ it('starts again with its command line, without the link that opened it', async 
     stdio: ['ignore', 'pipe', 'inherit'],
     env,
   });
-  // Both write to the one pipe, which closes with the second.
+  // Both processes write to the same pipe, which closes when the second one ends.
   expect(await text(child.stdout)).toBe('--flag vostrel-dev://invite/a /a/b\n--flag /a/b\n');
 });
 
-it('ends once the user has read why it can’t start, or at once when it is asked to', async () => {
+it('an application that can’t start exits when the user has read the reason, or immediately on quit', async () => {
   const run = async (more: string) => {
     await write(`application.fail('ENOSPC: no space left on device'); ${more}`);
     const child = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'ignore'] });

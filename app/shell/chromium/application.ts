@@ -18,13 +18,16 @@ export interface ApplicationParts
   extends Pick<ShellApplication, 'registerLinkScheme' | 'isLinkSchemeHandler'> {
   acquireLock: (userDataFolder: string) => Promise<boolean>;
   makeWay: () => void;
-  /** Whatever windows need before the first can open. */
+  /** Makes sure that windows can open. Rejects if they can't, for example because no browser is installed. */
   prepare: () => Promise<void>;
-  /** Shows a reason until the user has read it. */
+  /** Shows the user why the application can't run. Settles when the user has closed the message. */
   showFailure: (reason: string) => Promise<void>;
 }
 
-/** A browser that does not end in this time is left to the end of its pipe. */
+/**
+ * How long the application waits for its browsers to close before it exits. A browser that is still running then ends
+ * because its debugging pipe closes.
+ */
 const CLOSING_MS = 23_000;
 
 const isLink = (parameter: string) => /^[a-z][a-z\d+.-]*:\/\//i.test(parameter);
@@ -36,7 +39,10 @@ export function applicationDataFolder(): string {
   return process.env.XDG_CONFIG_HOME || join(home, '.config');
 }
 
-/** Browsers keep the caches of profiles in `applicationDataFolder` here, unless they are told another place. */
+/**
+ * Returns the folder in which browsers store the caches of profiles in `applicationDataFolder`, unless they are started
+ * with another cache folder.
+ */
 export const systemCacheFolder = (): string =>
   process.platform === 'darwin'
     ? join(homedir(), 'Library', 'Caches')
@@ -50,7 +56,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   readonly applicationDataFolder = applicationDataFolder();
   name = 'Application';
   userDataFolder = '';
-  /** Closes all windows, too, once there can be any. */
+  /** Closes the browsers that the application has started, together with all windows. */
   closeBrowsers: () => Promise<void> = async () => {};
   private readonly ready: Promise<void>;
   private isEnding = false;
@@ -65,14 +71,14 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     this.version = facts.version;
     this.applicationFolder = facts.applicationFolder;
     this.resourcesFolder = facts.resourcesFolder;
-    // Begun now, so that it costs the start nothing; whoever waits hears of a failure.
+    // Runs while the rest of the application starts. `whenReady` reports a failure.
     this.ready = parts.prepare();
     this.ready.catch(() => {});
   }
 
   homeFolder = homedir;
 
-  /** Without a browser there is no window to say so in: the sentence goes to the terminal. */
+  /** Waits until windows can open. If they can't, prints the reason to the terminal and exits. */
   async whenReady(): Promise<void> {
     try {
       await this.ready;
@@ -91,7 +97,10 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     this.parts.makeWay();
   }
 
-  /** Ends once the user has read why: a start from the desktop's menu has no terminal. */
+  /**
+   * Shows why the application can't run, and exits when the user has closed the message. The terminal alone isn't
+   * enough: an application that was started from the desktop's menu has none.
+   */
   fail(details: string): void {
     const isDiskFull = saysDiskIsFull(details);
     if (isDiskFull || this.isEnding) console.error(details);
@@ -111,8 +120,8 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     if (this.isEnding) return;
     this.isEnding = true;
     this.makeWay();
-    const patience = new Promise((resolve) => setTimeout(resolve, CLOSING_MS));
-    Promise.race([this.closeBrowsers(), patience])
+    const timeout = new Promise((resolve) => setTimeout(resolve, CLOSING_MS));
+    Promise.race([this.closeBrowsers(), timeout])
       .catch((error) => console.error('[shell] The browsers did not close:', error))
       .then(() => this.failure)
       .finally(() => process.exit(code));
@@ -121,7 +130,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   relaunch(): void {
     const { VOSTREL_RESTART_EXIT_CODE: restartCode } = process.env;
     if (restartCode) {
-      // Whoever started us waits for this code and starts us again.
+      // The process that started the application waits for this exit code, and then starts it again.
       process.once('exit', () => {
         process.exitCode = Number(restartCode);
       });
@@ -141,6 +150,6 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   isLinkSchemeHandler: ShellApplication['isLinkSchemeHandler'] = (scheme) =>
     this.parts.isLinkSchemeHandler(scheme);
 
-  /** The main process is the plain script runtime itself. */
+  /** The main process's own executable runs plain scripts without further settings. */
   scriptRuntime = () => ({ executable: process.execPath, environment: {} });
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { settleBrowserPreferences } from './browser-preferences';
 
-it('turns saved passwords and news of downloads off in a new profile and in a used one, forgets the passwords and the zoom that it has, and takes the theme of the desktop', async () => {
+it('turns off password saving and download notifications, and deletes saved passwords and zoom levels', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'passwords-'));
   onTestFinished(() => rm(profile, { recursive: true }));
   const folder = join(profile, 'Default');

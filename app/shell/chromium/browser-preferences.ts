@@ -17,7 +17,7 @@ async function readPreferences(file: string): Promise<Preferences> {
     const preferences: unknown = JSON.parse(await readFile(file, 'utf8'));
     return isRecord(preferences) ? preferences : {};
   } catch {
-    // The browser, too, begins anew then.
+    // Like the browser, ignores a missing or invalid file.
     return {};
   }
 }
@@ -28,11 +28,13 @@ const recordIn = (preferences: Preferences, name: string): Preferences => {
 };
 
 /**
- * Settings for which the browser has no switch; it reads them when it starts. Whoever types a key into the
- * window would be asked whether the browser may save it, and see it there. Until a page has drawn, the
- * browser fills the window with a colour of its own instead of the desktop's. A window that was enlarged in
- * spite of all, by the wheel in the very moment of Ctrl, has no other way back. And what it tells of a saved
- * file hangs on a button that the window lacks: a piece of it would lie over the page.
+ * Changes preferences in a browser profile for which the browser has no command-line switch. Must run before the
+ * browser starts, which is when it reads them. The changes:
+ * - Passwords are no longer saved. The browser would offer to save API keys that the user enters, and would show them.
+ * - The browser uses the desktop's theme, including the background color that fills the window until a page is drawn.
+ * - Saved zoom levels are deleted, because the window has no way to reset the zoom.
+ * - The notification about downloads is turned off. It belongs to a toolbar button that the window doesn't have, and
+ *   would cover a part of the page.
  */
 export async function settleBrowserPreferences(profileFolder: string): Promise<void> {
   const folder = join(profileFolder, 'Default');
@@ -41,20 +43,20 @@ export async function settleBrowserPreferences(profileFolder: string): Promise<v
   const extensions = recordIn(preferences, 'extensions');
   const theme = recordIn(extensions, 'theme');
   const partition = recordIn(preferences, 'partition');
-  const bubble = recordIn(preferences, 'download_bubble');
+  const downloadBubble = recordIn(preferences, 'download_bubble');
   const savesPasswords = preferences[SAVES_PASSWORDS] !== false;
-  const isQuiet = !savesPasswords && bubble.partial_view_enabled === false;
-  const isEnlarged = ZOOM in partition;
-  if (isQuiet && !isEnlarged && theme.system_theme === DESKTOP_THEME) return;
+  const showsNoPrompts = !savesPasswords && downloadBubble.partial_view_enabled === false;
+  const hasSavedZoom = ZOOM in partition;
+  if (showsNoPrompts && !hasSavedZoom && theme.system_theme === DESKTOP_THEME) return;
   await ensurePrivateDirectory(folder);
-  // What it has saved so far are such keys.
+  // Deletes the passwords that the browser has saved so far, because they are such API keys.
   if (savesPasswords) await rm(join(folder, 'Login Data'), { force: true });
-  const settled = {
+  const updated = {
     ...preferences,
     [SAVES_PASSWORDS]: false,
-    download_bubble: { ...bubble, partial_view_enabled: false },
+    download_bubble: { ...downloadBubble, partial_view_enabled: false },
     partition: { ...partition, [ZOOM]: undefined },
     extensions: { ...extensions, theme: { ...theme, system_theme: DESKTOP_THEME } },
   };
-  await writePrivateFileAtomically(file, JSON.stringify(settled));
+  await writePrivateFileAtomically(file, JSON.stringify(updated));
 }

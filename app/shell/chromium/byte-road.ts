@@ -10,7 +10,10 @@ import type { PageStream } from './guest-service';
 
 type StreamServer = (stream: PageStream) => void;
 
-/** What one window's page reaches on the loopback listener, under a key that only it has. */
+/**
+ * The part of the loopback server that one window's page can use. Its addresses contain a secret key that only this
+ * page knows.
+ */
 export class PageRoad {
   readonly key = randomBytes(32).toString('base64url');
   private readonly outgoing = new Map<number, Uint8Array>();
@@ -18,7 +21,7 @@ export class PageRoad {
   private readonly streamServers = new Map<string, StreamServer>();
   private readonly streams = new Set<PageStream>();
   private nextId = 1;
-  /** Whether a key pressed in the page is held back from it. */
+  /** Returns whether to withhold a key press from the page, for example because it is a shortcut of the application. */
   judgeKey: (key: PageKey) => boolean = () => false;
 
   constructor(
@@ -26,16 +29,19 @@ export class PageRoad {
     readonly complain: (text: string) => void,
   ) {}
 
-  /** The address that the page's scripts are given. */
+  /** Returns the base address for the requests of the page's scripts. */
   address = async (): Promise<string> => `${await this.origin}/${this.key}`;
 
+  /** Stores bytes until the page fetches them, and returns the id under which it can do so once. */
   offer(bytes: Uint8Array): number {
     const id = this.nextId++;
     this.outgoing.set(id, bytes);
     return id;
   }
 
-  /** Bytes that the page has sent ahead of its message; each can be taken once. */
+  /**
+   * Returns bytes that the page has uploaded before the message that refers to them, and removes them from the server.
+   */
   take(id: number): Uint8Array {
     const bytes = this.incoming.get(id);
     this.incoming.delete(id);
@@ -50,7 +56,9 @@ export class PageRoad {
     };
   }
 
-  /** The document is gone, and with it whoever would have fetched these. Its streams end by themselves. */
+  /**
+   * Discards all stored bytes after the document that would have used them is gone. Its streams close by themselves.
+   */
   reset(): void {
     this.outgoing.clear();
     this.incoming.clear();
@@ -62,19 +70,19 @@ export class PageRoad {
   }
 
   answer(request: IncomingMessage, response: ServerResponse, path: string[]): void {
-    const [what, id] = path;
-    if (what === 'key' && request.method === 'POST') {
+    const [resource, id] = path;
+    if (resource === 'key' && request.method === 'POST') {
       this.collect(request, response, (bytes) => {
         const key = JSON.parse(Buffer.from(bytes).toString()) as PageKey;
         response.end(this.judgeKey(key) ? 'held' : '');
       });
-    } else if (what === 'bytes' && request.method === 'GET') {
+    } else if (resource === 'bytes' && request.method === 'GET') {
       const bytes = this.outgoing.get(Number(id));
       this.outgoing.delete(Number(id));
       if (bytes) response.setHeader('Content-Length', bytes.length);
       else response.statusCode = 410;
       response.end(bytes);
-    } else if (what === 'bytes' && request.method === 'POST') {
+    } else if (resource === 'bytes' && request.method === 'POST') {
       this.collect(request, response, (bytes) => {
         this.incoming.set(Number(id), bytes);
         response.end();
@@ -98,7 +106,7 @@ export class PageRoad {
   private collect(
     request: IncomingMessage,
     response: ServerResponse,
-    use: (bytes: Uint8Array) => void,
+    onReceived: (bytes: Uint8Array) => void,
   ): void {
     const length = Number(request.headers['content-length'] ?? Number.NaN);
     if (!(length <= LARGEST_MESSAGE)) {
@@ -106,7 +114,7 @@ export class PageRoad {
       response.writeHead(413, { Connection: 'close' }).end();
       return;
     }
-    // Left as it comes, since every byte of it is written: clearing this much takes its time.
+    // Not filled with zeros, which would take long for a large message. The request's data overwrites all of it.
     const bytes = new Uint8Array(Buffer.allocUnsafeSlow(length).buffer);
     let received = 0;
     request.on('data', (chunk: Buffer) => {
@@ -116,7 +124,7 @@ export class PageRoad {
     request.on('end', () => {
       if (received !== length) return;
       try {
-        use(bytes);
+        onReceived(bytes);
       } catch {
         this.complain('Refused a malformed message.');
         response.writeHead(400).end();
@@ -126,17 +134,20 @@ export class PageRoad {
 }
 
 /**
- * The loopback listener for what is too large or too quick for the debugging pipe: byte arrays,
- * pictures of guests, and the one question that a page cannot wait for.
+ * A server on the loopback interface for everything that the debugging pipe is too slow for: long byte arrays, pictures
+ * of guest pages, messages, and the synchronous question whether a key press is a shortcut.
  */
 export class ByteRoad {
   private readonly pages = new Map<string, PageRoad>();
   private sockets: Promise<WebSocketServer> | undefined;
-  /** The first page needs it only once its browser runs, which takes longest of all. */
+  /**
+   * Starts to listen only after the browser has been launched. No page needs the server earlier, and the launch takes
+   * the most time.
+   */
   private readonly origin = afterLaunch().then(() => this.listen());
 
   constructor() {
-    // Whoever opens a window hears of it.
+    // Avoids an unhandled rejection. Opening a window reports the failure.
     this.origin.catch(() => {});
   }
 
@@ -149,14 +160,16 @@ export class ByteRoad {
       server.listen(0, '127.0.0.1', resolve);
     });
     server.unref();
-    // Each page asks for a stream as it begins. To read them only then would hold up its own files.
+    // Loads the WebSocket module in advance. Every page opens a stream as soon as it loads, and loading the module at
+    // that moment would delay the page's files.
     this.readSockets().catch(() => {});
     return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   }
 
   private serve(server: Server): void {
     server.on('request', (request, response) => {
-      // The key in the path is the guard; the page's origin differs between run modes.
+      // All origins are allowed, because the page's origin depends on how the application was started. The secret key
+      // in the path protects the data.
       response.setHeader('Access-Control-Allow-Origin', '*');
       response.setHeader('Cache-Control', 'no-store');
       const { page, path } = this.find(request);
@@ -198,7 +211,7 @@ export class ByteRoad {
     return this.sockets;
   };
 
-  /** What a page's policy must let through. */
+  /** Returns the sources that a page's Content Security Policy must allow, so that the page can reach this server. */
   async sources(): Promise<string> {
     const origin = await this.origin;
     return `${origin} ${origin.replace('http', 'ws')}`;

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { DISK_FULL } from '../../shared/ipc-failure';
 import { ChannelLink, type ChannelLinkOptions } from './channel-link';
 
-it('tells the page in words what the system refused', async () => {
+it('a request that fails because the disk is full sends the page an understandable error message', async () => {
   const deliver = vi.fn(() => true);
   const refusal = Object.assign(new Error('ENOSPC: no space left on device, write'), {
     code: 'ENOSPC',

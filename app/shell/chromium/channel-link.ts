@@ -17,12 +17,12 @@ export interface ChannelLinkOptions {
   channels: ChannelTable;
   road: PageRoad;
   sender: () => Sender;
-  /** Hands texts to the page's current document, in order; false when it has none. */
+  /** Sends a text to the page's current document, in order. Returns false if there is no document. */
   deliver: (text: string) => boolean;
   onNotice: (notice: PageNotice) => void;
 }
 
-/** The main process's end of one page's channels. */
+/** The main process's end of the channels between it and one page. */
 export class ChannelLink {
   constructor(private readonly options: ChannelLinkOptions) {}
 
@@ -30,7 +30,7 @@ export class ChannelLink {
     return this.post({ kind: 'event', channel: channel.name, args: this.pack(args) });
   }
 
-  /** Whatever the page sends; nothing in it may harm the main process. */
+  /** Handles a message from the page. A malformed one is reported, and has no other effect. */
   receive(text: string): void {
     try {
       this.accept(JSON.parse(text) as PageFrame);

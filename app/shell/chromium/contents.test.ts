@@ -7,10 +7,10 @@ import { ChromiumContents } from './contents';
 
 type Events = ProtocolMapping.Events;
 
-/** A page whose browser says what the test lets it say. */
+/** A page whose browser events are triggered by the test. */
 class TestContents extends ChromiumContents<ContentsEvents> {
   readonly told: string[] = [];
-  /** Answers what the error page was asked. */
+  /** Returns a result to the script that reads the reason from the error page. */
   answer: (text: string) => void = () => {};
   private readonly followers = new Map<string, (params: unknown) => void>();
   private readonly session = {
@@ -48,11 +48,11 @@ class TestContents extends ChromiumContents<ContentsEvents> {
 it.each([
   ['tells why a page is not there', false, ['ERR_CONNECTION_REFUSED']],
   ['tells no failure of a page that came at the browser’s second try', true, ['http://localhost/']],
-])('%s', async (_, comes, told) => {
+])('a page reports only final load failures: %s', async (_, comes, told) => {
   const contents = new TestContents();
   contents.show('first', 'http://localhost/');
   contents.say('Page.loadEventFired');
-  // The browser keeps the question back until its own try is over, and so asks the page that is there then.
+  // The browser delays the script until its own second attempt is over, and then runs it in the new document.
   if (comes) contents.show('second');
   contents.answer(comes ? '' : 'ERR_CONNECTION_REFUSED');
   await new Promise(setImmediate);

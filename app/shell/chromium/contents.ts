@@ -19,7 +19,7 @@ const LEVELS: Record<string, ConsoleMessage['level']> = {
 const textOf = (value: Protocol.Runtime.RemoteObject) =>
   typeof value.value === 'string' ? value.value : (value.description ?? String(value.value));
 
-/** As requests name it: in full, and without the fragment. */
+/** Returns a document's URL as it appears in requests: normalized, and without the fragment. */
 export function documentAddress(url: string): string {
   if (!URL.canParse(url)) return url;
   const address = new URL(url);
@@ -30,27 +30,32 @@ export function documentAddress(url: string): string {
 const failureText = ({ description, code }: NetworkError) => `${description} (${code})`;
 
 interface Load {
-  /** The document that the load brings, once the browser has named it. */
+  /** The id of the document that is being loaded, once the browser has assigned it. */
   loaderId?: string;
-  /** It only goes to another place in the document that is there. */
+  /** Whether the load only moves to another position in the current document. */
   staysInDocument?: boolean;
-  /** It brings the document that is there once more, or an error page in its place. */
+  /**
+   * The state of a load that reloads the current document. It is `failed` once the browser shows an error page instead.
+   */
   reload?: 'asked' | 'under-way' | 'failed';
   settle(error?: Error): void;
 }
 
-/** What every page on the debugging pipe does and tells, the application's own and a guest's. */
+/**
+ * The common base of the application's own pages and of guest pages. Controls a page through the browser's debugging
+ * pipe, and emits its events.
+ */
 export abstract class ChromiumContents<Events extends ContentsEvents> extends Emitter<Events> {
   readonly id = ++lastId;
   protected target: ProtocolSession | null = null;
   private address = '';
-  /** Else there is an error page, or a page that has just begun. */
+  /** Whether the page shows the document at `address`. False while it shows an error page or a start page. */
   private showsAddress = false;
   private name = '';
   private destroyed = false;
   private readonly loadingFrames = new Set<string>();
   private currentLoad: Load | null = null;
-  /** The loader of the current document, and of the last one that finished. */
+  /** The ids of the current document, and of the last one that has finished loading. */
   private document = '';
   private loadedDocument = '';
 
@@ -62,11 +67,11 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     return this as unknown as Emitter<ContentsEvents>;
   }
 
-  /** The session, once there is one. */
+  /** Returns the page's debugging session as soon as there is one. */
   protected abstract attached(): Promise<ProtocolSession>;
   abstract isAlive(): boolean;
 
-  /** What the page has to wait for before it can be sent to this address. */
+  /** Returns a promise for which a load of this address has to wait, if there is one. */
   protected readyFor(_url: string): Promise<unknown> | undefined {
     return undefined;
   }
@@ -77,20 +82,24 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   isLoading = () => this.loadingFrames.size > 0;
   isLoadingMainFrame = () => this.target !== null && this.loadingFrames.has(this.target.targetId);
 
-  /** Follows a page; the answer ends that. What it showed before our first load goes unsaid. */
+  /**
+   * Emits the events of a page until the returned function is called. Ignores `startPage`, which the page shows before
+   * its first load.
+   */
   protected watch(session: ProtocolSession, startPage?: string): Unsubscribe {
-    // A page's main frame has its target's id.
+    // The id of a page's main frame is the id of its target.
     const isMain = (frameId: string) => frameId === session.targetId;
     const { common } = this;
-    let isBlank = startPage !== undefined;
+    let isOnStartPage = startPage !== undefined;
     let unreachable = '';
     this.target = session;
     this.showsAddress = false;
     this.loadingFrames.clear();
     const subscriptions = [
       session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
-        if (isBlank && url === startPage) return;
-        // A moment after an error the browser tries by itself, which takes nothing of it back yet.
+        if (isOnStartPage && url === startPage) return;
+        // Doesn't clear the last error yet: shortly after an error, the browser tries again by itself, which may fail,
+        // too.
         const load = this.currentLoad;
         if (isMain(frameId) && load?.reload === 'asked') load.reload = 'under-way';
         common.emit('navigation-started', {
@@ -101,13 +110,14 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         });
       }),
       session.on('Page.frameNavigated', ({ frame }) => {
-        if (!isMain(frame.id) || (isBlank && frame.url === startPage)) return;
-        isBlank = false;
+        if (!isMain(frame.id) || (isOnStartPage && frame.url === startPage)) return;
+        isOnStartPage = false;
         this.document = frame.loaderId;
         const load = this.currentLoad;
         this.showsAddress = frame.unreachableUrl === undefined;
         if (frame.unreachableUrl) {
-          // An error page in place of the document; a load of ours tells its reason itself.
+          // The browser shows an error page instead of the document. `load` reports the reason itself, except for
+          // reloads.
           if (!load || load.reload) unreachable = frame.unreachableUrl;
           if (load?.reload) load.reload = 'failed';
           return;
@@ -124,12 +134,12 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         if (this.currentLoad?.staysInDocument) this.currentLoad.settle();
       }),
       session.on('Page.domContentEventFired', () => {
-        if (!isBlank) common.emit('document-ready');
+        if (!isOnStartPage) common.emit('document-ready');
       }),
       session.on('Page.loadEventFired', () => {
         if (unreachable) void this.explain(session, unreachable);
         unreachable = '';
-        if (isBlank) return;
+        if (isOnStartPage) return;
         this.loadedDocument = this.document;
         common.emit('load-finished');
         if (this.currentLoad?.loaderId === this.document) this.currentLoad?.settle();
@@ -141,11 +151,11 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
       }),
       session.on('Page.frameStoppedLoading', ({ frameId }) => {
         this.stopLoading(frameId);
-        if (!isMain(frameId) || isBlank) return;
-        // A document that wants to go elsewhere while it loads never says that it is loaded.
+        if (!isMain(frameId) || isOnStartPage) return;
+        // Also counts as loaded: a document that navigates to another address while it is loading has no load event.
         this.loadedDocument = this.document;
         const load = this.currentLoad;
-        // The answer to a reload may be that there is nothing new.
+        // A reload may end without a new document, and then has no `loaderId`.
         if (load?.loaderId || load?.reload === 'under-way') load.settle();
       }),
       session.on('Page.frameDetached', ({ frameId }) => this.stopLoading(frameId)),
@@ -175,7 +185,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     };
   }
 
-  /** What the browser says about the page as a target. */
+  /** Updates the page's title with what the browser reports about the page's target. */
   describe({ title }: Pick<Protocol.Target.TargetInfo, 'title'>): void {
     if (title === this.name) return;
     this.name = title;
@@ -196,15 +206,15 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
       };
       this.currentLoad = load;
     });
-    // Whoever waits for `finished` comes later than its first chance to fail.
+    // Avoids an unhandled rejection if the load fails before the caller waits for `finished`.
     finished.catch(() => {});
     const load = this.currentLoad;
     const ready = this.readyFor(url);
     if (ready) await ready;
-    // Meanwhile another load may have come, or the page have gone.
+    // In the meantime, another load may have started, or the page may have been closed.
     if (this.currentLoad !== load) return finished;
     if (load && url === this.address && url.includes('#') && this.showsAddress) {
-      // Sent there, the page would only look for the place in itself.
+      // Reloads the document, because `Page.navigate` would only scroll to the fragment in the current one.
       load.reload = 'asked';
       await session.send('Page.reload');
       return finished;
@@ -212,7 +222,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const { errorText, loaderId } = await session.send('Page.navigate', { url });
     if (errorText) {
       const error = networkErrorOf(errorText);
-      // The error page comes a moment later; a load that brings nothing leaves all as it is.
+      // An error page will follow. After an aborted load, the page keeps its current document instead.
       if (error.description !== 'ERR_ABORTED') this.showsAddress = false;
       this.fail(url, error);
       load?.settle(new Error(failureText(error)));
@@ -267,19 +277,19 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
       .catch((error) => console.error('[shell] The developer tools did not open:', error));
   }
 
-  /** Nobody tells of frames that went with their process. */
+  /** Forgets which frames are loading. The browser doesn't report the end of frames whose process has ended. */
   protected forgetFrames(): void {
     this.loadingFrames.clear();
   }
 
-  /** The page's process has ended. */
+  /** Handles the end of the page's process. */
   protected lose(reason: string, exitCode: number): void {
     this.forgetFrames();
     this.currentLoad?.settle(new Error(failureText(networkErrorOf('ERR_ABORTED'))));
     this.common.emit('process-gone', { reason, exitCode });
   }
 
-  /** The page is gone for good. */
+  /** Marks the page as destroyed, and cancels its current load. */
   protected discard(): void {
     if (this.destroyed) return;
     this.destroyed = true;
@@ -287,13 +297,17 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     this.common.emit('destroyed');
   }
 
-  /** Only the error page itself knows why it is there. An empty one is the ground for a password's dialog. */
+  /**
+   * Reads from the browser's error page why a document couldn't be loaded, and reports it. An empty error page is the
+   * background of the browser's sign-in dialog.
+   */
   private async explain(session: ProtocolSession, url: string): Promise<void> {
     const { document } = this;
     const expression = `document.querySelector('.error-code')?.textContent ??
       (document.body?.childElementCount === 0 ? 'ERR_INVALID_AUTH_CREDENTIALS' : '')`;
     const reason = await this.run<string>(session, { expression }, {}).catch(() => null);
-    // The browser tries again by itself, and answers only then: what has come meanwhile tells its own end.
+    // The browser may try again by itself before it runs the script. If it has loaded another document by then, that
+    // one's own events report the result.
     if (reason === null || this.document !== document) return;
     const isAnswer = reason.startsWith('HTTP ');
     const error = networkErrorOf(isAnswer ? 'ERR_HTTP_RESPONSE_CODE_FAILURE' : reason);

@@ -10,7 +10,7 @@ import type { StartedChromium } from './start-chromium';
 import { WindowSession } from './window-session';
 import { ChromiumWindows } from './windows';
 
-/** The desktop shell on the installed browser. */
+/** Creates the desktop shell, which uses the installed browser to show windows. */
 export function createChromiumShell({
   application,
   browser,
@@ -20,9 +20,9 @@ export function createChromiumShell({
 }: StartedChromium): DesktopShell {
   const { dialogs, images, theme } = system;
   const channels = new ChannelTable();
-  const road = new ByteRoad();
+  const server = new ByteRoad();
   const windowSession = new WindowSession();
-  const interfaceServer = new InterfaceServer(() => road.sources());
+  const interfaceServer = new InterfaceServer(() => server.sources());
   const readPageScript = pageScriptsBeside(scriptFolder);
   const guests = createGuestService({
     browserExecutable: () => executable,
@@ -39,10 +39,10 @@ export function createChromiumShell({
     theme,
     guests,
     interfaceServer,
-    road,
+    road: server,
     readPageScript,
     onUnopened: (error) => {
-      // Without any other window nobody could even be asked whether to quit.
+      // Without another window, the user would have no way to quit the application.
       if (windows.count === 1) application.fail(error.message);
       else tellStarter(error.message, console.error);
     },

@@ -3,37 +3,37 @@ import { CHANNEL_STREAM, MOVE } from '../page-frames';
 import type { PageRoad } from './byte-road';
 import type { PageStream } from './guest-service';
 
-interface Candidate {
+interface DocumentSocket {
   stream: PageStream;
-  /** What came over the new road before the last word on the old one. */
+  /** Texts that have arrived on the socket before the last text on the debugging pipe. */
   early: string[];
 }
 
 /**
- * Carries texts between the main process and a page's current document, in order. They begin on the
- * debugging pipe, which every document has, and move to a socket of their own once it is open: that
- * halves the time of a question and its answer.
+ * Exchanges texts between the main process and a page's current document, and keeps their order. Starts with the
+ * debugging pipe, which is always available, and switches to a WebSocket as soon as that is open. This halves the time
+ * from a request to its response.
  */
 export class DocumentLink {
   private document: { session: ProtocolSession; receiver: string } | null = null;
   private readonly outbox: string[] = [];
   private fast: PageStream | null = null;
-  private readonly candidates = new Map<string, Candidate>();
-  /** Documents that have said their last word on the pipe. */
+  private readonly candidates = new Map<string, DocumentSocket>();
+  /** The id of the document that has sent its last text over the pipe, and uses its socket from now on. */
   private moving: string | null = null;
 
   constructor(
-    road: PageRoad,
+    endpoint: PageRoad,
     private readonly onText: (text: string) => void,
   ) {
-    road.serveStream(CHANNEL_STREAM, (stream) => this.accept(stream));
+    endpoint.serveStream(CHANNEL_STREAM, (stream) => this.accept(stream));
   }
 
   get isOpen(): boolean {
     return this.document !== null;
   }
 
-  /** The document's function that takes our texts is at hand. */
+  /** Starts to send texts to a document. `receiver` is the id of the document's function that takes them. */
   open(session: ProtocolSession, receiver: string): void {
     this.document = { session, receiver };
   }
@@ -45,7 +45,7 @@ export class DocumentLink {
     this.moving = null;
   }
 
-  /** A text that came over the pipe. */
+  /** Handles a text that has arrived over the pipe. */
   hear(text: string): void {
     if (!text.startsWith(MOVE)) {
       this.onText(text);
@@ -55,28 +55,28 @@ export class DocumentLink {
     this.move();
   }
 
-  /** False when there is no document to take it. */
+  /** Sends a text to the document. Returns false if there is no document. */
   deliver(text: string): boolean {
     if (!this.document) return false;
     if (this.fast) this.fast.send(text);
-    // What is sent in one go crosses in one call.
+    // Texts that are sent immediately after each other are combined into one call.
     else if (this.outbox.push(text) === 1) queueMicrotask(() => this.flush());
     return true;
   }
 
   private accept(stream: PageStream): void {
-    const candidate: Candidate = { stream, early: [] };
+    const socket: DocumentSocket = { stream, early: [] };
     let id: string | null = null;
     stream.onMessage((data) => {
       const text = String(data);
       if (id === null) {
         id = text;
-        this.candidates.set(id, candidate);
+        this.candidates.set(id, socket);
         this.move();
       } else if (this.fast === stream) {
         this.onText(text);
       } else {
-        candidate.early.push(text);
+        socket.early.push(text);
       }
     });
     stream.onClose(() => {
@@ -86,12 +86,12 @@ export class DocumentLink {
   }
 
   private move(): void {
-    const candidate = this.candidates.get(this.moving ?? '');
-    if (!candidate || !this.document) return;
+    const socket = this.candidates.get(this.moving ?? '');
+    if (!socket || !this.document) return;
     this.outbox.push(MOVE);
     this.flush();
-    this.fast = candidate.stream;
-    for (const text of candidate.early.splice(0)) this.onText(text);
+    this.fast = socket.stream;
+    for (const text of socket.early.splice(0)) this.onText(text);
   }
 
   private flush(): void {

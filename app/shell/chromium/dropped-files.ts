@@ -1,6 +1,9 @@
 import type { ProtocolSession } from '../../../base/node/browser-session';
 
-/** Answers a page that has handed over its `DroppedFiles` under this id. */
+/**
+ * Tells a page the paths of files that the user has dropped on it. `objectId` is the id of the page's `DroppedFiles`
+ * object.
+ */
 export async function tellPaths(session: ProtocolSession, objectId: string): Promise<void> {
   const { result: files } = await session.send('Runtime.callFunctionOn', {
     objectId,

@@ -2,15 +2,15 @@ import type { Rectangle } from '../window';
 
 type Size = Pick<Rectangle, 'width' | 'height'>;
 
-/** How much of a window's upper edge must be seen, so that one can take hold of it. */
-const GRIP = { width: 120, height: 32 };
+/** How much of a window's upper edge must be visible, so that the user can drag the window. */
+const MINIMUM_VISIBLE = { width: 120, height: 32 };
 
-const within = (value: number, least: number, most: number) =>
+const clamp = (value: number, least: number, most: number) =>
   Math.max(least, Math.min(value, most));
 
 /**
- * Where a window goes that was on a screen which may be gone or smaller now. A new one is all in sight,
- * while its user may have left another one at the edge.
+ * Returns the bounds for a window whose previous screen may be smaller now, or disconnected. A new window is moved
+ * completely into view. Other windows may stay partly outside, because the user may have put them there.
  */
 export function fitToScreen(
   window: Rectangle,
@@ -19,20 +19,22 @@ export function fitToScreen(
   isNew = false,
 ): Rectangle {
   const { x, y } = window;
-  const seen = Math.min(x + window.width, screen.x + screen.width) - Math.max(x, screen.x);
-  const isInReach =
-    seen >= GRIP.width && y >= screen.y && y + GRIP.height <= screen.y + screen.height;
+  const visibleWidth = Math.min(x + window.width, screen.x + screen.width) - Math.max(x, screen.x);
+  const isReachable =
+    visibleWidth >= MINIMUM_VISIBLE.width &&
+    y >= screen.y &&
+    y + MINIMUM_VISIBLE.height <= screen.y + screen.height;
   const width = Math.max(minimum.width, Math.min(window.width, screen.width));
   const isTooLarge =
     width < window.width || Math.max(minimum.height, screen.height) < window.height;
-  if (isInReach && !isTooLarge && !isNew) return window;
-  // The desktop may have drawn a title bar above it, of which the browser knows nothing: moved up without
-  // need, the window would hide it.
-  const room = isInReach ? screen.y + screen.height - y : screen.height;
-  const height = Math.max(minimum.height, Math.min(window.height, room));
+  if (isReachable && !isTooLarge && !isNew) return window;
+  // Keeps the window's upper edge in place if possible. The desktop may have drawn a title bar above it that the
+  // browser doesn't know about, and that would leave the screen if the window moved up.
+  const availableHeight = isReachable ? screen.y + screen.height - y : screen.height;
+  const height = Math.max(minimum.height, Math.min(window.height, availableHeight));
   return {
-    x: within(x, screen.x, Math.max(screen.x, screen.x + screen.width - width)),
-    y: within(y, screen.y, Math.max(screen.y, screen.y + screen.height - height)),
+    x: clamp(x, screen.x, Math.max(screen.x, screen.x + screen.width - width)),
+    y: clamp(y, screen.y, Math.max(screen.y, screen.y + screen.height - height)),
     width,
     height,
   };

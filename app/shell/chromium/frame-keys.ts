@@ -4,7 +4,11 @@ import { EmbeddedPages } from './guests/embedded-pages';
 
 const BINDING = '__applicationKey';
 
-/** All but what a document needs itself, to write, copy, search, print and enlarge, and the key to quit. */
+/**
+ * The script that runs in embedded frames. It passes shortcuts on to the main process, except those that a document
+ * needs itself (for editing, searching, printing and zooming) and the one to quit. In the viewer of PDF files, it also
+ * passes on links and requests to save the file.
+ */
 const SCRIPT = `(() => {
   const tell = globalThis.${BINDING};
   delete globalThis.${BINDING};
@@ -43,14 +47,13 @@ const SCRIPT = `(() => {
 })();`;
 
 export interface FrameKey extends PageKey {
-  /** Tells the letter also where the keyboard writes no Latin ones. */
+  /** Identifies the letter of the key, even on keyboards without Latin letters. */
   keyCode: number;
 }
 
 /**
- * Tells the shortcuts that are pressed in a frame with a process of its own, such as a PDF file's, and the
- * links that are followed there: by them the browser would open windows that nobody expects. Also the wish to
- * save what the frame shows.
+ * Watches the frames that run in a process of their own, such as the viewer of a PDF file. Reports shortcuts, requests
+ * to save the file, and links, for which the browser would otherwise open unexpected windows.
  */
 export function followFrameKeys(
   page: ProtocolSession,
@@ -61,10 +64,10 @@ export function followFrameKeys(
   const frames = new EmbeddedPages(page, (session) => {
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== BINDING) return;
-      const told = JSON.parse(payload) as FrameKey | { url: string } | { isSave: true };
-      if ('url' in told) onLink(told.url);
-      else if ('isSave' in told) onSave();
-      else onKey(told);
+      const message = JSON.parse(payload) as FrameKey | { url: string } | { isSave: true };
+      if ('url' in message) onLink(message.url);
+      else if ('isSave' in message) onSave();
+      else onKey(message);
     });
     return Promise.all([
       session.send('Page.enable'),

@@ -7,33 +7,36 @@ import type { ShellDialogs, ShellTheme } from '../system';
 import type { GuestScript, OverlayView } from '../window';
 import type { ReadPageScript } from './page-script';
 
-/** The main process's end of a road that page code opened with `openStream`. */
+/** The main process's end of a stream that a script in the page has opened with `openStream`. */
 export interface PageStream {
   send(data: Uint8Array | string): void;
-  /** Sent and not yet taken by the page: a newer picture is worth more than a queue of old ones. */
+  /** The number of bytes that have been sent, but not transmitted yet. */
   readonly pendingBytes: number;
   onMessage(listener: (data: Uint8Array | string) => void): void;
-  /** The page closed it, was reloaded or is gone. */
+  /** Calls the listener when the stream has ended, because the page has closed it, was reloaded or is gone. */
   onClose(listener: () => void): void;
   close(): void;
 }
 
-/** An application window's page, as the guests in its document see it. */
+/** The page of an application window, with everything that the guest pages in its document need. */
 export interface HostPage {
   readonly contents: PageContents;
-  /** Asks the window's guards; true when they refuse the guest. */
+  /** Returns whether a listener of the window has refused to add this guest page. */
   refusesGuest(request: GuestRequest): boolean;
   announceGuest(guest: GuestContents): void;
-  /** Hears of each road that the page's scripts open under this name. */
+  /** Calls `accept` for each stream that the page's scripts open under this name. */
   serveStream(name: string, accept: (stream: PageStream) => void): Unsubscribe;
 }
 
 export interface GuestServiceOptions {
-  /** The browser to start for guests. */
+  /** Returns the path of the browser that runs the guest pages. */
   browserExecutable(): Promise<string>;
-  /** Read when a guest's browser starts: the application settles it after the shell is made. */
+  /**
+   * Returns the user-data folder. Called when the browser of a guest page starts, because the application sets the
+   * folder only after it has created the shell.
+   */
   userDataFolder(): string;
-  /** Calls of guest pages go to its `request`, `synchronous` and `message`. */
+  /** Receives the calls of guest pages through its methods `request`, `synchronous` and `message`. */
   channels: ChannelTable;
   images: ShellImages;
   theme: ShellTheme;
@@ -41,14 +44,17 @@ export interface GuestServiceOptions {
   readPageScript: ReadPageScript;
 }
 
-/** Guests, their partitions, and the views that the main process lays over a window. */
+/** Manages guest pages, their storage partitions, and the views that the main process shows on top of a window. */
 export interface GuestService {
-  /** Called once for each window whose page may hold guests or views, before its first document. */
+  /**
+   * Prepares a window whose page may contain guest pages or views. Call it once, before the window loads its first
+   * document.
+   */
   serve(host: HostPage, script?: GuestScript): void;
   fromPartition(partition: string): ShellSession;
   erase(partition: string): Promise<void>;
   declareScheme(scheme: string): void;
   addView(host: HostPage, session: ShellSession): OverlayView;
-  /** Closes the guests' browsers politely, so that they keep their cookies. */
+  /** Closes the browsers of the guest pages after they have saved their cookies. */
   close(): Promise<void>;
 }

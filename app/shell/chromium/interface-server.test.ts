@@ -29,7 +29,7 @@ it.each([
   ['/settings.js', false, 200, 'settings'],
   ['/missing.js', false, 404, 'There is no such file.'],
   ['/..%2f..%2fsecret.txt', false, 404, 'There is no such file.'],
-])('answers %s', async (path, isDocument, status, body) => {
+])('a request for "%s" (document: %s) returns %i "%s"', async (path, isDocument, status, body) => {
   const answer = await server.answer(INTERFACE_ORIGIN + path, isDocument);
   expect([answer.status, answer.body.toString()]).toEqual([status, body]);
   const policy = answer.headers['Content-Security-Policy'];
@@ -38,7 +38,7 @@ it.each([
   );
 });
 
-it('answers a page that loads again from its files as they are now', async () => {
+it('a page that is reloaded gets the current content of its files', async () => {
   const changing = join(folder, 'changing');
   const write = async (text: string) => {
     await writeFile(join(changing, 'index.html'), `<script src="/app.js"></script>${text}`);
@@ -65,6 +65,6 @@ it.each([
   ],
   ["default-src 'none'", "default-src 'none'; connect-src X"],
   ['img-src data:', 'img-src data:'],
-])('lets the shell through "%s"', (policy, expected) => {
+])('adding a source to the policy "%s" results in "%s"', (policy, expected) => {
   expect(admitSources(policy, 'X')).toBe(expected);
 });

@@ -2,10 +2,13 @@ import { readFile } from 'node:fs/promises';
 import { extname, join, normalize } from 'node:path';
 import type { InterfaceSource } from '../window';
 
-/** A name that needs no port and no certificate: the browser never asks the network for it. */
+/**
+ * The origin of the application's user interface. It needs no port and no certificate, because requests to it are
+ * answered before they reach the network.
+ */
 export const INTERFACE_ORIGIN = 'https://app.vostrel.localhost';
 
-const TYPES: Record<string, string> = {
+const CONTENT_TYPES: Record<string, string> = {
   '.css': 'text/css; charset=utf-8',
   '.gif': 'image/gif',
   '.html': 'text/html; charset=utf-8',
@@ -31,24 +34,30 @@ export interface InterfaceAnswer {
   body: Buffer;
 }
 
-/** The page's own rules, with the shell's loopback listener let through. */
+/**
+ * Adds sources to the `connect-src` directive of a Content Security Policy, so that the page can reach the shell's
+ * loopback server.
+ */
 export function admitSources(policy: string, sources: string): string {
   const directives = policy.split(';').map((directive) => directive.trim());
   const findDirective = (name: string) =>
     directives.find((directive) => directive.split(/\s/, 1)[0] === name)?.slice(name.length);
   const connections = findDirective('connect-src') ?? findDirective('default-src');
   if (connections === undefined) return policy;
-  const admitted = connections.trim() === "'none'" ? '' : connections;
+  const existingSources = connections.trim() === "'none'" ? '' : connections;
   return [
     ...directives.filter((directive) => directive !== '' && !/^connect-src(\s|$)/.test(directive)),
-    `connect-src${admitted} ${sources}`,
+    `connect-src${existingSources} ${sources}`,
   ].join('; ');
 }
 
-/** Answers the interface's addresses from its files. */
+/** Serves the files of the application's user interface. */
 export class InterfaceServer {
   private source: InterfaceSource | null = null;
-  /** By their paths; each is good for one answer. */
+  /**
+   * Files that were read in advance, by their paths. Each is used for one response only, so that a reload gets the
+   * current file.
+   */
   private readonly readAhead = new Map<string, Promise<Buffer | null>>();
 
   constructor(private readonly extraSources: () => Promise<string>) {}
@@ -67,22 +76,25 @@ export class InterfaceServer {
 
     const file = await this.read(source.folder, path);
     if (file) return this.success(extname(path), file);
-    // Routes are paths of the one page; a picture or script that is missing is just that.
+    // Any other address of a document is a route of the single-page application. Other missing files get status 404.
     const index = isDocument ? await this.read(source.folder, '/index.html') : null;
     if (index) return this.success('.html', index);
     return { status: 404, headers: {}, body: Buffer.from('There is no such file.') };
   }
 
   private async read(folder: string, path: string): Promise<Buffer | null> {
-    // Made absolute first, so that ".." ends at the folder itself.
+    // Normalized as an absolute path, so that ".." can't lead out of the folder.
     const relative = normalize(`/${path}`);
     if (relative.includes('\0') || relative.endsWith('/')) return null;
-    const known = this.readAhead.get(path);
+    const preloaded = this.readAhead.get(path);
     this.readAhead.delete(path);
-    return known ?? readFile(join(folder, relative)).catch(() => null);
+    return preloaded ?? readFile(join(folder, relative)).catch(() => null);
   }
 
-  /** The first document and what it names are asked for when the computer is busiest. */
+  /**
+   * Reads the first document, and the files that it refers to, in advance. The browser requests them when the computer
+   * is busiest.
+   */
   private async readFirstFiles(folder: string): Promise<void> {
     const index = this.read(folder, '/index.html');
     this.readAhead.set('/index.html', index);
@@ -96,7 +108,7 @@ export class InterfaceServer {
     return {
       status: 200,
       headers: {
-        'Content-Type': TYPES[extension.toLowerCase()] ?? 'application/octet-stream',
+        'Content-Type': CONTENT_TYPES[extension.toLowerCase()] ?? 'application/octet-stream',
         'Cache-Control': 'no-cache',
         'X-Content-Type-Options': 'nosniff',
         ...(policy &&

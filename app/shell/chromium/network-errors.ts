@@ -1,5 +1,5 @@
-/** The numbers of the network errors that a page's load can end with. */
-const NUMBERS: Record<string, number> = {
+/** The codes of the network errors with which loading a page can fail. */
+const ERROR_CODES: Record<string, number> = {
   ERR_IO_PENDING: -1,
   ERR_FAILED: -2,
   ERR_ABORTED: -3,
@@ -70,8 +70,8 @@ export interface NetworkError {
   description: string;
 }
 
-/** Reads what the browser says about a failed load, such as "net::ERR_NAME_NOT_RESOLVED". */
+/** Parses the browser's description of a failed load, such as "net::ERR_NAME_NOT_RESOLVED". */
 export function networkErrorOf(text: string): NetworkError {
   const description = /ERR_[A-Z0-9_]+/.exec(text)?.[0] ?? 'ERR_FAILED';
-  return { code: NUMBERS[description] ?? -2, description };
+  return { code: ERROR_CODES[description] ?? -2, description };
 }

@@ -7,7 +7,10 @@ import { removeTree } from '../../../base/node/remove-tree';
 const WIDTH = 440;
 const HEIGHT = 220;
 
-/** Shows a page in a browser that needs none of the user's own folders, until its window is closed. */
+/**
+ * Shows an HTML page in a separate browser, and waits until the user has closed its window. The browser has a temporary
+ * profile, so it doesn't need the application's own folders.
+ */
 export async function showNotice(executable: string, page: string): Promise<void> {
   const profileFolder = await mkdtemp(join(tmpdir(), 'notice-'));
   try {
@@ -20,7 +23,7 @@ export async function showNotice(executable: string, page: string): Promise<void
       ],
     });
     const { connection } = browser;
-    // On macOS a browser goes on without windows.
+    // On macOS, a browser keeps running after its last window has been closed.
     connection.on('Target.targetDestroyed', () => void browser.close());
     connection
       .send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })

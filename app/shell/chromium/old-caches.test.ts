@@ -10,7 +10,7 @@ import { removeOldCaches } from './old-caches';
 it.each([
   ['apart', 'cache'],
   ['where the profiles are, too', 'config'],
-])('removes old caches, and no profile, of a system that keeps them %s', async (_place, caches) => {
+])('old caches are deleted and profiles kept if caches are stored %s', async (_place, caches) => {
   const home = await mkdtemp(join(tmpdir(), 'caches-'));
   onTestFinished(() => removeFolder(home));
   vi.stubEnv('XDG_CONFIG_HOME', join(home, 'config'));

@@ -4,21 +4,26 @@ import { removeTree } from '../../../base/node/remove-tree';
 import { afterStart } from '../system/after-start';
 import { applicationDataFolder, systemCacheFolder } from './application';
 
-/** Where browsers kept them before they were told another place; also those of guests that are gone. */
-function oldCachesOf(profileFolder: string): string[] {
-  const inProfile = ['Cache', 'Code Cache'].map((name) => join(profileFolder, 'Default', name));
+/**
+ * Returns the folders in which browsers stored their caches before they were started with a cache folder of their own.
+ * They may include the caches of guest pages that no longer exist.
+ */
+function getOldCacheFolders(profileFolder: string): string[] {
+  const cachesInProfile = ['Cache', 'Code Cache'].map((name) =>
+    join(profileFolder, 'Default', name),
+  );
   const userData = relative(applicationDataFolder(), dirname(profileFolder));
-  if (!userData || userData.startsWith('..') || isAbsolute(userData)) return inProfile;
-  const apart = join(systemCacheFolder(), userData);
-  // Where the system has one folder for both, the profiles themselves lie there.
-  if (isSameFolder(apart, dirname(profileFolder))) return inProfile;
-  return [...inProfile, join(apart, 'window'), join(apart, 'guests')];
+  if (!userData || userData.startsWith('..') || isAbsolute(userData)) return cachesInProfile;
+  const systemCaches = join(systemCacheFolder(), userData);
+  // On systems with one folder for caches and application data, these folders contain the profiles themselves.
+  if (isSameFolder(systemCaches, dirname(profileFolder))) return cachesInProfile;
+  return [...cachesInProfile, join(systemCaches, 'window'), join(systemCaches, 'guests')];
 }
 
-/** They may still hold prompts and answers, from when the browser kept those. */
+/** Deletes the caches that earlier versions have left behind. They may contain prompts and answers. */
 export async function removeOldCaches(profileFolder: string): Promise<void> {
   await afterStart();
-  for (const folder of oldCachesOf(profileFolder)) {
+  for (const folder of getOldCacheFolders(profileFolder)) {
     await removeTree(folder).catch((error) =>
       console.warn("[shell] The browser's old cache could not be removed:", error),
     );

@@ -3,8 +3,9 @@ import { handOver } from '../system/hand-over';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
 /**
- * Opens an address in the browser that shows the application, as an ordinary one with a profile of its own:
- * in containers and for root, the system often has none that starts. It outlives the application.
+ * Opens an address in a normal window of the browser that also shows the application, with a separate profile. In
+ * containers and for the root user, this often works when the system's default browser doesn't start. The browser keeps
+ * running after the application has ended.
  */
 export async function openInOwnBrowser(
   executable: string,

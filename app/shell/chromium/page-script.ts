@@ -1,10 +1,13 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** Reads a script that the shell itself puts into pages, `app/shell/page/<name>.ts`. */
+/** Reads a script that the shell adds to pages. The source of each script is `app/shell/page/<name>.ts`. */
 export type ReadPageScript = (name: string) => Promise<string>;
 
-/** They are built into the folder "page" beside the main script. */
+/**
+ * Returns a function that reads these scripts from the folder "page" next to the main script, where the build puts
+ * them.
+ */
 export const pageScriptsBeside =
   (scriptFolder: string): ReadPageScript =>
   (name) =>

@@ -22,7 +22,10 @@ import type { HostPage, PageStream } from './guest-service';
 import { watchResponsiveness } from './responsiveness';
 import { governRequests, type WindowRequestsOptions } from './window-requests';
 
-/** The page's way to the main process; the first script takes it out of the page's reach. */
+/**
+ * The name of the global function through which the shell's scripts call the main process. They remove it before the
+ * document's own scripts run, so that those can't call it.
+ */
 const BINDING = '__applicationShell';
 
 export interface PageOptions
@@ -30,16 +33,16 @@ export interface PageOptions
   images: ShellImages;
   channels: ChannelTable;
   road: PageRoad;
-  /** Run before those of every document, in this order. */
+  /** The scripts that run in every document before its own ones, in this order. */
   scripts: Promise<string[]>;
-  /** The window's picture, as a data address. */
+  /** The window's icon, as a data URL. */
   icon: Promise<string | null>;
-  /** Opens a window for the page, or answers the one that it is in. */
+  /** Returns the debugging session of the page's window, and opens a window if there is none. */
   host: () => Promise<ProtocolSession>;
   onNotice: (notice: PageNotice) => void;
 }
 
-/** One function around all scripts: what they share is out of the document's reach. */
+/** Wraps all scripts into one function, so that the document can't access the variables that they share. */
 const wrapScripts = (scripts: string[], road: string, icon: string | null) => `(() => {
   const send = globalThis.${BINDING};
   delete globalThis.${BINDING};
@@ -55,21 +58,24 @@ const wrapScripts = (scripts: string[], road: string, icon: string | null) => `(
 ${scripts.map((script) => `try {\n${script}\n} catch (error) { console.error(error); }`).join('\n')}
 })();`;
 
-/** The page of one application window. It outlives the browser: a load brings its window back. */
+/**
+ * The page of one application window. It remains after the browser has crashed, and opens the window again with the
+ * next load.
+ */
 export class ChromiumPage extends ChromiumContents<PageEvents> implements PageContents, HostPage {
   readonly kind = 'page';
   readonly contents = this;
-  /** What runs before the scripts of every document. */
+  /** The source text of the script that runs in every document before its own ones. */
   readonly script: Promise<string>;
   private readonly link: ChannelLink;
   private readonly documentLink: DocumentLink;
-  /** The global context of the document itself. */
+  /** The id of the execution context in which the document's own scripts run. */
   private context: number | null = null;
-  /** Navigations that the main process began; the guards have no say in them. */
+  /** The addresses that the main process itself is loading. Listeners can't prevent these navigations. */
   private readonly expected = new Set<string>();
-  /** The document wants to go elsewhere, and its request has not been made yet. */
+  /** Whether the document has started to navigate to another address, but the request for it hasn't been made yet. */
   private isNavigating = false;
-  /** The window's browser has our scripts, and runs them in every document that comes from then on. */
+  /** Settles when the browser has received the shell's scripts, and runs them in every new document. */
   private scripted: Promise<unknown> = Promise.resolve();
   private readonly guests = new Set<number>();
   private newWindowHandler: (request: NewWindowRequest) => void = () => {};
@@ -111,14 +117,17 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     this.expected.add(document);
     try {
       await super.load(url);
-      // There is no way back to what the window showed before: its start page, for one.
+      // Removes earlier entries, such as the start page, from the history, so that the user can't go back to them.
       await this.target?.send('Page.resetNavigationHistory').catch(() => {});
     } finally {
       this.expected.delete(document);
     }
   }
 
-  /** No request brings such a document, so it cannot be held on its way. */
+  /**
+   * Documents that don't come from an HTTP request have to wait for the shell's scripts here. For others, the request
+   * is held back until the scripts are installed.
+   */
   protected override readyFor(url: string): Promise<unknown> | undefined {
     return /^https?:/i.test(url) ? undefined : this.scripted;
   }
@@ -133,10 +142,10 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     super.reload();
   }
 
-  /** The document goes because the next one comes, and not because its window closes. */
+  /** Returns whether the current document is about to be replaced by another one, instead of closed with its window. */
   isChangingDocument = () => this.expected.size > 0 || this.isNavigating;
 
-  /** Whether this is the page itself, or a guest in its document. */
+  /** Returns whether the id belongs to this page or to a guest page in its document. */
   holds = (contentsId: number) => contentsId === this.id || this.guests.has(contentsId);
 
   refusesGuest(request: GuestRequest): boolean {
@@ -154,9 +163,11 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   /**
-   * Takes over a window's page before it shows its start page. From now on its requests are ours, and it
-   * may be sent elsewhere. The browser takes the scripts later, when a first document has begun:
-   * meanwhile the next one is asked for, and held until they are there.
+   * Takes control of the page in a new window, before it shows its start page. Returns a function that ends this.
+   *
+   * From now on, the page's requests are intercepted, and it can load other addresses. The browser installs the shell's
+   * scripts only after a first document has started to load. Until then, the request for the next document is held
+   * back.
    */
   adopt(session: ProtocolSession, startPage: string, source: string): Unsubscribe {
     const stopWatching = this.watch(session, startPage);
@@ -204,7 +215,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
         else this.options.channels.complain('Refused a call from an embedded frame.');
       }),
       session.on('Page.domContentEventFired', () => {
-        // With a user gesture: without any, the browser would let the window close unasked.
+        // Simulates a user gesture. Without one, the browser would close the window without the page's "beforeunload"
+        // dialog.
         this.evaluate<string>('document.title', { userGesture: true })
           .then((title) => this.describe({ title }))
           .catch(() => {});
@@ -227,7 +239,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     };
   }
 
-  /** The browser ended under the page. */
+  /** Handles the end of the browser that has shown the page. */
   override lose(reason: string, exitCode: number): void {
     this.begin(null);
     super.lose(reason, exitCode);
@@ -248,7 +260,10 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     return this.isHeldBack('key-input', { type: 'keyDown', ...key });
   }
 
-  /** The document hears it as if it had been pressed beside the frame. */
+  /**
+   * Handles a shortcut that was pressed in an embedded frame. The document receives it as if it had been pressed
+   * outside of the frame.
+   */
   private async takeFrameKey(key: FrameKey): Promise<void> {
     if (this.judgeKey(key)) return;
     const { control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, ...press } = key;
@@ -257,12 +272,15 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     await this.tellFrame(`new KeyboardEvent('keydown', ${options})`);
   }
 
-  /** The element of the frame in which the user has just done something. */
+  /**
+   * Dispatches an event to the element of the frame that the user has just used. `event` is the JavaScript expression
+   * that creates the event.
+   */
   private async tellFrame(event: string): Promise<void> {
     await this.evaluate(`void document.activeElement.dispatchEvent(${event})`).catch(() => {});
   }
 
-  /** As the keys do it: the page gets all that the clipboard holds. */
+  /** Pastes by simulating the keyboard shortcut, because this gives the page everything that the clipboard contains. */
   private async paste(): Promise<void> {
     const modifiers = process.platform === 'darwin' ? MODIFIERS.meta : MODIFIERS.control;
     const key = { key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86, modifiers };

@@ -6,10 +6,10 @@ import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { createTheme } from '../system/theme';
 import { rememberTheme } from './remembered-theme';
 
-// This computer's own desktop would say at any moment how it looks.
+// Prevents the desktop of the computer that runs this test from reporting its own theme.
 vi.mock('../system/after-start', () => ({ afterStart: () => new Promise(() => {}) }));
 
-it('begins as the last run ended: as chosen, or as the desktop looked', async () => {
+it('starts with the theme that the user chose or the desktop reported in the last run', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'theme-'));
   onTestFinished(() => removeFolder(folder));
   const file = join(folder, 'theme');
@@ -20,7 +20,7 @@ it('begins as the last run ended: as chosen, or as the desktop looked', async ()
   };
   const nextIs = (source: string, isDark: boolean) =>
     vi.waitFor(async () => {
-      // It writes, too, and must not do so in between.
+      // The next run gets a copy of the file, because it may write to it.
       await copyFile(file, `${file}-next`);
       const { source: next, prefersDark } = await start(`${file}-next`);
       expect([next, prefersDark()]).toEqual([source, isDark]);
@@ -30,7 +30,7 @@ it('begins as the last run ended: as chosen, or as the desktop looked', async ()
   expect(first.source).toBe('light');
   first.learn(true);
   first.source = 'system';
-  // Nobody would tell the next run when the desktop is light again.
+  // This desktop doesn't report changes, so the next run can't assume that it is still dark.
   await nextIs('system', false);
   first.follow(false);
   first.learn(true);

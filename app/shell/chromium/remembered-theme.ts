@@ -5,36 +5,37 @@ import type { SystemTheme } from '../system/theme';
 const DARK_DESKTOP = 'system-dark';
 
 /**
- * The window opens before its page can say which theme the user has chosen, and before the desktop can
- * say how it looks. So what held in the last run holds until then. Answers how to wait for it.
+ * Saves the theme to a file whenever it changes, and returns a function that restores it from there. The window opens
+ * with the theme of the last run, because neither its page nor the desktop has reported the current one by then.
  */
 export function rememberTheme(theme: SystemTheme, file: () => string): () => Promise<void> {
   let restoring: Promise<void> | undefined;
-  let known = '';
+  let savedAppearance = '';
   let writing = Promise.resolve();
 
   theme.on('changed', () => {
     const { source, isToldOfChanges } = theme;
-    // A browser that begins dark takes the desktop for dark until it is told otherwise.
+    // Only a desktop that reports changes is remembered as dark. If the browser starts in dark mode, it assumes that
+    // the desktop is dark until it is told otherwise.
     const isDarkDesktop = source === 'system' && isToldOfChanges && theme.prefersDark();
-    const look = isDarkDesktop ? DARK_DESKTOP : source;
-    if (look === known) return;
-    known = look;
+    const appearance = isDarkDesktop ? DARK_DESKTOP : source;
+    if (appearance === savedAppearance) return;
+    savedAppearance = appearance;
     writing = writing
-      .then(() => writePrivateFileAtomically(file(), look))
+      .then(() => writePrivateFileAtomically(file(), appearance))
       .catch((error) => console.warn('[shell] The theme will not be remembered:', error));
   });
   const restore = async () => {
-    // Who has chosen none has a light window, whatever the system's theme.
-    const look = await readFile(file(), 'utf8').catch(() => 'light');
-    // The page was quicker.
-    if (known !== '') return;
-    if (look === DARK_DESKTOP) {
-      known = look;
+    // Without a saved choice, the window is light, whatever the system's theme is.
+    const appearance = await readFile(file(), 'utf8').catch(() => 'light');
+    // The page has already set the theme.
+    if (savedAppearance !== '') return;
+    if (appearance === DARK_DESKTOP) {
+      savedAppearance = appearance;
       theme.learn(true);
-    } else if (look === 'dark' || look === 'light') {
-      known = look;
-      theme.source = look;
+    } else if (appearance === 'dark' || appearance === 'light') {
+      savedAppearance = appearance;
+      theme.source = appearance;
     }
   };
   return () => {

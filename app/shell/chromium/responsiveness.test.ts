@@ -24,14 +24,14 @@ it.each([
   ['answers', () => Promise.resolve({}), null, 0],
   ['is stuck', () => new Promise(() => {}), null, 1],
   ['waits for its user', () => new Promise(() => {}), 'Page.javascriptDialogOpening', 0],
-])('a page that %s', async (_name, answer, event, expected) => {
+])('reports unresponsive pages only: one that %s', async (_name, answer, event, expected) => {
   const session = createSession(answer);
-  const onSilence = vi.fn();
-  const stop = watchResponsiveness(session, onSilence);
+  const onUnresponsive = vi.fn();
+  const stop = watchResponsiveness(session, onUnresponsive);
   await vi.advanceTimersByTimeAsync(PATIENCE_MS - 1000);
   if (event) session.raise(event);
   await vi.advanceTimersByTimeAsync(4 * PATIENCE_MS);
-  expect(onSilence).toHaveBeenCalledTimes(expected);
+  expect(onUnresponsive).toHaveBeenCalledTimes(expected);
   stop();
   expect(vi.getTimerCount()).toBe(0);
 });

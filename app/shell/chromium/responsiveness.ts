@@ -1,42 +1,42 @@
 import type { ProtocolSession } from '../../../base/node/browser-session';
 import type { Unsubscribe } from '../events';
 
-const QUESTION_EVERY_MS = 15_000;
+const CHECK_INTERVAL_MS = 15_000;
 export const PATIENCE_MS = 30_000;
 
-/** Tells, once each time, when a page's script holds everything up. */
+/** Calls `onUnresponsive` each time that a page stops responding, for example because a script runs in an endless loop. */
 export function watchResponsiveness(
   session: Pick<ProtocolSession, 'send' | 'on'>,
-  onSilence: () => void,
+  onUnresponsive: () => void,
 ): Unsubscribe {
-  let alarm: NodeJS.Timeout | undefined;
-  // A page that shows a dialog waits for its user.
-  let isAsking = false;
+  let timeout: NodeJS.Timeout | undefined;
+  // A page can't respond while it shows a dialog.
+  let isDialogOpen = false;
   const subscriptions = [
     session.on('Page.javascriptDialogOpening', () => {
-      isAsking = true;
-      clearTimeout(alarm);
+      isDialogOpen = true;
+      clearTimeout(timeout);
     }),
     session.on('Page.javascriptDialogClosed', () => {
-      isAsking = false;
+      isDialogOpen = false;
     }),
   ];
-  let isWaiting = false;
-  const questions = setInterval(() => {
-    if (isWaiting || isAsking) return;
-    isWaiting = true;
-    alarm = setTimeout(onSilence, PATIENCE_MS).unref();
+  let isCheckPending = false;
+  const interval = setInterval(() => {
+    if (isCheckPending || isDialogOpen) return;
+    isCheckPending = true;
+    timeout = setTimeout(onUnresponsive, PATIENCE_MS).unref();
     session
       .send('Runtime.evaluate', { expression: '0' })
       .catch(() => {})
       .finally(() => {
-        isWaiting = false;
-        clearTimeout(alarm);
+        isCheckPending = false;
+        clearTimeout(timeout);
       });
-  }, QUESTION_EVERY_MS).unref();
+  }, CHECK_INTERVAL_MS).unref();
   return () => {
-    clearInterval(questions);
-    clearTimeout(alarm);
+    clearInterval(interval);
+    clearTimeout(timeout);
     for (const end of subscriptions) end();
   };
 }

@@ -8,17 +8,17 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
 let folder: string;
-let livingSocket: string;
-const living = createServer((socket) => socket.destroy());
+let runningSocket: string;
+const runningBrowser = createServer((socket) => socket.destroy());
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'profile-lock-'));
-  livingSocket = join(folder, 'living');
-  await once(living.listen(livingSocket), 'listening');
+  runningSocket = join(folder, 'living');
+  await once(runningBrowser.listen(runningSocket), 'listening');
 });
 
 afterAll(async () => {
-  living.close();
+  runningBrowser.close();
   await rm(folder, { recursive: true });
 });
 
@@ -26,16 +26,16 @@ it.runIf(process.platform !== 'win32').each([
   { holder: 'former-name-12', isLiving: false, isRemoved: true },
   { holder: 'former-name-12', isLiving: true, isRemoved: false },
   { holder: `${hostname()}-12`, isLiving: false, isRemoved: false },
-])("removes the lock of a former name alone, and no living browser's: %o", async (lock) => {
+])('removes only unused locks that name another computer: %o', async (lock) => {
   const profile = await mkdtemp(join(folder, 'profile-'));
   await symlink(lock.holder, join(profile, 'SingletonLock'));
-  await symlink(lock.isLiving ? livingSocket : '/gone/socket', join(profile, 'SingletonSocket'));
+  await symlink(lock.isLiving ? runningSocket : '/gone/socket', join(profile, 'SingletonSocket'));
   await symlink('123', join(profile, 'SingletonCookie'));
   await removeStaleProfileLock(profile);
   expect(await readdir(profile)).toHaveLength(lock.isRemoved ? 0 : 3);
 });
 
-it.runIf(process.platform !== 'win32')('leaves the lock of a browser out of reach', async () => {
+it.runIf(process.platform !== 'win32')('keeps a lock that another container is using', async () => {
   const profile = await mkdtemp(join(folder, 'profile-'));
   await symlink('other-container-12', join(profile, 'SingletonLock'));
   await mkdir(join(profile, 'Default'));

@@ -3,13 +3,13 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { isAnswering } from '../system/claimed-socket';
 
-const targetOf = (link: string) => readlink(link).catch(() => null);
+const readLinkTarget = (link: string) => readlink(link).catch(() => null);
 
 /**
- * Whether a browser has the profile open, also one in another container, whose socket is out of
- * reach: it keeps its history locked while it runs.
+ * Returns whether a browser is using the profile. A running browser keeps the database of its history locked. This also
+ * detects browsers in other containers, whose sockets can't be reached.
  */
-async function isOpen(profileFolder: string): Promise<boolean> {
+async function isProfileInUse(profileFolder: string): Promise<boolean> {
   const history = join(profileFolder, 'Default', 'History');
   try {
     await access(history);
@@ -27,20 +27,22 @@ async function isOpen(profileFolder: string): Promise<boolean> {
 }
 
 /**
- * A browser marks its profile with the computer's name, and refuses a profile with another name for
- * ever. After an unclean end that is often this very computer, renamed, or a container that was made
- * anew around kept data. Called by the one process that works on the user-data folder, before it
- * starts a browser there; one of an earlier run may not have ended yet.
+ * Removes the browser's lock from a profile if it contains the name of another computer, and no browser is using the
+ * profile. Otherwise, the browser would refuse this profile forever. After a crash, the other name often belongs to
+ * this same computer before it was renamed, or to an earlier container with the same data.
+ *
+ * Only the process that holds the lock of the user-data folder may call this, before it starts a browser with the
+ * profile. A browser of an earlier run may still be running.
  */
 export async function removeStaleProfileLock(profileFolder: string): Promise<void> {
   const lock = join(profileFolder, 'SingletonLock');
   const socket = join(profileFolder, 'SingletonSocket');
-  const holder = await targetOf(lock);
+  const holder = await readLinkTarget(lock);
   if (!holder || holder.slice(0, holder.lastIndexOf('-')) === hostname()) return;
-  const address = await targetOf(socket);
-  if ((address && (await isAnswering(address))) || (await isOpen(profileFolder))) return;
-  // Another start may have come first, and its browser has made the lock its own.
-  if ((await targetOf(lock)) !== holder) return;
+  const address = await readLinkTarget(socket);
+  if ((address && (await isAnswering(address))) || (await isProfileInUse(profileFolder))) return;
+  // Another process may have started a browser in the meantime, which has replaced the lock.
+  if ((await readLinkTarget(lock)) !== holder) return;
   await Promise.all(
     [lock, socket, join(profileFolder, 'SingletonCookie')].map((link) => rm(link, { force: true })),
   );

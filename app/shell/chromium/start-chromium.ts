@@ -11,15 +11,18 @@ import { WindowBrowser } from './window-browser';
 export interface ChromiumShellOptions extends ApplicationFacts {
   /** The folder of the main script. */
   scriptFolder: string;
-  /** The page that says why the application could not start. */
+  /** Returns an HTML page that says why the application could not start. */
   failurePage?: (reason: string) => Promise<string>;
-  /** Without a visible window; by itself where there is no display. */
+  /** Runs without visible windows. This is the default if there is no display. */
   isHeadless?: boolean;
-  /** For tests alone: the port through which they drive the window; 0 takes a free one. */
+  /** The port through which tests control the window, or 0 for any free port. Only set by tests. */
   debuggingPort?: number;
 }
 
-/** All that the browser's start needs. Every import here holds it up. */
+/**
+ * Creates everything that is needed to start the browser. Keep the imports of this file to a minimum, because each of
+ * them delays that start.
+ */
 export function startChromium(options: ChromiumShellOptions) {
   const executable = findBrowser();
   const { acquireLock, makeWay, registerLinkScheme, isLinkSchemeHandler, ...system } =

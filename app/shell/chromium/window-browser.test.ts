@@ -29,7 +29,7 @@ async function openWindow(executable: string) {
   return { browser, window };
 }
 
-it('leaves no blank window where the browser opens one twice', async () => {
+it('a window that the browser opens twice leaves no blank window behind', async () => {
   const { window } = await openWindow(await findBrowser());
   const { connection } = window.browser;
   await connection.send('Target.createTarget', { url: window.startPage });
@@ -40,7 +40,7 @@ it('leaves no blank window where the browser opens one twice', async () => {
   }, 10_000);
 });
 
-it("hands an address that macOS brings to the window on to the user's own browser", async () => {
+it("an address that macOS sends to the window's browser opens in the user's own browser", async () => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
   const [executable, opened] = [join(folder, 'browser'), join(folder, 'opened')];
   const isOurs = `case "$*" in *--user-data-dir=*) exec '${await findBrowser()}' "$@"; esac`;

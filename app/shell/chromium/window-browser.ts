@@ -21,11 +21,11 @@ export interface WindowBrowserOptions {
   /** The name under which the desktop groups the windows. */
   applicationName: () => string;
   isHeadless: boolean;
-  /** In which theme the window opens; asked when the browser starts. */
+  /** Returns the theme in which a window opens. Called for each new window. */
   theme: () => Promise<ThemeSource>;
-  /** The desktop's theme for the browser lies here, in the colours of our pages. */
+  /** The folder with the desktop theme "window-theme", which gives the browser the colors of our pages. */
   resourcesFolder: string;
-  /** Tests drive the window from outside through this port; 0 takes a free one. */
+  /** The port through which tests control the window, or 0 for any free port. */
   debuggingPort?: number;
 }
 
@@ -38,39 +38,42 @@ export interface OpenedWindow {
   session: ProtocolSession;
   browser: BrowserProcess;
   startPage: string;
-  /** Its user has closed it, or its browser has ended. */
+  /** Whether the user has closed the window, or its browser has ended. */
   isGone: boolean;
 }
 
-const PATIENCE_MS = 30_000;
+const OPENING_TIMEOUT_MS = 30_000;
 
-/** The one that a browser makes up by itself is smaller than a window. */
+/**
+ * The size of the simulated screen when there is no visible window. The browser's default is smaller than our windows.
+ */
 const HIDDEN_SCREEN = '--screen-info={1920x1080}';
 
 export const WINDOW_SWITCHES = [
   '--hide-crash-restore-bubble',
-  // Gestures that enlarge the page, or leave it.
+  // Disables gestures that zoom the page or navigate away from it.
   '--disable-pinch',
   '--overscroll-history-navigation=0',
   withoutFeatures(
-    // The page speaks with services and with our own listener on this computer.
+    // Restricts requests to this computer. The page needs local services and the shell's loopback server.
     'LocalNetworkAccessChecks',
-    // A process for the next website, in a window that stays on one: it would start beside the page.
+    // Starts a spare process for the next website. This would slow down the page, and the window never shows another
+    // website.
     'SpareRendererForSitePerProcess',
   ),
 ];
 
-/** That of the application's dark pages; `build/window-theme` has it, too. */
+/** The background color of the application's dark pages. `build/window-theme` contains the same color. */
 export const DARK_PAPER = { r: 23, g: 24, b: 29 };
 
-const PAPER = `light-dark(#fff, rgb(${DARK_PAPER.r} ${DARK_PAPER.g} ${DARK_PAPER.b}))`;
+const DEFAULT_BACKGROUND = `light-dark(#fff, rgb(${DARK_PAPER.r} ${DARK_PAPER.g} ${DARK_PAPER.b}))`;
 
-/** More than any title bar is wide. */
-const BLANK = ' '.repeat(300);
+/** More spaces than fit into any title bar. */
+const TITLE_PADDING = ' '.repeat(300);
 
-/** An empty page in the window's own colours, until the real one is there. */
-function startPageOf(
-  { title, background = PAPER }: WindowRequest,
+/** Returns the address of an empty page in the window's colors, which is shown until the real page has loaded. */
+function createStartPage(
+  { title, background = DEFAULT_BACKGROUND }: WindowRequest,
   theme: ThemeSource,
   token: string,
 ): string {
@@ -79,15 +82,16 @@ function startPageOf(
   const html =
     `<meta charset="utf-8"><meta name="color-scheme" content="${scheme}">` +
     `<title>${text(title)}</title><style>html{background:${text(background)}}</style>`;
-  // Until the page is there, the browser names the window after what stands before the question mark.
-  return `data:${BLANK}text/html;${BLANK}?${token},${encodeURIComponent(html)}`;
+  // Until this page has loaded, the browser uses its address up to the question mark as the window's title. The spaces
+  // move most of it out of sight.
+  return `data:${TITLE_PADDING}text/html;${TITLE_PADDING}?${token},${encodeURIComponent(html)}`;
 }
 
 /**
- * Whoever asks here waits in vain, for as long as the application runs: the browser may ask long after the
- * window is there, and would show that nobody answers.
+ * Starts a server that accepts connections, but never responds. It runs until the application ends: the browser may
+ * connect long after the window has opened, and would show an error page if the connection failed.
  */
-async function listenInSilence(): Promise<Server> {
+async function startSilentServer(): Promise<Server> {
   const server = createServer((socket) => socket.on('error', () => {}).resume());
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);
@@ -97,14 +101,14 @@ async function listenInSilence(): Promise<Server> {
 }
 
 /**
- * A page that never comes, on the interface's own site. The browser starts a process for each site, and so
- * has the one for the interface ready when the window is sent there.
+ * Returns the address of a page that never loads, on the same site as the user interface. The browser starts a process
+ * for each site, so the one for the user interface is ready when the window navigates there.
  */
-const silentPageOf = (server: Server, token: string): string =>
+const getSilentPageAddress = (server: Server, token: string): string =>
   `${INTERFACE_ORIGIN}:${(server.address() as AddressInfo).port}/?${token}`;
 
-/** Nobody would ever send it to a page. */
-function closeUnawaited({ session: { connection, targetId } }: OpenedWindow): void {
+/** Closes a window that the browser has opened a second time, and that would stay empty. */
+function closeDuplicateWindow({ session: { connection, targetId } }: OpenedWindow): void {
   connection.send('Target.closeTarget', { targetId }).catch(() => {});
 }
 
@@ -114,17 +118,20 @@ function setTitle({ session }: OpenedWindow, title: string): void {
 }
 
 /**
- * The browser that shows the application's windows. Each window is a start of the browser on the
- * one profile: the first stays, later ones hand their window over to it and end.
+ * The browser that shows the application's windows. Each window is opened by starting the browser with the same
+ * profile: the first process keeps running, and later ones pass their window on to it and exit.
  */
 export class WindowBrowser {
   private readonly browsers = new Set<BrowserProcess>();
   private readonly arrivals = new Map<string, (window: OpenedWindow) => void>();
-  /** Hears where the browser itself would go in a window of its own: by the menu of a PDF file, for one. */
+  /**
+   * Called when the browser itself opens an address in a new window, for example from the menu of a PDF file. That
+   * window is closed.
+   */
   onStrayWindow: (url: string) => void = () => {};
   private isClosing = false;
   private theme: ThemeSource = 'system';
-  /** Opened before there was anybody to take it. */
+  /** The first window, which `openFirst` has opened in advance, until `open` returns it. */
   private first: Promise<OpenedWindow> | null = null;
 
   constructor(private readonly options: WindowBrowserOptions) {}
@@ -133,15 +140,18 @@ export class WindowBrowser {
     return this.options.isHeadless;
   }
 
-  /** The browser then takes the system itself for dark. */
+  /** Whether the browser was started in dark mode. It then assumes that the system is dark, too. */
   get isForcedDark(): boolean {
     return this.theme === 'dark';
   }
 
-  /** Opens the window that `open` will answer first. Settles once the browser runs, or can't. */
+  /**
+   * Opens the first window in advance, and `open` returns it later. Settles when the browser has been started, or has
+   * failed to start.
+   */
   async openFirst(request: WindowRequest): Promise<void> {
     this.first = this.openNew(request, true);
-    // Whoever takes the window hears of a failure.
+    // Ignores a failure, because `open` reports it.
     const opened = this.first.then(
       () => {},
       () => {},
@@ -158,14 +168,16 @@ export class WindowBrowser {
   private async openNew(request: WindowRequest, isFirst = false): Promise<OpenedWindow> {
     const token = randomUUID();
     const arrival = new Promise<OpenedWindow>((resolve) => this.arrivals.set(token, resolve));
-    const [executable, theme, silence] = await Promise.all([
+    const [executable, theme, silentServer] = await Promise.all([
       this.options.executable(),
       this.options.theme(),
-      isFirst ? listenInSilence() : null,
+      isFirst ? startSilentServer() : null,
     ]);
     if (this.browsers.size === 0) this.theme = theme;
-    const startPage = silence ? silentPageOf(silence, token) : startPageOf(request, theme, token);
-    const deadline = Date.now() + PATIENCE_MS;
+    const startPage = silentServer
+      ? getSilentPageAddress(silentServer, token)
+      : createStartPage(request, theme, token);
+    const deadline = Date.now() + OPENING_TIMEOUT_MS;
     try {
       while (Date.now() < deadline && !this.isClosing) {
         if (this.browsers.size === 0) await this.prepareProfile();
@@ -175,24 +187,24 @@ export class WindowBrowser {
           started.ended().then(async (ending) => {
             if (ending !== 0)
               throw new Error(`The browser ended (${ending}). ${started.complaint}`);
-            // It has handed the window over to one that runs. If that is the browser of an earlier
-            // run that is still closing, the window is lost with it.
+            // The process has passed the window on to a running browser. If that browser belongs to an earlier run and
+            // is about to close, the window never arrives, and the loop tries again.
             return Promise.race([arrival, delay(1000, null, { ref: false })]);
           }),
           delay(deadline - Date.now(), null, { ref: false }),
         ]);
-        // The browser would name it after the address of the page that never comes.
-        if (window && silence) setTitle(window, request.title);
+        // Replaces the address of the page that never loads, which the browser would show as the title.
+        if (window && silentServer) setTitle(window, request.title);
         if (window) return window;
       }
     } finally {
-      // Where the browser was slow, it was started again for the window, and opens that twice.
-      this.arrivals.set(token, closeUnawaited);
+      // If the browser was slow, it has been started several times, and may still open the same window again.
+      this.arrivals.set(token, closeDuplicateWindow);
     }
     throw new Error('The browser did not open a window.');
   }
 
-  /** Lets every browser write its cookies first. */
+  /** Closes all browsers after they have saved their cookies. */
   async close(): Promise<void> {
     this.isClosing = true;
     await Promise.all([...this.browsers].map((browser) => browser.close()));
@@ -246,15 +258,18 @@ export class WindowBrowser {
         filter: [{ type: 'page' }],
       })
       .catch(() => {});
-    // One that only hands its window over to the first ends without an answer.
+    // A process that only passes its window on to a running browser exits without a response.
     const version = await browser.connection.send('Browser.getVersion').catch(() => null);
     if (version) refuseOldBrowser(version.product);
     return browser;
   }
 
-  /** What the desktop, and then the browser, fill the window with until its page has drawn. */
+  /**
+   * Returns the environment variables that select a desktop theme with our colors. These fill the window until its page
+   * has been drawn.
+   */
   private desktopTheme(): Record<string, string> {
-    // The browser may learn from the desktop's own theme whether the system is dark.
+    // The desktop's own theme may tell the browser whether the system is dark.
     if (this.theme === 'system') return {};
     return {
       GTK_THEME: this.theme === 'dark' ? 'Vostrel:dark' : 'Vostrel',
@@ -272,9 +287,9 @@ export class WindowBrowser {
   }
 
   /**
-   * macOS brings an address for the user's browser to any running instance of that program, and the window
-   * may be one: to ask the system again would bring it back here. Without our profile, the program is the
-   * user's own.
+   * Opens an address that the browser was going to open in a new window of its own. On macOS, the system may send
+   * addresses here that are meant for the user's browser, if both are the same program. Asking the system again would
+   * bring the address back here. Starting the program without our profile opens it in the user's own browser instead.
    */
   private async passOn(url: string): Promise<void> {
     if (process.platform !== 'darwin') return this.onStrayWindow(url);
@@ -288,23 +303,23 @@ export class WindowBrowser {
     { sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent,
   ): void {
     const { connection } = browser;
-    for (const [token, welcome] of this.arrivals) {
+    for (const [token, onArrival] of this.arrivals) {
       if (!targetInfo.url.includes(token)) continue;
       const session = new ProtocolSession(connection, sessionId, targetInfo.targetId);
       const window = { session, browser, startPage: targetInfo.url, isGone: false };
-      const leave = () => {
+      const markAsGone = () => {
         window.isGone = true;
       };
-      connection.onClose(leave);
+      connection.onClose(markAsGone);
       connection.on('Target.detachedFromTarget', (event) => {
-        if (event.sessionId === sessionId) leave();
+        if (event.sessionId === sessionId) markAsGone();
       });
-      welcome(window);
+      onArrival(window);
       return;
     }
     const { targetId, openerId, url } = targetInfo;
     const isStray = /^https?:/.test(url);
-    // A window that a page opened in spite of its guards; everything else is a tool of the user's.
+    // Closes windows that a page or the browser itself has opened. Other targets are tools that the user has opened.
     if (openerId || isStray) {
       connection.send('Target.closeTarget', { targetId }).catch(() => {});
       if (!openerId && !url.startsWith(INTERFACE_ORIGIN)) void this.passOn(url);

@@ -35,20 +35,20 @@ function openWindow(
   return { bounds, frame, letBrowserAnswer };
 }
 
-it('gives a page its size that spoke before the browser told which window it is in', async () => {
+it('a page that reports its size before the window is known still gets the requested size', async () => {
   const { bounds, frame, letBrowserAnswer } = openWindow(1000, 700);
-  // The desktop has drawn 87 points above the page.
+  // The frame takes 87 pixels of the window's height.
   await frame.follow({ width: 1000, height: 613, screen });
   await letBrowserAnswer();
   expect(bounds.height).toBe(787);
 
-  // From now on the size is the user's.
+  // From now on, the user can change the size.
   Object.assign(bounds, { width: 900 });
   await frame.follow({ width: 900, height: 700, screen });
   expect([bounds.width, frame.bounds().width]).toEqual([900, 900]);
 });
 
-it('waits for a page that has not followed its window yet', async () => {
+it('a window keeps its size until its page has adapted to it', async () => {
   const { bounds, frame, letBrowserAnswer } = openWindow(440, 160);
   await letBrowserAnswer();
   await frame.follow({ width: 1000, height: 613, screen });
@@ -57,7 +57,7 @@ it('waits for a page that has not followed its window yet', async () => {
   expect(bounds).toMatchObject({ width: 440, height: 247 });
 });
 
-it('comes back to its least size by no more than it must, however late its page follows', async () => {
+it('a window that is too small gets exactly its minimum size, even if its page adapts late', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { bounds, frame, letBrowserAnswer } = openWindow(1000, 700, 800, 600);
@@ -68,7 +68,7 @@ it('comes back to its least size by no more than it must, however late its page 
   await frame.follow({ width: 700, height: 700, screen });
   vi.runAllTimers();
   expect(bounds.width).toBe(800);
-  // The pointer comes into the page, which still has its former size.
+  // The page reports its sizes because the pointer has entered it, but hasn't adapted to the window's new size yet.
   await frame.follow({ width: 700, height: 700, screen });
   vi.runAllTimers();
   await frame.follow({ width: 800, height: 700, screen });
@@ -77,7 +77,7 @@ it('comes back to its least size by no more than it must, however late its page 
   expect(frame.bounds()).toMatchObject({ width: 800, height: 700 });
 });
 
-it('opens no larger than the screen', async () => {
+it('a new window is no larger than the screen', async () => {
   const { bounds, frame, letBrowserAnswer } = openWindow(1200, 800);
   await letBrowserAnswer();
   const laptop = { x: 0, y: 24, width: 1280, height: 696 };
@@ -85,7 +85,7 @@ it('opens no larger than the screen', async () => {
   expect(bounds).toEqual({ left: 0, top: 24, width: 1200, height: 696 });
 });
 
-it('is smaller than it should be where the screen has no room for that', async () => {
+it('a window is smaller than its minimum size if the screen has no room for that', async () => {
   const { bounds, frame, letBrowserAnswer } = openWindow(1200, 800, 1200, 640);
   await letBrowserAnswer();
   const enlarged = { x: 0, y: 0, width: 960, height: 540 };
@@ -96,7 +96,7 @@ it('is smaller than it should be where the screen has no room for that', async (
   expect(bounds).toMatchObject({ width: 960, height: 508 });
 });
 
-it('keeps the title bar in sight that the desktop has drawn over it', async () => {
+it('a window that is too high shrinks without moving up, so that its title bar stays visible', async () => {
   const place = { x: 0, y: 20 };
   const { bounds, frame, letBrowserAnswer } = openWindow(1200, 800, 1200, 640, place);
   await letBrowserAnswer();
@@ -105,7 +105,7 @@ it('keeps the title bar in sight that the desktop has drawn over it', async () =
   expect(bounds).toEqual({ left: 0, top: 20, width: 960, height: 520 });
 });
 
-it('fills the screen again after it has got the size that its user gets back', async () => {
+it('a window that was maximized in the last run gets its normal size before it is maximized', async () => {
   const place = { x: 20, y: 40, isMaximized: true };
   const { bounds, frame, letBrowserAnswer } = openWindow(1000, 700, 0, 0, place);
   await letBrowserAnswer();

@@ -7,47 +7,47 @@ import { fitToScreen } from './fit-to-screen';
 type WindowState = NonNullable<Protocol.Browser.Bounds['windowState']>;
 type Size = Pick<Rectangle, 'width' | 'height'>;
 
-/** How long a window may have a wrong size while the user still drags its edge. */
+/** How long a window must keep a wrong size before it is corrected. The user may still be dragging its edge. */
 const SETTLING_MS = 200;
 
-/** The most that the desktop draws above a window without the browser's knowledge. */
+/** The maximum height of a title bar that the desktop draws above a window without the browser's knowledge. */
 const TITLE_BAR = 32;
 
-/** A scaled screen may round the size of a window and that of its page apart. */
+/** How much the sizes of a window and of its page may differ because of rounding on a scaled screen. */
 const ROUNDING = 2;
 
 const isSameSize = (one: Size, other: Size) =>
   one.width === other.width && one.height === other.height;
 
 /**
- * Size, place and state of one window. All sizes are the page's: what the desktop draws around it
- * is added on the way to the browser. The browser knows no limits for a window, so a wrong size is
- * put right when it rests.
+ * Controls the size, position and state of one window. All sizes are those of the page. The size of the frame around it
+ * is added when a size is sent to the browser. Browsers don't support a minimum size for windows, so this class
+ * enlarges a window that is too small as soon as the user has stopped resizing it.
  */
 export class WindowFrame {
-  /** The page's, and how much wider and higher its window is. */
+  /** The window's position, the page's size, and how much larger the window is than the page. */
   private area: Rectangle & { frameWidth: number; frameHeight: number };
   private minimum: Size;
-  /** What the desktop leaves of the screen. */
+  /** The part of the screen that windows can use. */
   private screen: Size = { width: Infinity, height: Infinity };
-  /** The size that a window which has just opened should get. */
+  /** The size that a new window should get, until it has been applied. */
   private wanted: Size | null = null;
   private canMaximize = true;
   private canFillScreen = true;
   private state: WindowState = 'normal';
   private window: { connection: ProtocolConnection; id: number } | null = null;
-  /** The size that the page has told last. */
+  /** The size that the page has reported last. */
   private told: Size | null = null;
-  /** The size that the page had when its window was given another one, until it tells a new one. */
+  /** The page's size before its window was resized, until the page reports another one. */
   private former: Size | null = null;
-  /** What the page said of its size before the browser told which window it is in. */
+  /** The sizes that the page reported before the browser returned the window's id. */
   private early: Partial<PageSizes> | null = null;
   private isPlaced: boolean;
-  /** The screen may be smaller than the window, or the one on which it was is gone. */
+  /** Whether the window must still be fitted to its screen, which may be smaller than the window. */
   private isUnsure: boolean;
-  /** The desktop itself has chosen its place. */
+  /** Whether the desktop chooses the window's position, because none is given. */
   private readonly isNew: boolean;
-  /** Once it has the size that its user gets back. */
+  /** Whether to maximize the window once it has its normal size, to which the user can restore it later. */
   private opensMaximized: boolean;
   private settling: NodeJS.Timeout | undefined;
 
@@ -72,7 +72,7 @@ export class WindowFrame {
     return { x, y, width, height };
   }
 
-  /** The window has opened, at the size and place of the browser's own choice. */
+  /** Takes control of a window that the browser has just opened, and gives it the right position and size. */
   async open(
     connection: ProtocolConnection,
     targetId: string,
@@ -148,7 +148,9 @@ export class WindowFrame {
     this.changeState(fullScreen ? 'fullscreen' : 'normal');
   }
 
-  /** The page has found a new size, or the pointer came back to it after a move. */
+  /**
+   * Updates the size, position and state after the page has reported new sizes, or when the window may have been moved.
+   */
   async follow(found: Partial<PageSizes> = {}): Promise<void> {
     if (!this.window) this.early = found;
     const { screen, ...size } = found;
@@ -158,23 +160,23 @@ export class WindowFrame {
     const { area: before } = this;
     const next = { ...before, ...size, x: place.left ?? before.x, y: place.top ?? before.y };
     if (size.width) {
-      // What the page itself knows of its window may be older than its own size.
+      // Uses the window's size from the browser, because the one that the page knows may be outdated.
       next.frameWidth = (place.width ?? next.width) - next.width;
       next.frameHeight = (place.height ?? next.height) - next.height;
       this.told = { width: next.width, height: next.height };
       if (this.former && !isSameSize(this.former, next)) this.former = null;
-      // A page that hasn't followed its window yet tells its size again.
+      // The page hasn't adapted to its window's new size yet, and will report its size again.
       if (this.isBehind(next)) return;
     }
     const { wanted } = this;
     this.wanted = null;
-    const goal = { x: next.x, y: next.y, ...(wanted ?? next) };
-    const aim = wanted && screen ? this.fitted(goal, next, screen) : goal;
-    const isMoved = aim.x !== next.x || aim.y !== next.y;
-    if (isMoved || !isSameSize(aim, next)) {
-      // Only now is it known how much the desktop has drawn around the page.
-      this.area = { ...next, x: aim.x, y: aim.y, width: aim.width, height: aim.height };
-      this.orderSize(aim, isMoved ? { left: aim.x, top: aim.y } : {});
+    const requested = { x: next.x, y: next.y, ...(wanted ?? next) };
+    const fitted = wanted && screen ? this.fitted(requested, next, screen) : requested;
+    const isMoved = fitted.x !== next.x || fitted.y !== next.y;
+    if (isMoved || !isSameSize(fitted, next)) {
+      // The size of the frame around the page is known only now.
+      this.area = { ...next, x: fitted.x, y: fitted.y, width: fitted.width, height: fitted.height };
+      this.orderSize(fitted, isMoved ? { left: fitted.x, top: fitted.y } : {});
       if (wanted) this.maximizeAgain();
       return;
     }
@@ -185,7 +187,7 @@ export class WindowFrame {
     this.settle();
   }
 
-  /** Whether the page still has the size of its window's former one. */
+  /** Returns whether the page still has the size that matched its window before the last resize. */
   private isBehind({ frameWidth, frameHeight }: typeof this.area): boolean {
     if (Math.min(frameWidth, frameHeight) < -ROUNDING) return true;
     const { area, former } = this;
@@ -198,7 +200,9 @@ export class WindowFrame {
     this.opensMaximized = false;
   }
 
-  /** The screen may be another than the last time. */
+  /**
+   * Returns bounds that fit the screen, which may have changed since the last run. Only the first call adjusts them.
+   */
   private fitted(
     { x, y, width, height }: Rectangle,
     area: typeof this.area,
@@ -220,7 +224,10 @@ export class WindowFrame {
     return { ...fit, width: fit.width - frameWidth, height: fit.height - frameHeight };
   }
 
-  /** A small screen, or one whose letters are large, has less room than the window should have. */
+  /**
+   * Returns the minimum size of the page. This is less than `minimum` if the screen has no room for that, for example
+   * because everything on it is enlarged.
+   */
   private leastSize({ frameWidth, frameHeight } = this.area): Size {
     const { minimum, screen } = this;
     return {
@@ -240,7 +247,7 @@ export class WindowFrame {
       this.state = bounds.windowState ?? 'normal';
       return bounds;
     } catch {
-      // The window went meanwhile.
+      // The window has been closed in the meantime.
       return null;
     }
   }

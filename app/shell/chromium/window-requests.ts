@@ -9,9 +9,12 @@ import type { WindowSession } from './window-session';
 export interface WindowRequestsOptions {
   interfaceServer: InterfaceServer;
   windowSession: WindowSession;
-  /** Whether the page has to stay where it is. */
+  /** Returns whether to prevent the page from navigating to this address. */
   isNavigationHeldBack: (url: string) => boolean;
-  /** No document may come before this settles: it would lack the shell's scripts. */
+  /**
+   * Settles when the shell's scripts are installed. All documents wait for it, because they would lack the scripts
+   * otherwise.
+   */
   whenScripted: Promise<unknown>;
 }
 
@@ -19,8 +22,8 @@ export const headerList = (headers: Record<string, string>) =>
   Object.entries(headers).map(([name, value]) => ({ name, value }));
 
 /**
- * Everything that a window's page asks of the network and of the user's rights: the interface's own
- * files, the guards before each new document, and the rules of the window's session.
+ * Controls the requests, downloads and permissions of a window's page until the returned function is called. Serves the
+ * files of the user interface, asks whether the page may navigate, and applies the rules of the window's session.
  */
 export function governRequests(
   session: ProtocolSession,
@@ -29,7 +32,7 @@ export function governRequests(
   const { connection } = session;
 
   const applyRules = () => {
-    // Nobody waits for the rights: the browser needs them when the page asks, not before it loads.
+    // Nothing waits for the permissions: the browser needs them when the page uses them, not before it loads.
     connection
       .send('Browser.grantPermissions', {
         origin: INTERFACE_ORIGIN,
@@ -50,7 +53,7 @@ export function governRequests(
   const refuse = (requestId: string, errorReason: Protocol.Network.ErrorReason) =>
     session.send('Fetch.failRequest', { requestId, errorReason });
 
-  async function route(event: Protocol.Fetch.RequestPausedEvent): Promise<unknown> {
+  async function handleRequest(event: Protocol.Fetch.RequestPausedEvent): Promise<unknown> {
     const { requestId, request, resourceType, frameId, redirectedRequestId } = event;
     const { url } = request;
     const isDocument = resourceType === 'Document';
@@ -80,8 +83,8 @@ export function governRequests(
   const subscriptions = [
     windowSession.onChange(applyRules),
     session.on('Fetch.requestPaused', (event) => {
-      route(event).catch((error) => {
-        // The page may have given the request up meanwhile.
+      handleRequest(event).catch((error) => {
+        // The page may have canceled the request in the meantime.
         if (error instanceof ProtocolError) return;
         console.error('[shell] A request failed:', error);
         refuse(event.requestId, 'Failed').catch(() => {});

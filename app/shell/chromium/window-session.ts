@@ -3,7 +3,7 @@ import { matchesAddress } from '../address-pattern';
 import type { Unsubscribe } from '../events';
 import type { HeaderHook, SchemeHandler, ShellSession } from '../session';
 
-/** What a page could ask for; all else is refused without a question. */
+/** The permissions that a page can get. All others are refused without asking. */
 const PERMISSIONS: Protocol.Browser.PermissionType[] = [
   'audioCapture',
   'clipboardReadWrite',
@@ -14,7 +14,7 @@ const PERMISSIONS: Protocol.Browser.PermissionType[] = [
   'videoCapture',
 ];
 
-/** What the interface may do without being asked: it is the application itself. */
+/** The permissions that the application's own user interface has without asking. */
 const OWN_PERMISSIONS = new Set([
   'audioCapture',
   'clipboardReadWrite',
@@ -24,7 +24,7 @@ const OWN_PERMISSIONS = new Set([
 
 type Rule<Args extends unknown[]> = (...args: Args) => boolean;
 
-/** The session of the application's own windows: the rules that their requests pass. */
+/** The session of the application's own windows, with the rules for their requests, downloads and permissions. */
 export class WindowSession implements ShellSession {
   readonly partition: string = '';
   readonly isPersistent: boolean = true;
@@ -36,7 +36,7 @@ export class WindowSession implements ShellSession {
   admitsDownload: Rule<[url: string, suggestedName: string]> = () => true;
   private requestRule: Rule<[url: string]> | null = null;
 
-  /** The addresses whose requests have to stop here. */
+  /** The URL patterns of the requests that must be intercepted. */
   get patterns(): string[] {
     if (this.requestRule) return ['*'];
     return [
@@ -99,7 +99,7 @@ export class WindowSession implements ShellSession {
     return this.requestRule?.(url) ?? true;
   }
 
-  /** The headers to send instead, or null when nobody changes them. */
+  /** Returns the request's headers as the hooks have changed them, or null if no hook applies to this request. */
   async headersFor({ url, method, headers }: Protocol.Network.Request) {
     const hooks = [...this.hooks].filter(({ addresses }) =>
       addresses.some((pattern) => matchesAddress(pattern, url)),
@@ -130,5 +130,8 @@ export class WindowSession implements ShellSession {
   }
 }
 
-/** The browser knows no schemes of ours: "name://host/path" is "https://name.localhost/host/path". */
+/**
+ * Returns the origin that replaces a custom scheme, because the browser doesn't support those: "name://host/path"
+ * becomes "https://name.localhost/host/path".
+ */
 export const virtualOrigin = (scheme: string) => `https://${scheme}.localhost/`;

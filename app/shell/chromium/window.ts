@@ -19,22 +19,23 @@ export interface WindowParts {
   scripts: PageOptions['scripts'];
   theme: ShellTheme;
   guests: GuestService;
-  /** The browser cannot show the window, which closes then. */
+  /** Called when the browser can't show the window, which is then closed. */
   onUnopened: (error: Error) => void;
 }
 
-/** Where the window is shown at the moment; a crash of the browser takes it away. */
-interface Place {
+/** The connection to the browser's window that currently shows the page. It is lost when the browser crashes. */
+interface BrowserWindow {
   session: ProtocolSession;
   leave: Unsubscribe;
 }
 
-/** Time for whoever creates a window to show it once it is ready. */
+/** How long a window may be ready without being shown before it is minimized. */
 const HIDING_MS = 1000;
 
+/** How long a dialog stays open if no window is visible. */
 const UNSEEN_DIALOG_MS = 1000;
 
-/** A desktop that lets a window come to the front has done so by then. */
+/** How long to wait for the desktop to bring a window to the front. */
 const COMING_FORWARD_MS = 500;
 
 let lastId = 0;
@@ -43,7 +44,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   readonly id = ++lastId;
   readonly contents: ChromiumPage;
   private hosting: Promise<ProtocolSession> | null = null;
-  private place: Place | null = null;
+  private place: BrowserWindow | null = null;
   private readonly frame: WindowFrame;
   private destroyed = false;
   private visible = false;
@@ -73,7 +74,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       markStartEnded();
       this.emit('ready-to-show');
       if (parts.browser.isHeadless) return;
-      // The browser shows every window at once. One that nobody wants to see goes out of sight.
+      // The browser shows every window immediately. If the application doesn't show this one soon, it is minimized.
       setTimeout(() => {
         if (!this.visible && !this.destroyed) this.minimize();
       }, HIDING_MS).unref();
@@ -98,7 +99,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   setFullScreenable: ShellWindow['setFullScreenable'] = (...args) =>
     this.frame.setFullScreenable(...args);
 
-  /** The desktop lets people resize every window of a browser; to put it back would only fight them. */
+  /** Does nothing. The desktop lets users resize every window of a browser, and undoing that would only annoy them. */
   setResizable(): void {}
 
   show(): void {
@@ -115,7 +116,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   }
 
   close(): void {
-    // It may have been moved since the pointer was in the page.
+    // Reads the position again, because the window may have been moved since the pointer was last in the page.
     void this.frame.follow();
     if (this.child) void this.leadToDialog(this.child);
     else if (!this.destroyed && !this.isHeldBack('close-requested')) this.destroy();
@@ -138,19 +139,25 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     return this.parts.guests.addView(this.contents, session);
   }
 
-  /** A dialog in front takes this window's input until it is gone. */
+  /**
+   * Blocks the input of this window while a dialog is in front of it. `child` is the dialog, or null when it has
+   * closed.
+   */
   private yieldTo(child: ChromiumWindow | null): void {
     this.child = child;
     this.contents.send(DIALOG_IN_FRONT, child !== null);
   }
 
-  /** Some desktops refuse a window that wants to come to the front, but let new ones open there. */
+  /**
+   * Brings a dialog to the front. Some desktops refuse this for open windows, but not for new ones, so the dialog is
+   * opened again if necessary.
+   */
   private async leadToDialog(dialog: ChromiumWindow): Promise<void> {
     if (this.isLeadingToDialog) return;
     this.isLeadingToDialog = true;
     dialog.focus();
     await delay(COMING_FORWARD_MS, null, { ref: false });
-    // The dialog takes itself for focused also where the desktop has refused.
+    // Checks this window's focus, because the dialog reports that it is focused even if the desktop has refused.
     const isRefused = this.focused && dialog.isVisible() && !this.parts.browser.isHeadless;
     if (isRefused) await dialog.openAnew();
     this.isLeadingToDialog = false;
@@ -164,7 +171,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     await this.contents.load(this.contents.url()).catch(() => {});
   }
 
-  private leavePlace({ leave }: Place): void {
+  private leavePlace({ leave }: BrowserWindow): void {
     this.place = null;
     this.hosting = null;
     leave();
@@ -199,7 +206,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       closeTarget(session);
       throw new Error('The window is closed.');
     }
-    // The first one stands there before anybody follows what becomes of it.
+    // The first window is opened in advance, and may have been closed before these event listeners were added.
     if (opened.isGone) return this.open();
     const subscriptions = [
       this.contents.adopt(session, startPage, script),
@@ -218,23 +225,23 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     };
     void this.applyTheme(session);
     this.frame.open(session.connection, session.targetId, parent?.bounds()).catch(() => {});
-    // Whoever waits for the window with a page for it comes first: the browser then goes there at once,
-    // not by way of the start page.
+    // Resumes the window only after callers have sent it to their page. The browser then loads that page directly,
+    // without showing the start page.
     setImmediate(() => session.send('Runtime.runIfWaitingForDebugger').catch(() => {}));
     return session;
   }
 
   private async applyTheme(session: ProtocolSession): Promise<void> {
     const { browser, theme } = this.parts;
-    const isTold = browser.isForcedDark || theme.hasSystemChanged;
-    const system = isTold ? (theme.prefersDark() ? 'dark' : 'light') : '';
+    const isThemeKnown = browser.isForcedDark || theme.hasSystemChanged;
+    const system = isThemeKnown ? (theme.prefersDark() ? 'dark' : 'light') : '';
     const value = theme.source === 'system' ? system : theme.source;
     session
       .send('Emulation.setEmulatedMedia', {
         features: [{ name: 'prefers-color-scheme', value }],
       })
       .catch(() => {});
-    // Of a page that has no style yet.
+    // The background of a page that has no styles yet.
     const isDark = value ? value === 'dark' : await prefersDark(session).catch(() => false);
     const color = isDark ? DARK_PAPER : undefined;
     session.send('Emulation.setDefaultBackgroundColorOverride', { color }).catch(() => {});
@@ -247,30 +254,31 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     const answer = (accept: boolean) =>
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     if (type === 'beforeunload') {
-      // The answer "stay" keeps the window, and we ask ourselves.
+      // The page may be left only for another document. Otherwise, the window stays open for now, and `close` asks the
+      // application whether it may close.
       const isChanging = this.contents.isChangingDocument();
       answer(isChanging);
       if (!isChanging) this.close();
     } else if (this.parts.browser.isHeadless) {
-      // Nobody sees the question, and the page would stand still for ever. Whoever drives it may
-      // still answer first.
+      // Without a visible window, no user can answer, and the dialog would block the page forever. A program that
+      // controls the page, such as a test, can still answer before.
       setTimeout(() => answer(false), UNSEEN_DIALOG_MS).unref();
     }
   }
 
-  /** The window is gone and nobody here asked for it. */
+  /** Handles a browser window that has closed without a request by the application. */
   private async lose({ session, browser }: OpenedWindow): Promise<void> {
     const { place } = this;
     if (place?.session !== session) return;
     this.leavePlace(place);
     this.changeFocus(false);
-    // A browser that ends takes its pipe along; when only the window closes, it says so first.
+    // The connection is closed if the whole browser has ended. It stays open if only this window was closed.
     if (session.connection.isClosed) {
       const ending = await browser.ended();
       if (this.destroyed) return;
       const isCrash = typeof ending === 'number' && ending !== 0;
       this.contents.lose(isCrash ? 'crashed' : 'killed', isCrash ? ending : 0);
-      // Someone has loaded a page into the window again, or closed it for good.
+      // In the meantime, a listener may have loaded a page into the window again, or closed it.
       if (this.hosting || this.destroyed) return;
     }
     if (this.isHeldBack('close-requested')) this.contents.load(this.contents.url()).catch(() => {});
@@ -286,7 +294,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     if (notice.name === 'visibility') void this.followVisibility(notice.isVisible);
   }
 
-  /** A window that was minimized comes back in front, but the browser gives its page no keys. */
+  /**
+   * Focuses a window that is no longer minimized. The browser shows it in front, but doesn't send key presses to its
+   * page.
+   */
   private async followVisibility(isVisible: boolean): Promise<void> {
     const wasMinimized = this.isMinimized();
     await this.frame.follow();
@@ -300,7 +311,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   }
 }
 
-/** What the browser takes the desktop for. */
+/** Returns whether the browser assumes that the desktop's theme is dark. */
 async function prefersDark(session: ProtocolSession): Promise<boolean> {
   const expression = `matchMedia('(prefers-color-scheme: dark)').matches`;
   const { result } = await session.send('Runtime.evaluate', { expression });

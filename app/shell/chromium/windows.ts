@@ -24,17 +24,17 @@ export class ChromiumWindows implements ShellWindows {
   }
 
   create(options: WindowOptions): ChromiumWindow {
-    const { page, road: byteRoad, readPageScript, onAllClosed, ...parts } = this.parts;
-    const road = byteRoad.admit((text) => page.channels.complain(text));
+    const { page, road: server, readPageScript, onAllClosed, ...parts } = this.parts;
+    const endpoint = server.admit((text) => page.channels.complain(text));
     const window = new ChromiumWindow(options, {
       ...parts,
-      page: { ...page, road, icon: readIcon(options.icon) },
+      page: { ...page, road: endpoint, icon: readIcon(options.icon) },
       scripts: readScripts(options, readPageScript),
     });
     this.open.add(window);
     window.on('closed', () => {
       this.open.delete(window);
-      byteRoad.dismiss(road);
+      server.dismiss(endpoint);
       if (this.open.size === 0) onAllClosed();
     });
     return window;
@@ -48,7 +48,7 @@ export class ChromiumWindows implements ShellWindows {
     this.parts.interfaceServer.serve(source);
   }
 
-  /** The application ends: the windows go without a word. */
+  /** Closes all windows without asking, because the application is exiting. */
   destroyAll(): void {
     for (const window of Array.from(this.open)) window.destroy();
   }
@@ -63,7 +63,7 @@ function readScripts(
     ...(bridgeScript ? [readFile(bridgeScript, 'utf8')] : []),
     ...(allowsGuests ? [readPageScript('guest-element').catch(() => '')] : []),
   ]);
-  // Whoever opens the window waits for them, and hears of a failure there.
+  // Opening the window waits for the scripts, and reports a failure.
   scripts.catch(() => {});
   return scripts;
 }

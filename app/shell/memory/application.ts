@@ -30,9 +30,9 @@ export class MemoryApplication extends Emitter<ApplicationEvents> implements She
   name = 'application';
   userDataFolder: string;
 
-  /** What the next `acquireInstanceLock` answers. */
+  /** The result of `acquireInstanceLock`. */
   isFirstInstance = true;
-  /** The code of the process's end, once it came to that. */
+  /** The exit code after `quit` or `exit`; null until then. */
   exitCode: number | null = null;
   relaunches = 0;
   readonly linkSchemes = new Set<string>();

@@ -24,17 +24,17 @@ import type { MemorySession, MemorySessions } from './session';
 
 let lastId = 0;
 
-/** What a page of either kind does; `Events` adds what only one kind knows. */
+/** The common base of window pages and guest pages. `Events` includes the events that only one of them has. */
 abstract class MemoryContents<Events extends ContentsEvents> extends Emitter<Events> {
   readonly id = ++lastId;
-  /** Every event that reached the page, in order. */
+  /** The events that the main process has sent to the page, in order. */
   readonly sent: { channel: string; args: unknown[] }[] = [];
   readonly evaluated: string[] = [];
   readonly reloads: string[] = [];
-  /** Replace it to answer `evaluate`. */
+  /** Returns the result of `evaluate`. Tests can replace it. */
   answerScript: (script: string) => unknown = () => undefined;
   picture: ShellImage = new MemoryImage();
-  /** Loads of these addresses fail. */
+  /** The errors with which loading a URL fails, by URL. */
   readonly failures = new Map<string, Pick<LoadFailure, 'code' | 'description'>>();
   private address = '';
   private destroyed = false;
@@ -49,7 +49,7 @@ abstract class MemoryContents<Events extends ContentsEvents> extends Emitter<Eve
   isLoading = () => this.loading;
   isLoadingMainFrame = () => this.loading;
 
-  /** The common events, whatever else this kind of page raises. */
+  /** This emitter, typed so that it can emit the events that both kinds of pages have. */
   private get common(): Emitter<ContentsEvents> {
     return this as unknown as Emitter<ContentsEvents>;
   }
@@ -58,7 +58,7 @@ abstract class MemoryContents<Events extends ContentsEvents> extends Emitter<Eve
     this.loading = true;
     this.common.emit('loading-started');
     this.common.emit('navigation-started', { url, isMainFrame: true, isSameDocument: false });
-    // Nobody who calls `load` hears of its end before the call has returned.
+    // Ensures that the events below are emitted only after `load` has returned its promise.
     await Promise.resolve();
     this.loading = false;
     if (this.destroyed) throw new Error('ERR_ABORTED (-3)');
@@ -81,7 +81,7 @@ abstract class MemoryContents<Events extends ContentsEvents> extends Emitter<Eve
     this.load(this.address).catch(() => {});
   }
 
-  /** The page follows a link; false when a guard held it back. */
+  /** Simulates that the page follows a link. Returns false if a listener prevented the navigation. */
   async navigate(url: string): Promise<boolean> {
     if (this.common.isHeldBack('will-navigate', url)) return false;
     await this.load(url);
@@ -103,7 +103,7 @@ abstract class MemoryContents<Events extends ContentsEvents> extends Emitter<Eve
     this.newWindowHandler = handler;
   }
 
-  /** The page asks for a new window. */
+  /** Simulates that the page tries to open a new window. */
   requestNewWindow(request: Partial<NewWindowRequest> & { url: string }): void {
     this.newWindowHandler({ disposition: 'foreground-tab', hasPostBody: false, ...request });
   }
@@ -114,13 +114,13 @@ abstract class MemoryContents<Events extends ContentsEvents> extends Emitter<Eve
     return true;
   }
 
-  /** The page's process ends. */
+  /** Simulates that the page's process crashes. */
   crash(reason = 'crashed', exitCode = 139): void {
     this.crashed = true;
     this.common.emit('process-gone', { reason, exitCode });
   }
 
-  /** The page goes for good, as with its window or its guest element. */
+  /** Simulates that the page is destroyed, for example because its window was closed. */
   discard(): void {
     if (this.destroyed) return;
     this.destroyed = true;
@@ -136,7 +136,7 @@ export class MemoryPage extends MemoryContents<PageEvents> implements PageConten
     super();
   }
 
-  /** The page adds a guest element; undefined when a guard refused it. */
+  /** Simulates that the page adds a guest element. Returns undefined if a listener prevented that. */
   attachGuest(request: Partial<GuestRequest> & { partition: string }): MemoryGuest | undefined {
     const whole = { source: 'about:blank', allowsPopups: true, ...request };
     if (this.isHeldBack('guest-requested', whole)) return undefined;
@@ -150,7 +150,7 @@ export class MemoryPage extends MemoryContents<PageEvents> implements PageConten
 export class MemoryDebugger extends Emitter<DebuggerEvents> implements GuestDebugger {
   private attached = false;
   readonly commands: { method: string; params: Record<string, unknown> }[] = [];
-  /** Replace it to answer commands. */
+  /** Returns the result of a command. Tests can replace it. */
   answer: (method: string, params: Record<string, unknown>) => Record<string, unknown> = () => ({});
 
   isAttached = () => this.attached;
@@ -179,7 +179,7 @@ export class MemoryGuest extends MemoryContents<GuestEvents> implements GuestCon
   emulation: DeviceEmulation | null = null;
   openQuestion = () => null;
   isStuck = () => false;
-  /** Decides what becomes of the page where it asks before it is left. */
+  /** Decides what happens if the page asks for confirmation before the user leaves it. */
   leaveHandler: () => LeaveAnswer = () => 'leave';
   private readonly visited: string[] = [];
   private position = -1;

@@ -1,6 +1,6 @@
 import type { ImageSize, ShellImage, ShellImages } from '../images';
 
-/** Knows its size and its bytes; what it shows never changes. */
+/** An image that consists of a size and some bytes. Operations change the size, but never the bytes. */
 export class MemoryImage implements ShellImage {
   constructor(
     private readonly sides: ImageSize = { width: 1, height: 1 },
@@ -31,7 +31,7 @@ export class MemoryImage implements ShellImage {
 }
 
 export class MemoryImages implements ShellImages {
-  /** Replace it to say what bytes look like. */
+  /** Returns an image of 1 × 1 pixels, or an empty one if the source is empty. Tests can replace it. */
   decode = async (source: Uint8Array | string): Promise<ShellImage> =>
     source.length === 0
       ? new MemoryImage({ width: 0, height: 0 }, new Uint8Array())

@@ -1,7 +1,7 @@
 /**
- * The desktop shell inside a unit test: nothing opens, everything is remembered, and the test
- * plays the user, the page and the system. Each part has, beside what main-process code sees, the
- * controls for that: `emit` and `isHeldBack` raise any event.
+ * A fake of the desktop shell for unit tests. It opens no windows or dialogs, but records all calls in memory.
+ * Its parts have additional members with which a test simulates the user, the pages and the operating system.
+ * `emit` and `isHeldBack` emit any event.
  */
 import type {
   MessageChannel,
@@ -35,7 +35,7 @@ export interface MemoryShell extends DesktopShell {
   readonly theme: MemoryTheme;
   readonly power: MemoryPower;
 
-  /** Calls a channel as the newest window's page does; a guest's channel needs `callFrom`. */
+  /** Sends a request from the page of the newest window. For requests from guest pages, use `callFrom`. */
   call<Args extends readonly unknown[], Answer>(
     channel: RequestChannel<Args, Answer>,
     ...args: Args
@@ -45,7 +45,7 @@ export interface MemoryShell extends DesktopShell {
     channel: Callable<Args, Answer>,
     ...args: Args
   ): Promise<Answer>;
-  /** Sends a message that nobody answers, from the newest window's page unless told otherwise. */
+  /** Sends a message, which has no response, from the page of the newest window. */
   tell<Args extends readonly unknown[]>(channel: MessageChannel<Args>, ...args: Args): void;
   tellFrom<Args extends readonly unknown[]>(
     contents: Contents,
@@ -60,7 +60,7 @@ export function createMemoryShell(facts: Partial<MemoryApplicationFacts> = {}): 
   const windows = new MemoryWindows(sessions, () => application.emit('window-all-closed'));
   const channels = new ChannelTable();
 
-  /** Tests of handlers alone need no window of their own. */
+  /** Returns the page of the newest open window. Creates a window if there is none, so that tests needn't do it. */
   const page = (): Contents =>
     (
       windows.created.findLast((window) => !window.isDestroyed()) ??
@@ -73,11 +73,11 @@ export function createMemoryShell(facts: Partial<MemoryApplicationFacts> = {}): 
     channel: Callable<Args, Answer>,
     ...args: Args
   ): Promise<Answer> {
-    const crossing = carryValue([...args]);
+    const carriedArgs = carryValue([...args]);
     const answer =
       channel.kind === 'request'
-        ? await channels.request(senderOf(contents), channel.name, crossing)
-        : channels.synchronous(senderOf(contents), channel.name, crossing);
+        ? await channels.request(senderOf(contents), channel.name, carriedArgs)
+        : channels.synchronous(senderOf(contents), channel.name, carriedArgs);
     return carryValue(answer) as Answer;
   }
 
@@ -100,7 +100,7 @@ export function createMemoryShell(facts: Partial<MemoryApplicationFacts> = {}): 
     images: new MemoryImages(),
     theme: new MemoryTheme(),
     power: new MemoryPower(),
-    // It needs nothing but a feed, which a test can have.
+    // This is the real implementation, because it needs only an update feed, which a test can provide.
     updates,
     call: (channel, ...args) => callFrom(page(), channel, ...args),
     callFrom,

@@ -14,12 +14,12 @@ export class MemorySession implements ShellSession {
   private readonly hooks = new Set<{ addresses: string[]; hook: HeaderHook }>();
   private readonly schemes = new Map<string, SchemeHandler>();
 
-  /** The rules as the code under test set them. */
+  /** The rules that the code under test has set, and their defaults. */
   permits = (_permission: string, _origin: string) => false;
   admitsDownload = (_url: string, _suggestedName: string) => false;
   admitsRequest = (_url: string) => true;
   hasNetwork = true;
-  /** Replace it to answer `fetch`. */
+  /** Returns the response of `fetch`. Tests can replace it. */
   answerFetch = async (url: string, _options?: RequestInit): Promise<Response> => {
     throw new TypeError(`Nothing answers ${url}`);
   };
@@ -59,7 +59,7 @@ export class MemorySession implements ShellSession {
 
   fetch = (url: string, options?: RequestInit): Promise<Response> => this.answerFetch(url, options);
 
-  /** The headers with which a page's request would leave. */
+  /** Returns the headers of a page's request after all registered hooks have changed them. */
   async headersFor(request: OutgoingRequest): Promise<Record<string, string>> {
     let { headers } = request;
     for (const { addresses, hook } of this.hooks) {
@@ -69,7 +69,7 @@ export class MemorySession implements ShellSession {
     return headers;
   }
 
-  /** What a page would get at an address of one of the session's own schemes. */
+  /** Returns the response of the handler that is registered for the URL's scheme. */
   async open(url: string): Promise<SchemeAnswer | undefined> {
     return this.schemes.get(url.slice(0, url.indexOf(':')))?.({ url });
   }

@@ -13,7 +13,7 @@ import type {
 } from '../system';
 import type { ShellWindow } from '../window';
 
-/** Answers from a list; with nothing left, as if the user had closed the dialog. */
+/** Fake dialogs that return the prepared answers in order, and behave as if canceled when none are left. */
 export class MemoryDialogs implements ShellDialogs {
   readonly folderAnswers: (string | null)[] = [];
   readonly fileAnswers: string[][] = [];
@@ -49,7 +49,7 @@ export class MemoryOpener implements ShellOpener {
   readonly openedUrls: string[] = [];
   readonly openedPaths: string[] = [];
   readonly revealedPaths: string[] = [];
-  /** While set, the system refuses with this error. */
+  /** The error with which all calls fail; null if they succeed. */
   failure: Error | null = null;
 
   openUrl = (url: string) => this.open(this.openedUrls, url);
@@ -68,7 +68,7 @@ const keyStoreAway = (): KeyStoreAway =>
   Object.assign(new Error('The key store is not available.'), { code: 'key_store_away' as const });
 
 export class MemorySecrets implements ShellSecrets {
-  /** False while the system's key store is locked or missing. */
+  /** Whether the key store is available. Set it to false to simulate one that is locked or missing. */
   available = true;
 
   whenReady = () => Promise.resolve();

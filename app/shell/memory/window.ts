@@ -42,7 +42,7 @@ export class MemoryView implements OverlayView {
     return () => this.rules.delete(rule);
   }
 
-  /** Whether the page in the view may go there. */
+  /** Returns whether the navigation rules allow the page in the view to open this URL. */
   admits = (url: string) => [...this.rules].every((rule) => rule(url));
 }
 
@@ -102,7 +102,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
     this.emit('focus');
   }
 
-  /** The user turns to another window. */
+  /** Simulates that the user switches to another window. */
   blur(): void {
     if (!this.state.focused) return;
     this.state.focused = false;
@@ -175,7 +175,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
 
 export class MemoryWindows implements ShellWindows {
   readonly interfaceUrl = 'https://app.localhost/';
-  /** Every window so far, the closed ones too. */
+  /** All windows that have been created, including closed ones. */
   readonly created: MemoryWindow[] = [];
   interfaceSource: InterfaceSource | null = null;
 

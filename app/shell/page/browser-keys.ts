@@ -3,7 +3,10 @@ type Key = Pick<
   'key' | 'keyCode' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey' | 'getModifierState'
 >;
 
-/** With Control or Command: all that a letter does in an application's window by itself. */
+/**
+ * Keys that keep their default action when they are pressed with Control or Command. Application windows have
+ * these shortcuts too, while all others belong to the browser.
+ */
 const KEPT_LETTERS = new Set([
   'A',
   'C',
@@ -13,21 +16,24 @@ const KEPT_LETTERS = new Set([
   'Z',
   'shift+V',
   'shift+Z',
-  // Closes the window.
+  // These close the window or the application.
   'W',
   'shift+W',
   'Q',
-  // Brings a window back that was enlarged before it was the application's.
+  // Resets the zoom level, in case the page was zoomed in an earlier version.
   '0',
 ]);
 const KEPT_LETTERS_ON_MAC = new Set(['H', 'M', ',', '`', 'alt+H']);
 
-/** With Alt: the browser's own menu and its bars. */
+/** Keys that open the browser's menu or toolbars when they are pressed with Alt. */
 const BROWSER_LETTERS = new Set(['D', 'E', 'F', 'shift+A', 'shift+B', 'shift+I', 'shift+T']);
 
 const INSPECTION = new Set(['F12', 'shift+C', 'shift+I', 'shift+J']);
 
-/** The letter by which shortcuts go, also where the keyboard writes no Latin ones. */
+/**
+ * Returns the letter or digit that identifies a shortcut, even if the keyboard layout isn't Latin. For other
+ * keys, returns `key`.
+ */
 export function letterOf({ key, keyCode }: Key): string {
   return /[A-Z0-9]/.test(String.fromCharCode(keyCode)) ? String.fromCharCode(keyCode) : key;
 }
@@ -41,16 +47,16 @@ export function isPrint(event: Key): boolean {
   return (ctrlKey || metaKey) && !altKey && !shiftKey && letterOf(event) === 'P';
 }
 
-/** Whether the key would show that the window is a browser's. */
+/** Returns whether a key triggers a function of the browser that an application window shouldn't have. */
 export function isBrowserKey(event: Key, isMac: boolean, isInspected: boolean): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
   const letter = letterOf(event);
   const name = `${altKey ? 'alt+' : ''}${shiftKey ? 'shift+' : ''}${letter}`;
   if (isInspected && INSPECTION.has(name)) return false;
-  // The whole screen, the menu by keyboard, and the desktop's own way to close a window.
+  // F11 toggles full-screen mode, Shift+F10 opens the context menu, and Alt+F4 closes the window.
   if (/^F\d+$/.test(key)) return !['F11', 'shift+F10', 'alt+F4'].includes(name);
   if (event.getModifierState('AltGraph')) return false;
-  // Lists what the browser runs.
+  // Shift+Escape opens the browser's task manager.
   if (key === 'Escape') return shiftKey;
   if (isMac ? metaKey && !ctrlKey : ctrlKey) {
     if ([...key].length > 1) return key === 'Delete' && shiftKey;

@@ -21,25 +21,32 @@ type Listener = (...args: unknown[]) => void;
 const toBase64 = (bytes: Uint8Array) => btoa(String.fromCharCode(...bytes));
 const fromBase64 = (text: string) => Uint8Array.from(atob(text), (char) => char.charCodeAt(0));
 
-/** Speaks with the main process over what the shell's wrapper was given. */
+/** Exchanges requests, messages and events with the main process, for the page of an application window. */
 export class PageConnection implements PageEndpoint {
   private nextId = 1;
   private readonly pending = new Map<number, Pending>();
   private readonly listeners = new Map<string, Set<Listener>>();
-  /** Events behind one whose bytes are still under way wait here, so that none overtakes another. */
+  /**
+   * The delivery of events that wait for byte arrays. Later events wait too, so that all arrive in the order
+   * of sending.
+   */
   private delivery: Promise<void> | null = null;
-  // Taken before the document's own scripts can replace them.
+  // Browser functions, stored here before the document's own scripts can replace them.
   private readonly fetch = window.fetch.bind(window);
   private readonly Socket = window.WebSocket;
   private readonly Bytes = window.Blob;
 
-  /** The stream that carries the messages once it is open; the binding does so before. */
+  /** The WebSocket that carries the messages once it is open. Until then, they are sent with `link.send`. */
   private stream: WebSocket | null = null;
-  /** What came over the stream before the main process's last word on the old road. */
+  /**
+   * Messages that arrived over the stream while the main process was still sending others over the debugging
+   * connection. They are handled after those, so that the order stays right. Null once all messages use the
+   * stream.
+   */
   private early: string[] | null = [];
 
   constructor(private readonly link: PageLink) {
-    // The policy of pages that are their own address admits no connection.
+    // The content security policy of `data:` pages allows no connections.
     if (location.protocol !== 'data:') this.openChannels();
   }
 
@@ -98,7 +105,7 @@ export class PageConnection implements PageEndpoint {
     };
   }
 
-  /** The main process calls this, and nobody else can. */
+  /** Receives a message. The page's own scripts can't call this function, only the main process can. */
   readonly receive = (text: string): void => {
     if (text === MOVE) {
       const early = this.early ?? [];
@@ -154,7 +161,7 @@ export class PageConnection implements PageEndpoint {
     return new Error(reason);
   }
 
-  /** Answers at once unless bytes have to travel first. */
+  /** Prepares a value for sending. Returns a promise only if long byte arrays have to be uploaded first. */
   private pack(value: unknown): CarriedValue | Promise<CarriedValue> {
     const { packed, bytes } = packValue(value);
     if (bytes.length === 0) return packed;
@@ -184,7 +191,7 @@ export class PageConnection implements PageEndpoint {
     const id = this.nextId++;
     const answer = await this.fetch(`${this.link.road}/bytes/${id}`, {
       method: 'POST',
-      // The browser takes its own copy of a blob over whole, and of an array in small pieces.
+      // The browser transfers a blob as a whole, but a byte array in small pieces.
       body: new this.Bytes([bytes as Uint8Array<ArrayBuffer>]),
     });
     if (!answer.ok) throw new Error('The main process refused the bytes.');

@@ -1,7 +1,7 @@
 import { DIALOG_IN_FRONT } from '../page-frames';
 import type { PageConnection } from './connection';
 
-const ACTS = [
+const INPUT_EVENTS = [
   'pointerdown',
   'pointerup',
   'mousedown',
@@ -16,20 +16,20 @@ const ACTS = [
 ];
 
 /**
- * While a dialog is in front of the window, nothing can be done in the page, and whoever tries is
- * led to the dialog. The browser could ignore all input itself, but would then not say either that
- * somebody has turned to this window.
+ * Blocks all input to the page while a dialog is open in front of its window. When the user clicks in the
+ * page, the main process is notified, so that it can bring the dialog to the front. The browser itself could
+ * ignore the input, but wouldn't report such a click.
  */
 export function yieldToDialog(connection: PageConnection): void {
-  let isYielding = false;
+  let isDialogOpen = false;
   connection.subscribe(DIALOG_IN_FRONT.name, (isInFront) => {
-    isYielding = isInFront === true;
+    isDialogOpen = isInFront === true;
   });
-  const refuse = (act: Event) => {
-    if (!isYielding) return;
-    act.preventDefault();
-    act.stopImmediatePropagation();
-    if (act.type === 'pointerdown') connection.notify({ name: 'focus', isFocused: true });
+  const blockInput = (event: Event) => {
+    if (!isDialogOpen) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (event.type === 'pointerdown') connection.notify({ name: 'focus', isFocused: true });
   };
-  for (const act of ACTS) window.addEventListener(act, refuse, true);
+  for (const name of INPUT_EVENTS) window.addEventListener(name, blockInput, true);
 }

@@ -1,6 +1,8 @@
 import { listenLast } from './last-listener';
 
-/** The application's colours where its page has them, else the system's. */
+/**
+ * The style of the menu, with the application's colors if the page defines them, otherwise with the system's.
+ */
 const STYLE = `
   :host {
     position: fixed; inset: auto; margin: 0; padding: 4px; border: 0; min-width: 160px;
@@ -14,7 +16,7 @@ const STYLE = `
   div.current { background: var(--selected, SelectedItem); }
 `;
 
-interface Choice {
+interface MenuItem {
   label: string;
   isPossible: boolean;
   run: () => void;
@@ -24,12 +26,15 @@ const edit = (command: string) => document.execCommand(command);
 
 const isTextField = (element: unknown): element is HTMLInputElement | HTMLTextAreaElement =>
   element instanceof HTMLTextAreaElement ||
-  // Others have no text to mark.
+  // Inputs of other types have no text to select.
   (element instanceof HTMLInputElement &&
     /^(text|search|url|tel|email|password|number)$/.test(element.type));
 
-/** What can be done with the text at this place; nothing where there is none. */
-function choicesAt(event: Event, paste: () => void): Choice[] {
+/**
+ * Returns the menu items for the text where the event occurred. The list is empty if there is nothing to edit
+ * or copy.
+ */
+function getMenuItems(event: Event, paste: () => void): MenuItem[] {
   const [target] = event.composedPath();
   const field = isTextField(target) ? target : null;
   const isEditable = field
@@ -48,10 +53,10 @@ function choicesAt(event: Event, paste: () => void): Choice[] {
 }
 
 /**
- * The one open menu. The focus and the selection stay where they are, since the commands are for
- * them; the keys come here all the same.
+ * Opens the menu and returns a function that closes it. The focus and the selection stay in the document,
+ * since the menu's commands apply to them. The menu still handles all keys.
  */
-function openMenu(choices: Choice[], x: number, y: number): () => void {
+function openMenu(items: MenuItem[], x: number, y: number): () => void {
   const host = document.createElement('div');
   const root = host.attachShadow({ mode: 'closed' });
   const style = new CSSStyleSheet();
@@ -59,28 +64,28 @@ function openMenu(choices: Choice[], x: number, y: number): () => void {
   root.adoptedStyleSheets = [style];
   host.popover = 'manual';
   host.role = 'menu';
-  const possible = choices.filter(({ isPossible }) => isPossible);
-  const rows = new Map<Choice, HTMLElement>();
-  let current: Choice | undefined;
+  const enabledItems = items.filter(({ isPossible }) => isPossible);
+  const rows = new Map<MenuItem, HTMLElement>();
+  let current: MenuItem | undefined;
 
-  const mark = (choice: Choice | undefined) => {
-    current = choice;
-    for (const [each, row] of rows) row.classList.toggle('current', each === choice);
+  const highlight = (item: MenuItem | undefined) => {
+    current = item;
+    for (const [each, row] of rows) row.classList.toggle('current', each === item);
   };
-  const settle = (choice: Choice | undefined) => {
+  const select = (item: MenuItem | undefined) => {
     close();
-    choice?.run();
+    item?.run();
   };
-  for (const choice of choices) {
+  for (const item of items) {
     const row = document.createElement('div');
     row.role = 'menuitem';
-    row.textContent = choice.label;
-    row.ariaDisabled = String(!choice.isPossible);
-    row.addEventListener('pointermove', () => mark(choice.isPossible ? choice : undefined));
+    row.textContent = item.label;
+    row.ariaDisabled = String(!item.isPossible);
+    row.addEventListener('pointermove', () => highlight(item.isPossible ? item : undefined));
     row.addEventListener('click', () => {
-      if (choice.isPossible) settle(choice);
+      if (item.isPossible) select(item);
     });
-    rows.set(choice, row);
+    rows.set(item, row);
     root.append(row);
   }
   for (const name of ['mousedown', 'pointerup', 'mouseup', 'click', 'contextmenu']) {
@@ -90,31 +95,31 @@ function openMenu(choices: Choice[], x: number, y: number): () => void {
     });
   }
 
-  const listening = new AbortController();
+  const listeners = new AbortController();
   const close = () => {
-    listening.abort();
+    listeners.abort();
     host.remove();
   };
-  const leave = (event: Event) => {
+  const closeFromOutside = (event: Event) => {
     if (event.target !== host) close();
-    // The document would take it for a press beside what it has open itself.
+    // Otherwise, the document would close its own open menus or dialogs, as after a click outside of them.
     else event.stopImmediatePropagation();
   };
-  const takeKey = (event: KeyboardEvent) => {
+  const handleKey = (event: KeyboardEvent) => {
     event.preventDefault();
     event.stopImmediatePropagation();
-    const place = current ? possible.indexOf(current) : -1;
-    if (event.key === 'ArrowDown') mark(possible[(place + 1) % possible.length]);
-    else if (event.key === 'ArrowUp') mark(possible.at(place < 0 ? -1 : place - 1));
-    else if (event.key === 'Enter' || event.key === ' ') settle(current);
+    const index = current ? enabledItems.indexOf(current) : -1;
+    if (event.key === 'ArrowDown') highlight(enabledItems[(index + 1) % enabledItems.length]);
+    else if (event.key === 'ArrowUp') highlight(enabledItems.at(index < 0 ? -1 : index - 1));
+    else if (event.key === 'Enter' || event.key === ' ') select(current);
     else if (event.key === 'Escape' || event.key === 'Tab') close();
   };
-  const options = { capture: true, signal: listening.signal };
-  window.addEventListener('keydown', takeKey, options);
-  window.addEventListener('pointerdown', leave, options);
-  window.addEventListener('wheel', leave, { ...options, passive: true });
+  const options = { capture: true, signal: listeners.signal };
+  window.addEventListener('keydown', handleKey, options);
+  window.addEventListener('pointerdown', closeFromOutside, options);
+  window.addEventListener('wheel', closeFromOutside, { ...options, passive: true });
   window.addEventListener('resize', close, options);
-  window.addEventListener('blur', leave, options);
+  window.addEventListener('blur', closeFromOutside, options);
 
   document.documentElement.append(host);
   host.showPopover();
@@ -124,14 +129,14 @@ function openMenu(choices: Choice[], x: number, y: number): () => void {
   return close;
 }
 
-/** In place of the browser's menu: what people do with text, and nothing where there is none. */
+/** Replaces the browser's context menu with one for editing text. Where there is no text, no menu opens. */
 export function offerEditMenu(paste: () => void): void {
   let close = () => {};
   listenLast('contextmenu', (event) => {
     if (event.defaultPrevented) return;
     event.preventDefault();
     close();
-    const choices = choicesAt(event, paste);
-    if (choices.length > 0) close = openMenu(choices, event.clientX, event.clientY);
+    const items = getMenuItems(event, paste);
+    if (items.length > 0) close = openMenu(items, event.clientX, event.clientY);
   });
 }

@@ -1,44 +1,49 @@
 import { listenLast } from './last-listener';
 
-/** They may have something to do with what is marked. */
-const CONTROLS = 'a, button, input, textarea, select, label, summary, [role], [tabindex]';
+/** Elements that may do something with the selected text, so that a click on them must not deselect it. */
+const INTERACTIVE_ELEMENTS =
+  'a, button, input, textarea, select, label, summary, [role], [tabindex]';
 
-/** Holds back what a browser does with the pointer, and an application's window does not. */
+/**
+ * Disables what the mouse does in browsers, but not in application windows: zooming with Control and the
+ * wheel, keeping text selected after a click elsewhere, and dragging links and images.
+ */
 export function guardGestures(): void {
-  // Only while the key is down: a listener that may stop the wheel makes all scrolling wait for it.
-  let mayZoom = false;
-  const refuseZoom = (event: WheelEvent) => {
+  // The `wheel` listener exists only while Control is pressed, because the browser has to wait for it before
+  // it scrolls.
+  let isControlPressed = false;
+  const preventZoom = (event: WheelEvent) => {
     if (event.ctrlKey) event.preventDefault();
   };
-  const followControl = ({ ctrlKey }: KeyboardEvent | PointerEvent) => {
-    if (ctrlKey === mayZoom) return;
-    mayZoom = ctrlKey;
-    if (!mayZoom) {
-      window.removeEventListener('wheel', refuseZoom);
+  const watchControlKey = ({ ctrlKey }: KeyboardEvent | PointerEvent) => {
+    if (ctrlKey === isControlPressed) return;
+    isControlPressed = ctrlKey;
+    if (!isControlPressed) {
+      window.removeEventListener('wheel', preventZoom);
       return;
     }
-    window.addEventListener('wheel', refuseZoom, { passive: false });
-    // The browser heeds it from the next frame on, which a page at rest would not draw.
+    window.addEventListener('wheel', preventZoom, { passive: false });
+    // The listener takes effect with the next frame. This requests one, since an unchanged page draws none.
     requestAnimationFrame(() => {});
   };
   for (const name of ['keydown', 'keyup', 'pointermove'] as const) {
-    window.addEventListener(name, followControl, { capture: true, passive: true });
+    window.addEventListener(name, watchControlKey, { capture: true, passive: true });
   }
 
-  // Where no text can be marked, the browser would leave what is marked elsewhere.
+  // After a click on an element whose text can't be selected, the browser would keep the selection elsewhere.
   listenLast('mousedown', (event) => {
     const [target] = event.composedPath();
     const selection = document.getSelection();
-    // A mere caret stays: a field that the press has put it into needs it.
+    // A collapsed selection is only the text cursor, which has to stay in a field that was just clicked.
     if (event.defaultPrevented || !(target instanceof Element) || selection?.isCollapsed) return;
-    const isSurface = getComputedStyle(target).userSelect === 'none';
-    if (isSurface && !target.closest(CONTROLS)) selection?.removeAllRanges();
+    const isUnselectable = getComputedStyle(target).userSelect === 'none';
+    if (isUnselectable && !target.closest(INTERACTIVE_ELEMENTS)) selection?.removeAllRanges();
   });
 
-  // Links and pictures are parts of the application, unless it says itself that they can be moved.
+  // Links and images can't be dragged, unless the application has made them draggable.
   listenLast('dragstart', (event) => {
     const [target] = event.composedPath();
-    const carrier = target instanceof Element && target.closest('a, img, [draggable="true"]');
-    if (carrier && !carrier.matches('[draggable="true"]')) event.preventDefault();
+    const dragged = target instanceof Element && target.closest('a, img, [draggable="true"]');
+    if (dragged && !dragged.matches('[draggable="true"]')) event.preventDefault();
   });
 }

@@ -1,8 +1,8 @@
-const PNG_BEGINNING = 0x89;
+const FIRST_BYTE_OF_PNG = 0x89;
 
-/** The exact pictures are decoded sooner one way, and the quick ones the other. */
+/** Decodes a PNG or JPEG picture, each with the function that is faster for its format. */
 async function decode(picture: ArrayBuffer): Promise<ImageBitmap> {
-  if (new Uint8Array(picture, 0, 1)[0] !== PNG_BEGINNING) {
+  if (new Uint8Array(picture, 0, 1)[0] !== FIRST_BYTE_OF_PNG) {
     return createImageBitmap(new Blob([picture]));
   }
   const decoder = new ImageDecoder({ data: picture, type: 'image/png' });
@@ -16,7 +16,10 @@ async function decode(picture: ArrayBuffer): Promise<ImageBitmap> {
   }
 }
 
-/** Draws the pictures of a guest as they come, each as large as its pixels on the screen. */
+/**
+ * Draws the pictures of a guest page as they arrive, without scaling them: one of their pixels is one pixel
+ * of the screen.
+ */
 export class GuestCanvas {
   readonly element = document.createElement('canvas');
   private readonly context = this.element.getContext('bitmaprenderer');
@@ -26,7 +29,7 @@ export class GuestCanvas {
   async show(picture: ArrayBuffer): Promise<void> {
     const turn = ++this.received;
     const bitmap = await decode(picture);
-    // Decoding may let a later picture pass.
+    // A later picture may have been decoded earlier, and is already on the screen.
     if (turn < this.shown) {
       bitmap.close();
       return;

@@ -1,7 +1,7 @@
 import type { CopiedContent } from '../guest-frames';
 import { listenLast } from './last-listener';
 
-function selectedContent(): CopiedContent {
+function getSelectedContent(): CopiedContent {
   const field = document.activeElement;
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) {
     const text = field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
@@ -9,77 +9,84 @@ function selectedContent(): CopiedContent {
   }
   const selection = document.getSelection();
   if (!selection || selection.isCollapsed) return { text: '', html: '' };
-  const holder = document.createElement('div');
+  const container = document.createElement('div');
   for (let index = 0; index < selection.rangeCount; index++) {
-    holder.append(selection.getRangeAt(index).cloneContents());
+    container.append(selection.getRangeAt(index).cloneContents());
   }
-  return { text: selection.toString(), html: holder.innerHTML };
+  return { text: selection.toString(), html: container.innerHTML };
 }
 
-/** More would keep the window busy that is told of it. */
-const LONGEST_MARKED = 100_000;
+/**
+ * The maximum length of a selection that is reported. Longer ones would block the window that receives them.
+ */
+const MAX_SELECTION_LENGTH = 100_000;
 
-/** Tells what the user has marked: everywhere the middle button pastes it. */
-export function watchMarked(onMarked: (text: string) => void): void {
-  let isNew = false;
+/**
+ * Reports the text that the user selects in the page, so that the middle mouse button can paste it in other
+ * programs.
+ */
+export function watchMarked(onSelected: (text: string) => void): void {
+  let hasChanged = false;
   document.addEventListener('selectionchange', () => {
-    isNew = true;
+    hasChanged = true;
   });
-  const tell = () => {
-    const { text } = isNew ? selectedContent() : { text: '' };
-    isNew = false;
-    if (text && text.length <= LONGEST_MARKED) onMarked(text);
+  const report = () => {
+    const { text } = hasChanged ? getSelectedContent() : { text: '' };
+    hasChanged = false;
+    if (text && text.length <= MAX_SELECTION_LENGTH) onSelected(text);
   };
   for (const name of ['mouseup', 'keyup'] as const) {
-    // The change itself is told a little later.
-    window.addEventListener(name, ({ isTrusted }) => isTrusted && setTimeout(tell), true);
+    // The browser dispatches `selectionchange` shortly after these events.
+    window.addEventListener(name, ({ isTrusted }) => isTrusted && setTimeout(report), true);
   }
 }
 
 /**
- * The guest's browser has a clipboard of its own. What the page copies is told, so that it reaches
- * the user's; the answer puts the user's content into the page's before a paste.
+ * Connects the user's clipboard with that of the guest page's browser, which has its own. Reports what the
+ * page copies. Returns a function that puts the user's content into the browser's clipboard, so that the page
+ * can paste it.
  */
 export function watchClipboard(
   onCopied: (content: CopiedContent) => void,
 ): (content: CopiedContent) => void {
-  let filling: CopiedContent | null = null;
+  let contentToPaste: CopiedContent | null = null;
 
-  const fill = (event: ClipboardEvent) => {
-    if (!filling) return;
+  const copyContentToPaste = (event: ClipboardEvent) => {
+    if (!contentToPaste) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    event.clipboardData?.setData('text/plain', filling.text);
-    if (filling.html) event.clipboardData?.setData('text/html', filling.html);
+    event.clipboardData?.setData('text/plain', contentToPaste.text);
+    if (contentToPaste.html) event.clipboardData?.setData('text/html', contentToPaste.html);
   };
-  const tell = (event: ClipboardEvent) => {
+  const report = (event: ClipboardEvent) => {
     if (!event.isTrusted) return;
     const content = event.defaultPrevented
       ? {
           text: event.clipboardData?.getData('text/plain') ?? '',
           html: event.clipboardData?.getData('text/html') ?? '',
         }
-      : selectedContent();
+      : getSelectedContent();
     if (content.text || content.html) onCopied(content);
   };
 
-  window.addEventListener('copy', fill, true);
-  // Without a selection the command works only when somebody takes this event.
+  window.addEventListener('copy', copyContentToPaste, true);
+  // If nothing is selected, `execCommand('copy')` works only if a listener prevents the default action of
+  // this event.
   window.addEventListener(
     'beforecopy',
     (event) => {
-      if (!filling) return;
+      if (!contentToPaste) return;
       event.preventDefault();
       event.stopImmediatePropagation();
     },
     true,
   );
-  listenLast('copy', tell);
-  listenLast('cut', tell);
+  listenLast('copy', report);
+  listenLast('cut', report);
 
   return (content) => {
-    filling = content;
+    contentToPaste = content;
     document.execCommand('copy');
-    filling = null;
+    contentToPaste = null;
   };
 }

@@ -4,7 +4,7 @@ import type { GuestEndpoint } from './guest-transport';
 
 type Listener = (...args: unknown[]) => void;
 
-/** Speaks with the main process from inside a guest page. */
+/** Exchanges messages with the main process, for the guest script inside a guest page. */
 export class GuestConnection implements GuestEndpoint {
   private nextId = 1;
   private readonly pending = new Map<

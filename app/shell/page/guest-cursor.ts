@@ -1,6 +1,6 @@
 import type { UnderPointer } from '../guest-frames';
 
-const holds = ({ left, right, top, bottom }: DOMRect, x: number, y: number) =>
+const contains = ({ left, right, top, bottom }: DOMRect, x: number, y: number) =>
   x >= left && x <= right && y >= top && y <= bottom;
 
 function isOverText(x: number, y: number): boolean {
@@ -10,11 +10,14 @@ function isOverText(x: number, y: number): boolean {
   const range = document.createRange();
   range.setStart(text, Math.max(0, offset - 1));
   range.setEnd(text, Math.min(text.length, offset + 1));
-  return [...range.getClientRects()].some((rectangle) => holds(rectangle, x, y));
+  return [...range.getClientRects()].some((rectangle) => contains(rectangle, x, y));
 }
 
-/** The pointer's look as a keyword; pictures of the page's own give way to their fallback. */
-function cursorAt(event: MouseEvent): string {
+/**
+ * Returns the CSS keyword for the mouse cursor. If the page uses an image as its cursor, this is the fallback
+ * keyword.
+ */
+function getCursor(event: MouseEvent): string {
   const [target] = event.composedPath();
   if (!(target instanceof Element)) return 'default';
   const { cursor, userSelect } = getComputedStyle(target);
@@ -23,33 +26,40 @@ function cursorAt(event: MouseEvent): string {
   return userSelect !== 'none' && isOverText(event.clientX, event.clientY) ? 'text' : 'default';
 }
 
-/** That of the nearest element that has any, also around a shadow tree. */
-function titleAt(event: MouseEvent): string {
-  const named = event
+/**
+ * Returns the tooltip: the `title` of the nearest element that has one, even if that is outside of the
+ * target's shadow tree.
+ */
+function getTooltip(event: MouseEvent): string {
+  const titled = event
     .composedPath()
     .find((place) => place instanceof Element && place.hasAttribute('title'));
-  return (named as Element | undefined)?.getAttribute('title') ?? '';
+  return (titled as Element | undefined)?.getAttribute('title') ?? '';
 }
 
-/** Tells what a picture of the page doesn't show of the place under the pointer, whenever it changes. */
+/**
+ * Reports the mouse cursor and the tooltip whenever they change. The guest element needs them, since it only
+ * shows a picture of the page.
+ */
 export function watchPointer(onChange: (under: UnderPointer) => void): void {
-  let told = '';
+  let lastReport = '';
   window.addEventListener(
     'mousemove',
     (event) => {
-      const under = { cursor: cursorAt(event), title: titleAt(event) };
+      const under = { cursor: getCursor(event), title: getTooltip(event) };
       const text = JSON.stringify(under);
-      if (text === told) return;
-      told = text;
+      if (text === lastReport) return;
+      lastReport = text;
       onChange(under);
     },
     { capture: true, passive: true },
   );
-  // Meanwhile another document tells what is under it.
+  // The mouse has moved to another document, which now reports its own cursor. When the mouse returns, this
+  // document has to report again.
   window.addEventListener(
     'mouseout',
     ({ relatedTarget }) => {
-      if (!relatedTarget || relatedTarget instanceof HTMLIFrameElement) told = '';
+      if (!relatedTarget || relatedTarget instanceof HTMLIFrameElement) lastReport = '';
     },
     { capture: true, passive: true },
   );

@@ -3,10 +3,13 @@ import { isShortcut } from './guest-keys';
 
 type Answer = (accept: boolean, text: string, silence: boolean) => void;
 
-/** Shows what a guest page asks, also before it is left; the page waits for the answer. */
+/**
+ * Shows the dialogs that a guest page opens, including the question whether the page may be left. The page is
+ * blocked until the user answers.
+ */
 export class GuestDialog {
   readonly element = document.createElement('form');
-  /** Has the keyboard first. */
+  /** The element that gets the keyboard focus when the dialog opens. */
   private first: HTMLElement | null = null;
 
   constructor(private readonly answer: Answer) {
@@ -25,15 +28,15 @@ export class GuestDialog {
     silence.type = 'checkbox';
     const silenceLabel = document.createElement('label');
     silenceLabel.append(silence, 'Don’t show more messages from this page');
-    const settle = (accept: boolean) => {
+    const closeWithAnswer = (accept: boolean) => {
       this.close();
       this.answer(accept, field.value, silence.checked);
     };
     const isLeaving = type === 'beforeunload';
     const accept = createButton(isLeaving ? 'Leave' : 'OK');
-    // So Enter answers from anywhere in the dialog.
+    // With this type, Enter confirms the dialog wherever the focus is in it.
     accept.type = 'submit';
-    const cancel = createButton(isLeaving ? 'Stay' : 'Cancel', () => settle(false));
+    const cancel = createButton(isLeaving ? 'Stay' : 'Cancel', () => closeWithAnswer(false));
     const buttons = document.createElement('div');
     buttons.append(...(type === 'alert' ? [accept] : [cancel, accept]));
 
@@ -46,19 +49,19 @@ export class GuestDialog {
     );
     element.onsubmit = (event) => {
       event.preventDefault();
-      settle(true);
+      closeWithAnswer(true);
     };
     element.onkeydown = (event) => {
       event.stopPropagation();
-      // The browser would close the window, or load it anew.
+      // Without this, the browser would close or reload the window.
       if (isShortcut(event) || /^F\d+$/.test(event.key)) event.preventDefault();
-      if (event.key === 'Escape') settle(false);
+      if (event.key === 'Escape') closeWithAnswer(false);
     };
     element.hidden = false;
     this.first = type === 'prompt' ? field : accept;
   }
 
-  /** Does nothing while no question is open. */
+  /** Moves the keyboard focus into the dialog, if one is open. */
   focus(): void {
     const { first } = this;
     if (!first || first.matches(':focus')) return;

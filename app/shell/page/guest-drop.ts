@@ -1,16 +1,21 @@
 import type { DroppedFiles } from '../dropped-files';
 import type { DragFrame, ElementFrame } from '../guest-frames';
 
-/** Of the debugging console: hands a value to the main process and to nobody else. */
+/**
+ * Passes a value to the main process. The browser provides this function for its console, and the page's own
+ * scripts can't use it.
+ */
 declare function inspect(value: unknown): void;
 
-// The console lends it only to scripts that begin.
+// The function is only available while a script starts, so it has to be stored.
 const tellMainProcess = inspect;
 
 const findPaths = (files: File[]): Promise<string[]> =>
   new Promise((settle) => tellMainProcess({ files, settle } satisfies DroppedFiles));
 
-/** Brings the files that are dragged over `surface` to the guest that it shows. */
+/**
+ * Forwards files that the user drags over `surface`, or drops there, to the guest page that is shown on it.
+ */
 export function forwardDrops(surface: HTMLElement, send: (frame: ElementFrame) => void): void {
   const forward = (
     name: 'dragenter' | 'dragover' | 'dragleave' | 'drop',

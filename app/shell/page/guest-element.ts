@@ -1,4 +1,7 @@
-/** Gives the window's page its guest element, and shows the main process's views over the page. */
+/**
+ * Defines the guest element in the window's page, and shows the main process's overlay views on top of the
+ * page.
+ */
 import { GUEST_ELEMENT } from '../../shared/guest-element';
 import type { ViewsFrame } from '../guest-frames';
 import { TYPING_EVENTS } from './guest-keyboard';
@@ -33,7 +36,8 @@ class ViewElement extends GuestPageElement {
 }
 customElements.define(`${GUEST_ELEMENT}-view`, ViewElement);
 
-// Heard before the document's own scripts can listen: a guest's keys are no shortcuts of theirs.
+// These listeners run before the document's own, which must not treat keys for a guest page as their
+// shortcuts.
 for (const name of TYPING_EVENTS) {
   window.addEventListener(
     name,
@@ -48,7 +52,7 @@ for (const name of TYPING_EVENTS) {
 
 const views = new Map<number, ViewElement>();
 
-function place({ view, bounds, isVisible }: Extract<ViewsFrame, { kind: 'place' }>): void {
+function placeView({ view, bounds, isVisible }: Extract<ViewsFrame, { kind: 'place' }>): void {
   const element = views.get(view) ?? new ViewElement(view);
   const { style } = element;
   style.position = 'fixed';
@@ -63,13 +67,13 @@ function place({ view, bounds, isVisible }: Extract<ViewsFrame, { kind: 'place' 
   document.documentElement.append(element);
 }
 
-// The recovery page is all by itself.
+// `data:` pages, such as the recovery page, can't connect to the main process's streams.
 if (location.protocol !== 'data:') {
   document.addEventListener('DOMContentLoaded', () => {
     endpoint.openStream('views').addEventListener('message', ({ data }) => {
       const frame = JSON.parse(String(data)) as ViewsFrame;
       if (frame.kind === 'place') {
-        place(frame);
+        placeView(frame);
       } else {
         views.get(frame.view)?.remove();
         views.delete(frame.view);

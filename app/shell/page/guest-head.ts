@@ -11,14 +11,17 @@ interface HeadListeners {
   onFavicons(urls: string[]): void;
 }
 
-/** The end of some pages never comes, long after their head. */
-const SLOW_MS = 500;
+/**
+ * The time after which title and icons are read even if the document isn't complete. Some pages never finish
+ * loading.
+ */
+const MAX_WAIT_MS = 500;
 
-/** Tells the page's title and icons once it is read, and again when they change. */
+/** Reports the page's title and icons when the document has loaded, and whenever they change. */
 export function watchHead({ onTitle, onFavicons }: HeadListeners): void {
   let title: string | null = null;
   let favicons = '';
-  const tell = () => {
+  const reportChanges = () => {
     if (document.title !== title) {
       title = document.title;
       onTitle(title);
@@ -29,17 +32,17 @@ export function watchHead({ onTitle, onFavicons }: HeadListeners): void {
     onFavicons(urls);
   };
   let isWatching = false;
-  const watch = () => {
+  const startWatching = () => {
     if (isWatching) return;
     isWatching = true;
-    tell();
-    new MutationObserver(tell).observe(document.head ?? document.documentElement, {
+    reportChanges();
+    new MutationObserver(reportChanges).observe(document.head ?? document.documentElement, {
       childList: true,
       characterData: true,
       subtree: true,
       attributeFilter: ['href', 'rel'],
     });
   };
-  document.addEventListener('DOMContentLoaded', watch);
-  setTimeout(() => document.body && watch(), SLOW_MS);
+  document.addEventListener('DOMContentLoaded', startWatching);
+  setTimeout(() => document.body && startWatching(), MAX_WAIT_MS);
 }

@@ -1,9 +1,12 @@
-/** Tells when the document begins to hold the screen or the pointer, and when not any more; the answer ends both. */
+/**
+ * Reports whether the document is in full-screen mode or has locked the mouse pointer, whenever that changes.
+ * Returns a function that leaves full-screen mode and unlocks the pointer.
+ */
 export function watchHold(onChange: (isHolding: boolean) => void): () => void {
-  const tell = () =>
+  const report = () =>
     onChange(document.fullscreenElement !== null || document.pointerLockElement !== null);
-  document.addEventListener('fullscreenchange', tell);
-  document.addEventListener('pointerlockchange', tell);
+  document.addEventListener('fullscreenchange', report);
+  document.addEventListener('pointerlockchange', report);
   return () => {
     document.exitPointerLock();
     if (document.fullscreenElement) document.exitFullscreen().catch(() => {});

@@ -3,8 +3,11 @@ import { modifiersOf } from './guest-pointer';
 
 const isMac = navigator.platform.startsWith('Mac');
 
-/** Whether a "keypress" may follow, which alone tells the text: a key that was mapped anew has no name. */
-function mayType(event: KeyboardEvent): boolean {
+/**
+ * Returns whether a `keypress` event may follow this `keydown`. Only `keypress` has the entered text, since a
+ * key that the user has remapped may have no name in `keydown`.
+ */
+function mayEnterText(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey } = event;
   if (key === 'Enter') return true;
   const isCommand = ctrlKey || metaKey || (altKey && !isMac);
@@ -15,11 +18,14 @@ function mayType(event: KeyboardEvent): boolean {
 const isPaste = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   key.toLowerCase() === 'v' && (ctrlKey || metaKey) && !altKey;
 
-/** A key that an input method works on types nothing by itself. */
+/** Returns whether the key is handled by an input method, so that it doesn't enter text by itself. */
 const isComposing = ({ isComposing, key, keyCode }: KeyboardEvent) =>
   isComposing || keyCode === 229 || key === 'Dead';
 
-/** Everything that the guest's page hears and the window's must not. */
+/**
+ * The events that are forwarded to a guest page with the keyboard focus, and that the window's page must not
+ * receive.
+ */
 export const TYPING_EVENTS = [
   'keydown',
   'keypress',
@@ -34,7 +40,10 @@ export const TYPING_EVENTS = [
   'compositionend',
 ];
 
-/** Brings what is typed into an invisible field to the guest; the answer takes the field's events. */
+/**
+ * Forwards what the user types into an invisible text field to the guest page. Returns the function that
+ * handles the field's events.
+ */
 export function forwardTyping(
   field: HTMLTextAreaElement,
   send: (frame: ElementFrame) => void,
@@ -44,7 +53,7 @@ export function forwardTyping(
     if (text) send({ kind: 'insert', text });
   };
   const forwardKey = (event: KeyboardEvent) => {
-    // Pasting needs the field's own event, which alone may read the clipboard.
+    // Pasting is handled by the field's `paste` event, since only that gives access to the clipboard.
     if (isComposing(event) || isPaste(event)) return;
     const { key, code, keyCode, location, repeat: isRepeat } = event;
     const modifiers = modifiersOf(event);
@@ -54,7 +63,7 @@ export function forwardTyping(
       send({ kind: 'character', character: { key, code, text, modifiers } });
       return;
     }
-    if (!mayType(event)) event.preventDefault();
+    if (!mayEnterText(event)) event.preventDefault();
     const isDown = event.type === 'keydown';
     send({ kind: 'key', key: { isDown, key, code, keyCode, location, modifiers, isRepeat } });
   };
@@ -66,7 +75,7 @@ export function forwardTyping(
       if (event.type === 'compositionupdate') send({ kind: 'compose', text: event.data });
       if (event.type === 'compositionend') insert(event.data);
     } else if (event.type === 'input' && !(event as InputEvent).isComposing) {
-      // An emoji panel or dictation types without keys.
+      // Emoji panels and dictation enter text without key events.
       insert(field.value);
     } else if (event instanceof ClipboardEvent) {
       event.preventDefault();

@@ -1,18 +1,18 @@
 import { GUEST_ELEMENT } from '../../shared/guest-element';
 import { letterOf } from './browser-keys';
 
-const isWriting = /^[acvxyz]$/i;
+const EDITING_LETTERS = /^[acvxyz]$/i;
 
-/** A letter that does more than to write or edit. */
+/** Returns whether a key with Control or Command is a shortcut that isn't for editing text. */
 export const isShortcut = (event: KeyboardEvent): boolean =>
   (event.ctrlKey || event.metaKey) &&
   !event.altKey &&
   [...event.key].length === 1 &&
-  !isWriting.test(letterOf(event));
+  !EDITING_LETTERS.test(letterOf(event));
 
 /**
- * Pages of the web have their keys for themselves. In a view that the main process lays over the window's
- * page, the application's shortcuts go on working.
+ * Returns whether a key press belongs to a guest page and not to the application. Web pages get all keys. In
+ * overlay views of the main process, the application's shortcuts continue to work.
  */
 export function isForGuest(event: KeyboardEvent): boolean {
   const { target } = event;

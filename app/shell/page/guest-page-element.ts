@@ -54,7 +54,7 @@ async function copyToClipboard({ text, html }: CopiedContent): Promise<void> {
   await navigator.clipboard.write([new ClipboardItem(item)]);
 }
 
-/** A guest's page, shown as a picture that takes the user's input to it. */
+/** A custom element that shows pictures of a guest page and forwards the user's input to it. */
 export abstract class GuestPageElement extends HTMLElement implements GuestElementProperties {
   static readonly observedAttributes = ['inert'];
   private readonly root = this.attachShadow({ mode: 'closed', delegatesFocus: true });
@@ -69,10 +69,13 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   private waiting: ElementFrame[] = [];
   private attachedId: number | null = null;
   private isRefused = false;
-  /** A question has come that wants the keyboard, and can't have it yet. */
+  /**
+   * Whether a dialog of the page still has to get the keyboard focus, because the element was inert when the
+   * dialog opened.
+   */
   private isQuestionInert = false;
   private stopWatching = () => {};
-  /** Ends the wait of what was marked last in the page. */
+  /** Cancels the listeners that wait to select the page's last selected text in `field`. */
   private waitingMark = new AbortController();
 
   constructor() {
@@ -94,7 +97,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
 
     view.addEventListener('mousedown', ({ offsetX, offsetY }) => {
       this.list.dismiss();
-      // An input method opens its window beside the field.
+      // The window of an input method opens next to the field.
       this.field.style.translate = `${offsetX}px ${offsetY}px`;
       this.field.focus({ preventScroll: true });
     });
@@ -102,13 +105,13 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     forwardDrops(view, send);
     this.takeTyping = forwardTyping(this.field, send);
     this.field.addEventListener('blur', () => this.list.dismiss());
-    // The page itself takes no keys while it waits for an answer.
+    // While a dialog of the page is open, the page accepts no keys, so the dialog gets the focus.
     this.field.addEventListener('focus', () => this.dialog.focus());
     this.nameAfter('');
   }
 
   protected abstract readonly endpoint: PageEndpoint;
-  /** The first word to the main process: which guest this is. */
+  /** Returns the first message to the main process, which says which guest page the element shows. */
   protected abstract introduce(): ElementFrame;
 
   get contentsId(): number {
@@ -124,7 +127,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
       for (const frame of this.waiting.splice(0)) this.send(frame);
     });
     stream.addEventListener('close', () => {
-      // The guest's browser did not start.
+      // The browser for the guest page did not start.
       if (stream === this.stream && this.attachedId === null && !this.isRefused) {
         this.tell('guest-process-gone', { reason: 'launch-failed' });
       }
@@ -140,7 +143,10 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     });
   }
 
-  /** While another page is on its way, the window takes this one out of sight for a moment. */
+  /**
+   * Focuses the page's dialog when the element is no longer inert. The window makes it inert for a moment
+   * while another page is loading.
+   */
   attributeChangedCallback(): void {
     if (this.inert || !this.isQuestionInert) return;
     this.isQuestionInert = false;
@@ -157,10 +163,13 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     this.dialog.close();
   }
 
-  /** What is typed here is the guest's alone; false leaves the event to the window's page. */
+  /**
+   * Forwards a keyboard or clipboard event to the guest page. Returns false if the window's page should
+   * handle the event.
+   */
   takeEvent(event: Event): boolean {
     if (this.root.activeElement !== this.field) return false;
-    // F6 is everywhere the way out of a page.
+    // As in all browsers, F6 moves the focus out of the page.
     if (event instanceof KeyboardEvent && (event.key === 'F6' || !isForGuest(event))) return false;
     if (event instanceof KeyboardEvent && this.list.wantsKey(event)) this.list.takeKey(event);
     else this.takeTyping(event);
@@ -207,7 +216,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
         this.canvas.element.title = frame.title;
         break;
       case 'copied':
-        // A page in the background has no say over the user's clipboard.
+        // Only the page with the focus may change the user's clipboard.
         if (this.root.activeElement) copyToClipboard(frame.content).catch(console.error);
         break;
       case 'marked':
@@ -231,7 +240,11 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     }
   }
 
-  /** For the middle button, the browser takes what is marked while the user's own input is handled. */
+  /**
+   * Selects the text in the invisible field, so that the middle mouse button can paste it in other programs.
+   * The browser only passes a selection on to them while it handles input of the user, so this waits for the
+   * next mouse movement.
+   */
   private mark(text: string): void {
     const { root, field } = this;
     this.waitingMark.abort();
@@ -244,11 +257,14 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
       field.select();
     };
     window.addEventListener('mousemove', markInField, { capture: true, signal });
-    // What he marks in another program meanwhile is newer.
+    // The user may now select text in another program, which must not be replaced.
     window.addEventListener('blur', () => this.waitingMark.abort(), { signal });
   }
 
-  /** Who is typing elsewhere must not answer by it. */
+  /**
+   * Opens a dialog of the page, or closes it. While the user types elsewhere, the dialog doesn't get the
+   * keyboard focus, unless the user has caused it.
+   */
   private ask(dialog: PageDialog | null): void {
     const hasKeyboard = this.root.activeElement !== null;
     this.isQuestionInert = this.inert && dialog?.takesKeyboard === true;

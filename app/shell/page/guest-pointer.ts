@@ -2,7 +2,7 @@ import { type ElementFrame, MODIFIERS, type PointerFrame } from '../guest-frames
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 const MIDDLE = 1;
-/** What one line of a wheel's turn is worth in pixels. */
+/** The distance, in pixels, for events that measure the wheel's movement in lines. */
 const LINE_HEIGHT = 16;
 
 export const modifiersOf = (event: MouseEvent | KeyboardEvent) =>
@@ -11,7 +11,7 @@ export const modifiersOf = (event: MouseEvent | KeyboardEvent) =>
   (event.metaKey ? MODIFIERS.meta : 0) |
   (event.shiftKey ? MODIFIERS.shift : 0);
 
-/** Brings the mouse over `surface` to the guest that it shows. */
+/** Forwards the mouse events on `surface` to the guest page that is shown on it. */
 export function forwardPointer(surface: HTMLElement, send: (frame: ElementFrame) => void): void {
   const forward = (event: MouseEvent, pointer: Partial<PointerFrame>) => {
     const { left, top } = surface.getBoundingClientRect();
@@ -32,12 +32,13 @@ export function forwardPointer(surface: HTMLElement, send: (frame: ElementFrame)
     });
   };
   const forwardButton = (event: MouseEvent, type: 'mousePressed' | 'mouseReleased') => {
-    // The middle button pastes what is marked elsewhere, which only the field's own event can read.
+    // When the middle button is released, the browser has to paste the text that is selected in another
+    // program. Only the `paste` event of the invisible text field can read that text.
     if (type === 'mousePressed' || event.button !== MIDDLE) event.preventDefault();
     forward(event, { type, button: BUTTONS[event.button] ?? 'none', clickCount: event.detail });
   };
 
-  // A drag goes on when it leaves the element.
+  // The element keeps receiving mouse events while the user drags outside of it.
   surface.addEventListener('pointerdown', ({ pointerId }) => surface.setPointerCapture(pointerId));
   surface.addEventListener('mousedown', (event) => forwardButton(event, 'mousePressed'));
   surface.addEventListener('mouseup', (event) => forwardButton(event, 'mouseReleased'));

@@ -1,15 +1,16 @@
-const SCHEMES = 'http: https: about: blob: data: file: mailto:';
-const POLICY = `frame-src ${SCHEMES}; object-src ${SCHEMES}`;
+const ALLOWED_SCHEMES = 'http: https: about: blob: data: file: mailto:';
+const POLICY = `frame-src ${ALLOWED_SCHEMES}; object-src ${ALLOWED_SCHEMES}`;
 
 /**
- * Asked whether it may open another program, the browser would wait where nobody sees it, and let no more
- * input through. What a frame asks for no event tells in time: a policy of the document forbids it.
+ * Prevents embedded frames from opening addresses in other programs. The browser would first ask the user,
+ * but its window is invisible, so nobody could answer and all further input would be blocked. No event
+ * reports such an attempt early enough, so a content security policy prevents it.
  */
 export function forbidProgramsInFrames(onRefused: () => void): void {
   document.addEventListener('securitypolicyviolation', ({ originalPolicy }) => {
     if (originalPolicy === POLICY) onRefused();
   });
-  // An empty frame has a document already, and the policy of the page around it.
+  // An empty frame already has a document, and uses the policy of the page that contains it.
   if (document.documentElement) return;
   const create = (name: string) => document.createElementNS('http://www.w3.org/1999/xhtml', name);
   const [root, head, policy] = [create('html'), create('head'), create('meta')];
@@ -17,7 +18,7 @@ export function forbidProgramsInFrames(onRefused: () => void): void {
   policy.setAttribute('content', POLICY);
   root.append(head);
   head.append(policy);
-  // It holds from now on, though the page never sees it.
+  // The policy still applies after its element is removed, so the page's scripts don't see it.
   document.append(root);
   root.remove();
 }

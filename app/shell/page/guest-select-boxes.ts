@@ -1,10 +1,10 @@
 import type { SelectBox } from '../guest-frames';
 import { listenLast } from './last-listener';
 
-const opensByKey = ({ key, altKey }: KeyboardEvent) =>
+const isOpeningKey = ({ key, altKey }: KeyboardEvent) =>
   [' ', 'Enter', 'F4'].includes(key) || (altKey && /^Arrow(Up|Down)$/.test(key));
 
-function describe(select: HTMLSelectElement): SelectBox {
+function describeSelectBox(select: HTMLSelectElement): SelectBox {
   const { left, top, width, height } = select.getBoundingClientRect();
   return {
     left,
@@ -30,15 +30,16 @@ function describe(select: HTMLSelectElement): SelectBox {
 }
 
 /**
- * The list of a select box is a window of the browser's own, which the picture of the page lacks:
- * the guest element draws it instead. The answer takes the user's choice.
+ * Reports when the list of a select box has to be opened or closed. The browser would open it in a separate
+ * window, which is missing in the picture of the page, so the guest element shows it instead. Returns a
+ * function that applies the user's choice.
  */
 export function watchSelectBoxes(
   show: (box: SelectBox | null) => void,
 ): (index: number | null) => void {
   let open: HTMLSelectElement | null = null;
 
-  const offer = (event: Event) => {
+  const toggleList = (event: Event) => {
     const [target] = event.composedPath();
     const select = target instanceof Element ? target.closest('select') : null;
     if (!select || event.defaultPrevented || !event.isTrusted) return;
@@ -46,7 +47,7 @@ export function watchSelectBoxes(
     event.preventDefault();
     select.focus();
     open = open === select ? null : select;
-    show(open && describe(open));
+    show(open && describeSelectBox(open));
   };
   const close = () => {
     if (!open) return;
@@ -55,10 +56,10 @@ export function watchSelectBoxes(
   };
 
   listenLast('mousedown', (event) => {
-    if (event.button === 0) offer(event);
+    if (event.button === 0) toggleList(event);
   });
   listenLast('keydown', (event) => {
-    if (opensByKey(event)) offer(event);
+    if (isOpeningKey(event)) toggleList(event);
   });
   window.addEventListener('scroll', close, { capture: true, passive: true });
   window.addEventListener('resize', close);

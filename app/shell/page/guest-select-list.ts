@@ -1,6 +1,6 @@
 import type { SelectBox, SelectOption } from '../guest-frames';
 
-/** Draws the open list of a select box over the guest's picture, and takes the user's choice. */
+/** Shows the list of a select box on top of the guest page's picture, and reports the user's choice. */
 export class GuestSelectList {
   readonly element = document.createElement('div');
   private rows: { option: SelectOption; row: HTMLElement }[] = [];
@@ -17,7 +17,10 @@ export class GuestSelectList {
     return this.element.matches(':popover-open');
   }
 
-  /** `origin` is where the picture begins, `scale` how large the page is drawn in it. */
+  /**
+   * Opens the list. `origin` is the position of the page's picture, and `scale` the scale at which the page
+   * is drawn.
+   */
   open(box: SelectBox, origin: DOMRect, scale: number): void {
     const { element } = this;
     this.rows = [];
@@ -53,7 +56,10 @@ export class GuestSelectList {
     if (this.isOpen) this.element.hidePopover();
   }
 
-  /** Keys belong to the list while it is open, but for those that go on writing. */
+  /**
+   * Returns whether the open list handles this key. If it contains suggestions for a text field, most keys go
+   * to the field.
+   */
   wantsKey({ key }: KeyboardEvent): boolean {
     if (!this.isOpen || !this.isTypedIn) return this.isOpen;
     return /^(Arrow(Up|Down)|Escape)$/.test(key) || (key === 'Enter' && this.current !== -1);
@@ -72,7 +78,7 @@ export class GuestSelectList {
     else if ([...key].length === 1) this.find(key);
   }
 
-  /** A press beside the list leaves everything as it was. */
+  /** Closes the list without a choice. */
   dismiss(): void {
     if (this.isOpen) this.settle(null);
   }

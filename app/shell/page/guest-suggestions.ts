@@ -1,20 +1,24 @@
 import type { SelectBox } from '../guest-frames';
 import { listenLast } from './last-listener';
 
-const WRITABLE =
+const TEXT_FIELD_WITH_LIST =
   'input:is(:not([type]), [type="text" i], [type="search" i], [type="url" i], [type="tel" i], [type="email" i], [type="number" i])[list]';
 
-function fieldOf(event: Event): HTMLInputElement | null {
+function getTextField(event: Event): HTMLInputElement | null {
   const [target] = event.composedPath();
-  if (!event.isTrusted || !(target instanceof HTMLInputElement) || !target.matches(WRITABLE))
+  if (
+    !event.isTrusted ||
+    !(target instanceof HTMLInputElement) ||
+    !target.matches(TEXT_FIELD_WITH_LIST)
+  )
     return null;
   return target.list && !target.readOnly && !target.disabled ? target : null;
 }
 
-/** What the field's list has for what stands in it. */
-function describe(field: HTMLInputElement): SelectBox {
+/** Returns the suggestions that contain the field's text. */
+function describeSuggestions(field: HTMLInputElement): SelectBox {
   const { left, top, width, height } = field.getBoundingClientRect();
-  const sought = field.value.toLowerCase();
+  const searchText = field.value.toLowerCase();
   const options = [...(field.list as HTMLDataListElement).options].map((option, index) => {
     const { value, label, disabled: isDisabled } = option;
     const text = label === value ? value : `${value} – ${label}`;
@@ -29,14 +33,15 @@ function describe(field: HTMLInputElement): SelectBox {
     selected: -1,
     isTypedIn: true,
     options: options.filter(
-      ({ label, isDisabled }) => !isDisabled && label.toLowerCase().includes(sought),
+      ({ label, isDisabled }) => !isDisabled && label.toLowerCase().includes(searchText),
     ),
   };
 }
 
 /**
- * The suggestions for a field are a window of the browser's own, too, and drawn like a select box's. The
- * answer takes the user's choice.
+ * Reports when the suggestions for a text field (`datalist`) have to be shown or hidden. Like the list of a
+ * select box, they are missing in the picture of the page, and the guest element shows them instead. Returns
+ * a function that enters the chosen suggestion.
  */
 export function watchSuggestions(
   show: (box: SelectBox | null) => void,
@@ -48,23 +53,24 @@ export function watchSuggestions(
     open = null;
     show(null);
   };
-  const offer = (event: Event) => {
-    const field = fieldOf(event);
-    const box = field && describe(field);
-    // Nothing helps whoever has written the only one already.
-    const isOver = box?.options.every(({ label }) => label === field?.value);
-    if (!box || isOver) {
+  const updateSuggestions = (event: Event) => {
+    const field = getTextField(event);
+    const box = field && describeSuggestions(field);
+    // There is nothing to show if no suggestion matches, or if the field already contains the only one.
+    const isUseless = box?.options.every(({ label }) => label === field?.value);
+    if (!box || isUseless) {
       close();
       return;
     }
     open = field;
     show(box);
   };
-  listenLast('click', offer);
-  listenLast('input', offer);
+  listenLast('click', updateSuggestions);
+  listenLast('input', updateSuggestions);
   listenLast('keydown', (event) => {
-    if (event.key === 'ArrowDown' && !event.defaultPrevented && fieldOf(event)) offer(event);
-    // What is written is done with.
+    if (event.key === 'ArrowDown' && !event.defaultPrevented && getTextField(event))
+      updateSuggestions(event);
+    // Enter confirms the text that is in the field.
     if (event.key === 'Enter') close();
   });
   for (const name of ['focusout', 'scroll', 'resize']) {

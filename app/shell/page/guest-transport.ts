@@ -1,20 +1,21 @@
 /**
- * A guest page's private end of what the main process and the window's page offer it. The guest
- * script finds it here, in a world of its own; the page cannot reach it.
+ * Connects the scripts that the application injects into a guest page with the main process and the window's
+ * page. They run in an isolated world, so the page's own scripts can't use the connection.
  */
+
 import type { Unsubscribe } from './transport';
 
 export interface GuestEndpoint {
   request(channel: string, ...args: unknown[]): Promise<unknown>;
-  /** Stops the page until the answer is there. */
+  /** Blocks the page until the answer has arrived. */
   requestSynchronously(channel: string, ...args: unknown[]): unknown;
   message(channel: string, ...args: unknown[]): void;
-  /** To the page that holds the guest element. */
+  /** Sends a message to the window's page, which contains the guest element. */
   messageToHost(channel: string, ...args: unknown[]): void;
   subscribe(channel: string, listener: (...args: unknown[]) => void): Unsubscribe;
 }
 
-/** The shell wraps its scripts in one function, which has the endpoint under this name. */
+/** The shell wraps all injected scripts in one function, in which this variable is defined. */
 declare const shellEndpoint: GuestEndpoint;
 
 export function connectGuest(): GuestEndpoint {

@@ -1,22 +1,25 @@
 import type { ValueBox } from '../guest-frames';
 
 const TYPES = ['color', 'date', 'datetime-local', 'month', 'time', 'week'];
-const OPEN_BOX = TYPES.map((type) => `input[type="${type}"]:open`).join();
-/** After any of these, the page's or the browser's own code may have opened a picker. */
-const OCCASIONS = ['click', 'keydown', 'focusin'];
+const OPEN_FIELD = TYPES.map((type) => `input[type="${type}"]:open`).join();
+/** The events after which a picker may be open, either by default or because the page has opened it. */
+const OPENING_EVENTS = ['click', 'keydown', 'focusin'];
 
-/** The box may stand in the shadow tree that the event came from. */
-function findOpenBox(event: Event): HTMLInputElement | null {
+/** Returns the field whose picker is open. It may be in the shadow tree in which the event occurred. */
+function findOpenField(event: Event): HTMLInputElement | null {
   const [target] = event.composedPath();
   const root = target instanceof Node ? target.getRootNode() : document;
   const place = root instanceof ShadowRoot ? root : document;
   return (
-    place.querySelector<HTMLInputElement>(OPEN_BOX) ??
-    document.querySelector<HTMLInputElement>(OPEN_BOX)
+    place.querySelector<HTMLInputElement>(OPEN_FIELD) ??
+    document.querySelector<HTMLInputElement>(OPEN_FIELD)
   );
 }
 
-/** Closes the picker, and tells the page nothing. */
+/**
+ * Closes the field's picker without causing an event in the page. Changing the type of the input has that
+ * effect.
+ */
 function closePicker(box: HTMLInputElement): void {
   const { type } = box;
   box.type = 'text';
@@ -24,27 +27,28 @@ function closePicker(box: HTMLInputElement): void {
 }
 
 /**
- * The picker of a date, a time or a colour is a window of the browser's own, which the picture of the
- * page lacks: the guest element opens one of its own instead. The answer takes the user's choice.
+ * Reports when the picker of a date, time or color field has to be opened. The browser would open it in a
+ * separate window, which is missing in the picture of the page, so the guest element opens its own picker
+ * instead. Returns a function that enters the chosen value.
  */
 export function watchValueBoxes(show: (box: ValueBox) => void): (value: string) => void {
   let open: HTMLInputElement | null = null;
 
-  const takeOver = (box: HTMLInputElement) => {
+  const replacePicker = (box: HTMLInputElement) => {
     open = box;
     closePicker(box);
     const { left, top, width, height } = box.getBoundingClientRect();
     const { type, value, min, max, step } = box;
     show({ left, top, width, height, type, value, min, max, step });
   };
-  for (const name of OCCASIONS) {
+  for (const name of OPENING_EVENTS) {
     window.addEventListener(
       name,
       (event) => {
-        // Pickers open once all listeners have heard the event.
+        // The browser opens pickers after all listeners of the event have run.
         setTimeout(() => {
-          const box = findOpenBox(event);
-          if (box) takeOver(box);
+          const box = findOpenField(event);
+          if (box) replacePicker(box);
         });
       },
       { capture: true, passive: true },

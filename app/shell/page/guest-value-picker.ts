@@ -1,6 +1,6 @@
 import type { ValueBox } from '../guest-frames';
 
-/** Lets the user pick a date, a time or a colour for a box in the guest's page. */
+/** Opens a picker in which the user chooses the value of a date, time or color field in a guest page. */
 export class GuestValuePicker {
   readonly element = document.createElement('input');
 
@@ -13,7 +13,10 @@ export class GuestValuePicker {
     element.addEventListener('change', () => enter(element.value));
   }
 
-  /** `origin` is where the picture begins, `scale` how large the page is drawn in it. */
+  /**
+   * Opens the picker. `origin` is the position of the page's picture, and `scale` the scale at which the page
+   * is drawn.
+   */
   open({ left, top, width, height, ...box }: ValueBox, origin: DOMRect, scale: number): void {
     const { element } = this;
     const { type, value, min, max, step } = box;
@@ -23,17 +26,17 @@ export class GuestValuePicker {
     element.style.top = `${origin.top + top * scale}px`;
     element.style.width = `${width * scale}px`;
     element.style.height = `${height * scale}px`;
-    // The picker opens where the element is, which is laid out by this question.
+    // This makes the browser update the element's layout. The picker opens at the element's position.
     element.getBoundingClientRect();
     try {
       element.showPicker();
     } catch (error) {
-      // The page asked long after the user's last press.
+      // The browser only opens a picker shortly after the user has clicked or pressed a key.
       console.warn('A page could not open its picker:', error);
     }
   }
 
-  /** A box without a place closes its picker. */
+  /** Closes the picker. The browser does that when its input element is hidden. */
   close(): void {
     this.element.hidden = true;
   }

@@ -1,22 +1,26 @@
 import type { ElementLayout } from '../guest-frames';
 
 /**
- * Tells an element's size, the screen's resolution, and whether anybody can see the element. `probe`
- * is a part of it that inherits its visibility.
+ * Reports the element's size, the screen's resolution and whether the element is visible, whenever one of
+ * them changes. `probe` is a child element that inherits the element's visibility. Returns a function that
+ * stops the reports.
  */
 export function watchLayout(
   element: HTMLElement,
   probe: HTMLElement,
-  tell: (layout: ElementLayout) => void,
+  onChange: (layout: ElementLayout) => void,
 ): () => void {
   let isOnScreen = false;
   let size: Pick<ElementLayout, 'width' | 'height'> | null = null;
-  let told = '';
-  /** Answers only whether the resolution is still the one it was asked for. */
+  let lastReport = '';
+  /**
+   * A media query for the current resolution. It only reports that the resolution is no longer the same, and
+   * then has to be replaced.
+   */
   let resolution: MediaQueryList | null = null;
   const update = () => {
     const { clientWidth, clientHeight } = element;
-    // An element without a box is hidden, and its page keeps the size that it had.
+    // An element without a size is hidden. Its page keeps the size that it had before.
     if (clientWidth > 0 && clientHeight > 0) size = { width: clientWidth, height: clientHeight };
     if (!size) return;
     const isShown =
@@ -25,35 +29,36 @@ export function watchLayout(
       element.checkVisibility({ visibilityProperty: true, opacityProperty: true });
     const layout = { ...size, scale: window.devicePixelRatio, isShown };
     const text = JSON.stringify(layout);
-    if (text === told) return;
-    told = text;
-    tell(layout);
+    if (text === lastReport) return;
+    lastReport = text;
+    onChange(layout);
   };
 
-  const sizes = new ResizeObserver(update);
-  sizes.observe(element);
-  const places = new IntersectionObserver((entries) => {
+  const resizeObserver = new ResizeObserver(update);
+  resizeObserver.observe(element);
+  const intersectionObserver = new IntersectionObserver((entries) => {
     isOnScreen = entries.at(-1)?.isIntersecting === true;
     update();
   });
-  places.observe(element);
-  // Nothing tells of a change of `visibility` but a transition of it, however short.
+  intersectionObserver.observe(element);
+  // There is no event for changes of `visibility`, but one for the end of its transition, however short that
+  // is.
   probe.addEventListener('transitionend', update);
   document.addEventListener('visibilitychange', update);
-  const followResolution = () => {
+  const watchResolution = () => {
     update();
-    resolution?.removeEventListener('change', followResolution);
+    resolution?.removeEventListener('change', watchResolution);
     resolution = window.matchMedia(`(resolution: ${window.devicePixelRatio}dppx)`);
-    resolution.addEventListener('change', followResolution);
+    resolution.addEventListener('change', watchResolution);
   };
-  followResolution();
-  window.addEventListener('resize', followResolution);
+  watchResolution();
+  window.addEventListener('resize', watchResolution);
   return () => {
-    sizes.disconnect();
-    places.disconnect();
+    resizeObserver.disconnect();
+    intersectionObserver.disconnect();
     probe.removeEventListener('transitionend', update);
     document.removeEventListener('visibilitychange', update);
-    resolution?.removeEventListener('change', followResolution);
-    window.removeEventListener('resize', followResolution);
+    resolution?.removeEventListener('change', watchResolution);
+    window.removeEventListener('resize', watchResolution);
   };
 }

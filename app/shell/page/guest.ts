@@ -1,6 +1,7 @@
 /**
- * Surrounds the page in a guest, and each frame in it: it runs before the page's scripts, in a world that
- * shares only the document with them, and tells what a picture of the page cannot show.
+ * The guest script. It runs in a guest page and in each of its frames, before the page's own scripts. It runs
+ * in an isolated world, which shares only the DOM with them. It reports what the guest element needs besides
+ * the picture of the page, such as the mouse cursor.
  */
 import { type GuestLink, opensProgram, PRINTING_WANTED, RECORDING_WANTED } from '../guest-frames';
 import { isPrint, isReload } from './browser-keys';
@@ -34,7 +35,7 @@ const chooseSuggestion = watchSuggestions((box) => connection.notify({ kind: 'se
 const enter = watchValueBoxes((box) => connection.notify({ kind: 'value-box', box }));
 const fillClipboard = watchClipboard((content) => connection.notify({ kind: 'copied', content }));
 watchMarked((text) => connection.notify({ kind: 'marked', text }));
-// Frames in the page have a head, too.
+// Embedded frames have titles and icons too, which must not be reported.
 if (window === window.top) {
   watchHead({
     onTitle: (title) => connection.notify({ kind: 'title', title }),
@@ -55,9 +56,10 @@ navigation.addEventListener('navigate', (event) => {
 forbidProgramsInFrames(refuseProgram);
 
 watchPointer((under) => connection.notify({ kind: 'cursor', ...under }));
-// The browser's own menu would open where nobody sees it, and wait.
+// The browser's own context menu would open in an invisible window, and block the page there.
 listenLast('contextmenu', (event) => event.preventDefault());
-// The middle button would paste what was marked in this browser last: the user's own selection comes by itself.
+// After a click with the middle button, the browser would paste the text that was last selected in the guest
+// page. The text that the user has selected elsewhere is pasted by the guest element.
 listenLast('mouseup', (event) => {
   if (event.button === 1) event.preventDefault();
 });
@@ -65,7 +67,7 @@ listenLast('keydown', (event) => {
   if (!event.isTrusted || event.defaultPrevented) return;
   if (isPrint(event)) connection.notify({ kind: 'printing' });
   if (!isReload(event)) return;
-  // A frame would load only itself.
+  // An embedded frame could only reload itself.
   if (window === window.top) setTimeout(() => location.reload());
   else connection.notify({ kind: 'reload' });
 });

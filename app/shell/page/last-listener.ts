@@ -1,6 +1,6 @@
 /**
- * Hears an event after the document's own listeners have, so that what they handled is left alone:
- * each time, on the event's way down, the listener moves to the end of the line.
+ * Adds a listener that runs after the document's own listeners, so that it can ignore events that they have
+ * already handled. To remain the last one, it is removed and added again each time such an event occurs.
  */
 export function listenLast<Name extends keyof WindowEventMap>(
   name: Name,

@@ -4,15 +4,18 @@ import { listenLast } from './last-listener';
 
 type Disposition = Extract<PageNotice, { name: 'new-window' }>['disposition'];
 
-const INSIDE = ['', '_self', '_top', '_parent'];
+const SAME_PAGE_TARGETS = ['', '_self', '_top', '_parent'];
 
 interface Link {
   url: string;
   target: string;
 }
 
-/** The link that a click meets, in the text or in a drawing. */
-function linkUnder(event: Event): Link | null {
+/**
+ * Returns the link that was clicked, either in HTML or in an SVG image. Returns null if there is none, or if
+ * it is for a download.
+ */
+function getClickedLink(event: Event): Link | null {
   for (const element of event.composedPath()) {
     if (element instanceof HTMLAnchorElement && element.href !== '') {
       return element.hasAttribute('download')
@@ -27,66 +30,71 @@ function linkUnder(event: Event): Link | null {
   return null;
 }
 
-/** Where a click on a link would open something new; null when it stays in the page. */
-function newWindowOf(event: MouseEvent, link: Link): Disposition | null {
+/**
+ * Returns how a click on the link would open a new tab or window, or null if it would open the link in the
+ * same page.
+ */
+function getNewWindowDisposition(event: MouseEvent, link: Link): Disposition | null {
   if (event.button === 1 || event.ctrlKey || event.metaKey) return 'background-tab';
   if (event.shiftKey) return 'other';
   const target = link.target || document.querySelector('base')?.target || '';
   const isFrame = document.getElementsByName(target).length > 0;
-  return INSIDE.includes(target) || isFrame ? null : 'foreground-tab';
+  return SAME_PAGE_TARGETS.includes(target) || isFrame ? null : 'foreground-tab';
 }
 
 const isEditable = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
 
 /**
- * The page never leaves the application and opens no window: the main process hears of each try.
- * What slips through, it closes; here the window never appears.
+ * Prevents the page from opening windows and from leaving the application, and reports each attempt to the
+ * main process. The main process could also close new windows itself, but the user would see them for a
+ * moment.
  */
 export function guardLinks(connection: PageConnection): void {
-  const askForWindow = (url: string, disposition: Disposition) =>
+  const reportNewWindow = (url: string, disposition: Disposition) =>
     connection.notify({ name: 'new-window', url, disposition });
 
   const onClick = (event: MouseEvent) => {
     if (event.defaultPrevented || event.button === 2) return;
-    const link = linkUnder(event);
-    const disposition = link && newWindowOf(event, link);
+    const link = getClickedLink(event);
+    const disposition = link && getNewWindowDisposition(event, link);
     if (!disposition) return;
     event.preventDefault();
-    askForWindow(link.url, disposition);
+    reportNewWindow(link.url, disposition);
   };
   listenLast('click', onClick);
   listenLast('auxclick', onClick);
 
   window.open = (url = '', target = '') => {
     const address = new URL(url, document.baseURI).href;
-    if (target !== '' && INSIDE.includes(target)) location.assign(address);
-    else askForWindow(address, 'foreground-tab');
+    if (target !== '' && SAME_PAGE_TARGETS.includes(target)) location.assign(address);
+    else reportNewWindow(address, 'foreground-tab');
     return null;
   };
 
-  // The main process judges requests itself; of the other ways out it would hear too late.
+  // The main process can block HTTP requests itself, but would notice other navigations too late.
   window.navigation.addEventListener('navigate', (event) => {
     const { url, sameDocument } = event.destination;
-    const isOurs =
+    const isHandledHere =
       event.cancelable && !sameDocument && event.downloadRequest === null && !/^https?:/.test(url);
-    if (!isOurs || event.navigationType === 'reload') return;
+    if (!isHandledHere || event.navigationType === 'reload') return;
     event.preventDefault();
     connection.notify({ name: 'navigation', url });
   });
-  // Raises a question before the page goes, which the main process answers.
+  // Makes the browser ask before it closes or leaves the page. The main process answers that question.
   window.addEventListener('beforeunload', (event) => {
     if (navigator.userActivation.hasBeenActive) event.preventDefault();
   });
 
-  // A file or link dropped beside its place would replace the page.
-  const refuseDrop = (event: DragEvent) => {
+  // If a file or link is dropped where the application doesn't expect it, the browser would open it in place
+  // of the page.
+  const preventDrop = (event: DragEvent) => {
     const types = event.dataTransfer?.types ?? [];
     const isText = !types.includes('Files') && !types.includes('text/uri-list');
     if (event.defaultPrevented || (isText && isEditable(event.target))) return;
     event.preventDefault();
     if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
   };
-  listenLast('dragover', refuseDrop);
-  listenLast('drop', refuseDrop);
+  listenLast('dragover', preventDrop);
+  listenLast('drop', preventDrop);
 }

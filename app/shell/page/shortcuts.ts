@@ -11,15 +11,23 @@ const mayBeShortcut = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardE
 
 const isMac = navigator.platform.startsWith('Mac');
 
-/** Only then does a server of its own serve the interface; its developers inspect it. */
+/**
+ * Whether the user interface is served by a development server. Only then are the developer tools available.
+ */
 const isBeingDeveloped = location.protocol === 'http:';
 
-/** Asks the main process about each shortcut before the document sees it. */
-export function guardShortcuts(connection: PageConnection, road: string): void {
+/**
+ * Asks the main process about each shortcut before the document receives it, and disables the browser's own
+ * shortcuts.
+ */
+export function guardShortcuts(connection: PageConnection, serverUrl: string): void {
   const Request = window.XMLHttpRequest;
 
-  /** Must be known before the event goes on, so this one question waits for its answer. */
-  const isHeldBack = (event: KeyboardEvent): boolean => {
+  /**
+   * Returns whether the main process keeps the key from the document. The request is synchronous, since the
+   * answer is needed before the event reaches the document.
+   */
+  const isKeptFromDocument = (event: KeyboardEvent): boolean => {
     const key: PageKey = {
       key: event.key,
       code: event.code,
@@ -29,14 +37,14 @@ export function guardShortcuts(connection: PageConnection, road: string): void {
       meta: event.metaKey,
       isAutoRepeat: event.repeat,
     };
-    // The policy of pages that are their own address lets no question out: these keep their keys.
+    // The content security policy of `data:` pages allows no requests, so these pages receive every key.
     if (location.protocol === 'data:') {
       connection.notify({ name: 'key', key });
       return false;
     }
     try {
       const request = new Request();
-      request.open('POST', `${road}/key`, false);
+      request.open('POST', `${serverUrl}/key`, false);
       request.send(JSON.stringify(key));
       return request.responseText === 'held';
     } catch {
@@ -47,9 +55,9 @@ export function guardShortcuts(connection: PageConnection, road: string): void {
   window.addEventListener(
     'keydown',
     (event) => {
-      // Those of a guest are judged on their way to it.
+      // The main process checks the keys for guest pages when they are forwarded to them.
       if (!event.isTrusted || isForGuest(event)) return;
-      if (!mayBeShortcut(event) || !isHeldBack(event)) return;
+      if (!mayBeShortcut(event) || !isKeptFromDocument(event)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
     },
@@ -59,7 +67,7 @@ export function guardShortcuts(connection: PageConnection, road: string): void {
   listenLast('keydown', (event) => {
     if (event.defaultPrevented) return;
     if (isReload(event)) {
-      // The browser's own reload would look to the main process as if the window closed.
+      // If the browser reloaded the page, the main process would think that the window is being closed.
       event.preventDefault();
       location.reload();
       return;

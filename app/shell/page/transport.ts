@@ -1,20 +1,24 @@
 /**
- * The window page's private end of everything that the main process offers it. Scripts that the
- * shell puts before a document's own find it here; the document cannot reach it.
+ * Connects the scripts that the application injects into a window's page with the main process. The
+ * document's own scripts can't use the connection.
  */
+
 export type Unsubscribe = () => void;
 
 export interface PageEndpoint {
-  /** Byte arrays anywhere in the arguments and the answer cross as bytes. */
+  /** Sends a request and returns the answer. Both may contain byte arrays. */
   request(channel: string, ...args: unknown[]): Promise<unknown>;
   message(channel: string, ...args: unknown[]): void;
-  /** The listener receives what the event carries, in the order of sending. */
+  /** Adds a listener for an event of the main process. Events arrive in the order of sending. */
   subscribe(channel: string, listener: (...args: unknown[]) => void): Unsubscribe;
-  /** A two-way road of its own for bytes and texts, to whoever serves this name in the shell. */
+  /**
+   * Opens a separate connection to the part of the main process that serves this name. It carries texts and
+   * bytes.
+   */
   openStream(name: string): WebSocket;
 }
 
-/** The shell wraps its scripts in one function, which has the endpoint under this name. */
+/** The shell wraps all injected scripts in one function, in which this variable is defined. */
 declare const shellEndpoint: PageEndpoint;
 
 export function connectToMainProcess(): PageEndpoint {

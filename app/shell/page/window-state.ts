@@ -8,11 +8,11 @@ declare global {
   }
 }
 
-/** Tells the main process when the window may have changed its size, place or focus. */
+/** Reports to the main process when the window's size, position, focus or visibility may have changed. */
 export function reportWindow(connection: PageConnection): void {
   const reportSizes = () => {
     if (window.innerWidth === 0 || window.outerWidth === 0) {
-      // Not in its window yet, and nothing tells when it is.
+      // The page isn't in its window yet, and no event will report when it is.
       setTimeout(reportSizes, 50);
       return;
     }
@@ -29,7 +29,7 @@ export function reportWindow(connection: PageConnection): void {
     connection.notify({ name: 'sizes', sizes });
   };
 
-  // A new document takes the focus over from the last one a little later, and says nothing before.
+  // A new document may only get the focus a little later, which the `focus` event then reports.
   let wasFocused = document.hasFocus();
   if (wasFocused) connection.notify({ name: 'focus', isFocused: true });
   const reportFocus = () => {
@@ -41,7 +41,7 @@ export function reportWindow(connection: PageConnection): void {
 
   reportSizes();
   window.addEventListener('resize', reportSizes);
-  // A move raises nothing, but the pointer comes back into the page after it.
+  // There is no event for moving the window, but the mouse enters the page again afterwards.
   document.addEventListener('mouseenter', reportSizes);
   document.addEventListener('visibilitychange', () => {
     connection.notify({ name: 'visibility', isVisible: document.visibilityState === 'visible' });
@@ -50,11 +50,13 @@ export function reportWindow(connection: PageConnection): void {
     reportFocus();
     reportSizes();
   });
-  // A frame inside the page may have taken the focus: then the window still has it.
+  // The focus may have moved to a frame inside the page. In that case, the window still has it.
   window.addEventListener('blur', () => setTimeout(reportFocus, 50));
 }
 
-/** The desktop shows a page's icon for its window; this window has its own. */
+/**
+ * Replaces the page's icon with the window's own, because the desktop shows the page's icon for the window.
+ */
 export function showIcon(address: string): void {
   document.addEventListener('DOMContentLoaded', () => {
     for (const link of document.querySelectorAll('link[rel~="icon"]')) link.remove();

@@ -1,6 +1,6 @@
 /**
- * The first script of every document in an application window: it connects the page with the main
- * process, and makes a browser's page behave like an application's.
+ * The first script in every document of an application window. It connects the page with the main process,
+ * and disables what browsers do and application windows don't.
  */
 import type { PageLink } from '../page-frames';
 import { PageConnection } from './connection';
@@ -13,13 +13,16 @@ import type { PageEndpoint } from './transport';
 import { reportWindow, showIcon } from './window-state';
 
 declare const shellLink: PageLink<PageEndpoint>;
-/** Of the debugging console: hands a value to the main process and to nobody else. */
+/**
+ * Passes a value to the main process. The browser provides this function for its console, and the page's own
+ * scripts can't use it.
+ */
 declare function inspect(value: unknown): void;
 
 const connection = new PageConnection(shellLink);
 inspect(connection.receive);
 shellLink.provide(connection);
-// Before all that listens to the same acts.
+// This has to be first, so that it can block events before the other listeners receive them.
 yieldToDialog(connection);
 guardLinks(connection);
 guardShortcuts(connection, shellLink.road);

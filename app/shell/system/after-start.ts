@@ -1,33 +1,40 @@
 import { setTimeout as delay } from 'node:timers/promises';
 
-/** A start without a window, or with one that cannot load, ends by itself. */
+/** The age of the process at which `afterStart` stops waiting for the first page. */
 const LONGEST_START_MS = 5000;
 
-/** As long may it take until the browser is started. */
+/** The longest time that `afterLaunch` waits for the browser. */
 const LONGEST_LAUNCH_MS = 1000;
 
-let endLaunch = () => {};
+let resolveLaunched = () => {};
 const launched = new Promise<void>((resolve) => {
-  endLaunch = resolve;
+  resolveLaunched = resolve;
 });
 
-/** The browser that shows the first window has been started. */
-export const markLaunched = () => endLaunch();
+/** Records that the browser for the first window has been started. */
+export const markLaunched = () => resolveLaunched();
 
-/** Nothing that can as well be done beside the browser's own start may come before it. */
+/**
+ * Waits until the browser has been started, for at most a second. Use it to postpone work that would
+ * delay the browser, but can run while the browser starts up.
+ */
 export const afterLaunch = (): Promise<void> =>
   Promise.race([launched, delay(LONGEST_LAUNCH_MS, undefined, { ref: false })]);
 
-let endStart = () => {};
-const ended = new Promise<void>((resolve) => {
-  endStart = resolve;
+let resolveFirstPageLoaded = () => {};
+const firstPageLoaded = new Promise<void>((resolve) => {
+  resolveFirstPageLoaded = resolve;
 });
 
-/** The first page stands in its window. */
-export const markStartEnded = () => endStart();
+/** Records that the first page has been loaded. */
+export const markStartEnded = () => resolveFirstPageLoaded();
 
-/** What the first picture can do without waits until it is there: it needs the processor more. */
+/**
+ * Waits until the first page has been loaded, for at most five seconds after the process began. Use it to
+ * postpone work that the first page doesn't need, so that the page gets the processor time.
+ */
 export async function afterStart(): Promise<void> {
-  const left = LONGEST_START_MS - process.uptime() * 1000;
-  if (left > 0) await Promise.race([ended, delay(left, undefined, { ref: false })]);
+  const remainingMs = LONGEST_START_MS - process.uptime() * 1000;
+  if (remainingMs > 0)
+    await Promise.race([firstPageLoaded, delay(remainingMs, undefined, { ref: false })]);
 }

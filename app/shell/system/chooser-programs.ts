@@ -7,33 +7,36 @@ import type {
   SaveDialogOptions,
 } from '../system';
 
-/** How a program is told what to show, and what its answer means. */
+/** A program that shows dialogs: builds its command-line arguments and interprets its output. */
 export interface ChooserProgram {
   name: string;
-  /** For one that ends with an error also when its user cancels: whether this was another. */
+  /**
+   * Returns whether the error output reports a real failure. Only for programs that also exit with an error
+   * when the user cancels the dialog.
+   */
   isFailure?(complaint: string): boolean;
   folder(options: FolderDialogOptions): string[];
   files(options: FileDialogOptions): string[];
-  /** Several files in one answer. */
+  /** Splits the output into the paths of the chosen files. */
   chosenFiles(output: string): string[];
   saveFile(options: SaveDialogOptions): string[];
   message(options: MessageBoxOptions): string[];
-  /** The button's number, or -1 when the box was closed without a choice. */
+  /** Returns the index of the clicked button, or -1 if the dialog was closed without a choice. */
   chosenButton(options: MessageBoxOptions, exitCode: number, output: string): number;
 }
 
 const wholeText = ({ message, detail }: MessageBoxOptions) =>
   detail ? `${message}\n\n${detail}` : message;
 
-/** The button that the dialog's own "OK" stands for. */
+/** Returns the index of the button that takes the place of the dialog's "OK" button. */
 const mainButton = ({ buttons, cancelButton }: MessageBoxOptions) =>
   buttons.findIndex((_, index) => index !== cancelButton);
 
-/** Stands in no path, so that any file name survives. */
-const BETWEEN_FILES = '//';
+/** The separator between the chosen files. No path contains it, so it works with any file name. */
+const FILE_SEPARATOR = '//';
 
-/** An underscore in a label would mark the next letter as its shortcut. */
-const label = (text = '') => text.replaceAll('_', '__');
+/** Escapes underscores, which would otherwise mark the next letter as the button's keyboard shortcut. */
+const escapeLabel = (text = '') => text.replaceAll('_', '__');
 
 export const zenity: ChooserProgram = {
   name: 'zenity',
@@ -41,16 +44,16 @@ export const zenity: ChooserProgram = {
     '--file-selection',
     '--directory',
     `--title=${title}`,
-    // The end says that the folder itself is shown, not its parent.
+    // With the slash at the end, the dialog shows the content of this folder instead of its parent.
     `--filename=${homedir()}/`,
   ],
   files: ({ title, allowsSeveral }) => [
     '--file-selection',
     `--title=${title}`,
     `--filename=${homedir()}/`,
-    ...(allowsSeveral ? ['--multiple', `--separator=${BETWEEN_FILES}`] : []),
+    ...(allowsSeveral ? ['--multiple', `--separator=${FILE_SEPARATOR}`] : []),
   ],
-  chosenFiles: (output) => output.split(BETWEEN_FILES),
+  chosenFiles: (output) => output.split(FILE_SEPARATOR),
   saveFile: ({ title, suggestedName }) => [
     '--file-selection',
     '--save',
@@ -64,13 +67,13 @@ export const zenity: ChooserProgram = {
     const others = buttons.filter((_, index) => index !== main && index !== cancelButton);
     return [
       '--question',
-      // The text may be a command that somebody must see as it is.
+      // The text may be a command, which the user must see exactly as it is.
       '--no-markup',
       '--width=480',
       `--title=${title}`,
       `--text=${wholeText(options)}`,
-      `--ok-label=${label(buttons[main])}`,
-      `--cancel-label=${label(buttons[cancelButton])}`,
+      `--ok-label=${escapeLabel(buttons[main])}`,
+      `--cancel-label=${escapeLabel(buttons[cancelButton])}`,
       ...others.map((text) => `--extra-button=${text}`),
       ...(defaultButton === cancelButton ? ['--default-cancel'] : []),
     ];
@@ -81,7 +84,7 @@ export const zenity: ChooserProgram = {
   },
 };
 
-/** Its texts are read as HTML when they look like it. */
+/** Escapes a text as HTML, because kdialog interprets texts that look like HTML. */
 const asHtml = (text: string) =>
   `<qt>${text.replace(/[&<>]/g, (char) => `&#${char.charCodeAt(0)};`).replaceAll('\n', '<br/>')}</qt>`;
 
@@ -102,7 +105,7 @@ export const kdialog: ChooserProgram = {
     '--getsavefilename',
     join(homedir(), suggestedName),
   ],
-  // Its question boxes always propose "Yes"; a list can propose any answer.
+  // A list is used because kdialog's question dialogs always preselect "Yes".
   message: (options) => [
     '--title',
     options.title,
@@ -116,38 +119,41 @@ export const kdialog: ChooserProgram = {
     exitCode === 0 && /^\d+$/.test(output) ? Number(output) : -1,
 };
 
-/** What is shown comes as arguments, never as a part of the script. */
-const script = (...lines: string[]) => [
+/**
+ * Returns the arguments that run an AppleScript. Texts for the dialog must follow as further arguments, never
+ * as a part of the script, which could then execute them.
+ */
+const scriptArguments = (...lines: string[]) => [
   '-e',
-  // Else the dialog may open behind the window.
+  // Without this, the dialog may open behind the window.
   ['on run argv', 'try', 'tell me to activate', 'end try', ...lines, 'end run'].join('\n'),
 ];
 
-/** That of macOS. */
+/** The program that macOS uses to run AppleScript. */
 export const osascript: ChooserProgram = {
   name: 'osascript',
   isFailure: (complaint) => !/\(-128\)$/m.test(complaint),
   folder: ({ title }) => [
-    ...script('return POSIX path of (choose folder with prompt (item 1 of argv))'),
+    ...scriptArguments('return POSIX path of (choose folder with prompt (item 1 of argv))'),
     title,
   ],
   files: ({ title, allowsSeveral }) => [
-    ...script(
+    ...scriptArguments(
       'set theFiles to choose file with prompt (item 1 of argv) ' +
         `multiple selections allowed ${allowsSeveral} invisibles false`,
       'set thePaths to {}',
       'repeat with theFile in (theFiles as list)',
       'set end of thePaths to POSIX path of theFile',
       'end repeat',
-      `set AppleScript's text item delimiters to "${BETWEEN_FILES}"`,
+      `set AppleScript's text item delimiters to "${FILE_SEPARATOR}"`,
       'return thePaths as text',
     ),
     title,
   ],
-  // An application is a folder: there, the slash at its end comes before those between.
+  // The path of an application ends with a slash, because it is a folder. The separator follows that slash.
   chosenFiles: (output) => output.split(/\/\/(?=\/[^/])/),
   saveFile: ({ title, suggestedName }) => [
-    ...script(
+    ...scriptArguments(
       'set theFile to choose file name with prompt (item 1 of argv) default name (item 2 of argv)',
       'return POSIX path of theFile',
     ),
@@ -157,7 +163,7 @@ export const osascript: ChooserProgram = {
   message(options) {
     const { kind, title, buttons, defaultButton, cancelButton } = options;
     return [
-      ...script(
+      ...scriptArguments(
         'set theButtons to items 5 thru -1 of argv',
         'set theAnswer to display dialog (item 2 of argv) with title (item 1 of argv) ' +
           'buttons theButtons default button (item 3 of argv) cancel button (item 4 of argv) ' +
@@ -168,7 +174,7 @@ export const osascript: ChooserProgram = {
       wholeText(options),
       buttons[defaultButton] ?? '',
       buttons[cancelButton] ?? '',
-      // The first stands on the right there.
+      // macOS shows the first button on the right.
       ...buttons.toReversed(),
     ];
   },

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { claimSocket } from './claimed-socket';
 
 it.runIf(process.platform === 'linux')(
-  'listens under the name that cleaners of old temporary files look up',
+  'binds the socket to its final path, and allows a new claim once the socket is closed',
   async () => {
     const name = randomUUID().replaceAll('-', '');
     const claim = () => claimSocket(name, (socket) => socket.destroy());

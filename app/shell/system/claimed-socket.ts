@@ -6,25 +6,27 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { claimPrivateFolderIn } from '../../../base/node/private-file';
 
 /**
- * Who is alone on something, across processes: whoever listens on its socket. The system closes the
- * socket of a process that ends, however it ends, so nobody has to guess whether a holder lives.
+ * The result of an attempt to get a lock that is shared by processes. The process that listens on the lock's
+ * socket holds the lock. The operating system closes the socket when that process ends, even after a crash, so
+ * a lock never outlives its holder.
  *
- * The socket is bound under the very name by which others reach it. Cleaners of old temporary files
- * look a socket up by that name, and take away what they do not find.
+ * The socket is bound directly to its final path, not renamed afterwards. Programs that clean up temporary
+ * files delete socket files whose path isn't the one that the socket was bound to.
  *
- * The file of a dead socket stays behind. Taking it away and binding anew would let two starts at
- * once take away each other's, so only one process at a time may do it: the one inside the gate.
+ * The file of a closed socket remains on the disk, and must be deleted before the path can be bound again. Two
+ * processes that do this at the same time could delete each other's new socket, so a second lock, the gate,
+ * lets only one process do it at a time.
  */
 export interface ClaimedSocket {
-  /** Where others reach the holder. */
+  /** The path at which other processes can connect to the holder. */
   address: string;
-  /** The listening server when the claim succeeded; otherwise somebody else holds or claims it. */
+  /** The listening server if this process got the lock; null if another process has it or is about to get it. */
   server: Server | null;
 }
 
 const isWindows = process.platform === 'win32';
 
-/** The same for every session of this user, whatever its environment says. */
+/** Returns the folder for the sockets. It doesn't depend on environment variables, so all sessions share it. */
 const privateFolder = () => claimPrivateFolderIn('/tmp', `vostrel-${process.getuid?.()}`);
 
 export function isAnswering(address: string): Promise<boolean> {
@@ -34,7 +36,7 @@ export function isAnswering(address: string): Promise<boolean> {
       socket.destroy();
       resolve(true);
     });
-    // A full queue or a refused permission is an answer too: somebody listens.
+    // Other errors, such as a full queue or a missing permission, mean that a process is listening.
     socket.once('error', ({ code }: NodeJS.ErrnoException) =>
       resolve(code !== 'ECONNREFUSED' && code !== 'ENOENT'),
     );
@@ -47,15 +49,15 @@ async function listen(address: string, onConnection: (socket: Socket) => void): 
     server.once('error', reject);
     server.listen(address, resolve);
   });
-  // The holder lives for its own reasons.
+  // The server must not keep the process running.
   return server.unref();
 }
 
-/** The name for what is claimed of a file or folder. */
+/** Returns the name of the lock for a file or folder. */
 export const claimNameOf = (path: string): string =>
   createHash('sha256').update(path).digest('hex').slice(0, 32);
 
-/** `name` is a few letters and digits. */
+/** Tries once to get the lock. `name` must be short, and consist of letters and digits. */
 export async function claimSocket(
   name: string,
   onConnection: (socket: Socket) => void,
@@ -76,7 +78,7 @@ export async function claimSocket(
   }
 }
 
-/** Runs the work while no other process runs work of this name. */
+/** Waits for the lock with this name, and holds it while `work` runs. */
 export async function aloneOn<Result>(name: string, work: () => Promise<Result>): Promise<Result> {
   for (;;) {
     const { server } = await claimSocket(name, (socket) => socket.destroy());
@@ -93,10 +95,13 @@ export async function aloneOn<Result>(name: string, work: () => Promise<Result>)
 }
 
 /**
- * Lets one process in until it closes the gate or ends; null when another is inside. Each entry is a
- * new file, numbered one above the last, and made by linking a socket that listens already: linking
- * fails for all but the first, and nobody finds a living gate that does not answer yet. The files stay,
- * so each name has a folder of its own: to look through those of all others would hold up the start.
+ * Gets the gate, and returns its server, or null if another process has it. The process has the gate until it
+ * closes the server or ends.
+ *
+ * Each process that gets the gate adds a file to the folder, numbered one higher than the last. The file is a
+ * hard link to a socket that is already listening. If several processes try to create the same number, only
+ * one succeeds, and the others never find a socket that isn't listening yet. The last file remains, so each
+ * lock has a folder of its own: searching one folder with the files of all locks would slow down the start.
  */
 async function enterGate(folder: string): Promise<Server | null> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -107,36 +112,36 @@ async function enterGate(folder: string): Promise<Server | null> {
       .sort((one, other) => one - other);
   const fileOf = (entry: number) => join(folder, String(entry));
 
-  const own = join(folder, `new-${randomUUID().slice(0, 8)}`);
-  const gate = await listen(own, (socket) => socket.destroy());
-  let isInside = false;
+  const ownSocket = join(folder, `new-${randomUUID().slice(0, 8)}`);
+  const gate = await listen(ownSocket, (socket) => socket.destroy());
+  let hasGate = false;
   try {
     for (;;) {
       const last = entries().at(-1) ?? 0;
       if (last > 0 && (await isAnswering(fileOf(last)))) return null;
       const entry = last + 1;
       try {
-        linkSync(own, fileOf(entry));
+        linkSync(ownSocket, fileOf(entry));
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
         throw error;
       }
       const all = entries();
       if (all.at(-1) === entry) {
-        for (const dead of all.slice(0, -1)) rmSync(fileOf(dead), { force: true });
-        isInside = true;
+        for (const closed of all.slice(0, -1)) rmSync(fileOf(closed), { force: true });
+        hasGate = true;
         return gate;
       }
-      // We were so slow that others came, went and took our number's file away.
+      // Meanwhile, other processes have had the gate, and have deleted the file with this number.
       rmSync(fileOf(entry), { force: true });
     }
   } finally {
-    rmSync(own, { force: true });
-    if (!isInside) gate.close();
+    rmSync(ownSocket, { force: true });
+    if (!hasGate) gate.close();
   }
 }
 
-/** Windows takes a pipe away with its process, and lets one server alone create it. */
+/** Tries to get the lock on Windows, which lets only one server create a pipe, and deletes it with the process. */
 async function claimPipe(
   address: string,
   onConnection: (socket: Socket) => void,

@@ -1,4 +1,4 @@
-/** What its own types leave out. */
+/** Declarations that are missing in the package's own types. */
 import type { EventEmitter } from 'node:events';
 
 declare module '@homebridge/dbus-native' {

@@ -10,9 +10,9 @@ import { createTheme } from './theme';
 
 const hasBus = spawnSync('dbus-daemon', ['--version']).status === 0;
 
-describe.skipIf(!hasBus)('on a message bus of its own', () => {
+describe.skipIf(!hasBus)('with a D-Bus message bus', () => {
   let daemon: ChildProcess;
-  let desktop: Awaited<ReturnType<typeof playDesktop>>;
+  let desktop: Awaited<ReturnType<typeof simulateDesktop>>;
 
   beforeAll(async () => {
     daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], {
@@ -22,7 +22,7 @@ describe.skipIf(!hasBus)('on a message bus of its own', () => {
     const address = (await lines[Symbol.asyncIterator]().next()).value;
     vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', address);
     vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', address);
-    desktop = await playDesktop();
+    desktop = await simulateDesktop();
   });
 
   afterAll(() => {
@@ -30,7 +30,7 @@ describe.skipIf(!hasBus)('on a message bus of its own', () => {
     vi.unstubAllEnvs();
   });
 
-  it('follows the look of the desktop until the user chooses another', async () => {
+  it('the theme follows the color scheme of the desktop unless the user has chosen one', async () => {
     const theme = createTheme();
     const changed = vi.fn();
     theme.on('changed', changed);
@@ -46,30 +46,30 @@ describe.skipIf(!hasBus)('on a message bus of its own', () => {
     expect(theme.prefersDark()).toBe(false);
   });
 
-  it('tells of a resume, not of falling asleep', async () => {
+  it('the power monitor reports when the computer wakes up, but not when it goes to sleep', async () => {
     const power = createPower();
     const resume = vi.fn();
     power.on('resume', resume);
-    let naps = 0;
-    const nap = () => {
-      naps += 1;
+    let sleepCount = 0;
+    const sleepAndWake = () => {
+      sleepCount += 1;
       desktop.prepareForSleep(true);
       desktop.prepareForSleep(false);
     };
-    // It may not listen yet.
+    // The power monitor may not have subscribed yet, so the signals are repeated until it reports one.
     await vi.waitFor(() => {
-      nap();
+      sleepAndWake();
       expect(resume).toHaveBeenCalled();
     });
-    // Heard twice, these alone would be more than all together.
-    const before = naps;
-    while (naps < 2 * before) nap();
+    // All of these signals arrive. If each were reported twice, there would be more reports than wake-ups.
+    const before = sleepCount;
+    while (sleepCount < 2 * before) sleepAndWake();
     await vi.waitFor(() => expect(resume.mock.calls.length).toBeGreaterThan(before));
     await new Promise((resolve) => setTimeout(resolve, 50));
-    expect(resume.mock.calls.length).toBeLessThanOrEqual(naps);
+    expect(resume.mock.calls.length).toBeLessThanOrEqual(sleepCount);
   });
 
-  it('selects a file in the file manager', async () => {
+  it('the opener selects a file in the file manager', async () => {
     await createOpener(vi.fn()).revealPath(import.meta.filename);
     expect(desktop.revealed).toEqual([pathToFileURL(import.meta.filename).href]);
   });
@@ -77,10 +77,10 @@ describe.skipIf(!hasBus)('on a message bus of its own', () => {
 
 markStartEnded();
 
-describe('without a message bus', () => {
+describe('without a D-Bus message bus', () => {
   afterEach(() => vi.unstubAllEnvs());
 
-  it('stays quiet', async () => {
+  it('the power monitor and the theme are created without errors', async () => {
     vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nowhere/bus');
     vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', 'unix:path=/nowhere/bus');
     vi.stubEnv('PATH', '');
@@ -90,15 +90,15 @@ describe('without a message bus', () => {
   });
 });
 
-/** Answers and tells what a desktop with dark colours would. */
-async function playDesktop() {
+/** Simulates the D-Bus services of a desktop with a dark color scheme. */
+async function simulateDesktop() {
   const { sessionBus } = await import('@homebridge/dbus-native');
   const bus = sessionBus() as ReturnType<typeof sessionBus> & {
     requestName(name: string, flags: number, done: () => void): void;
     exportInterface(object: object, path: string, description: object): void;
     sendSignal(path: string, from: string, name: string, types: string, values: unknown[]): void;
   };
-  const own = (name: string) =>
+  const requestBusName = (name: string) =>
     new Promise<void>((resolve) => bus.requestName(name, 0, () => resolve()));
   const settings = 'org.freedesktop.portal.Settings';
   const portal = '/org/freedesktop/portal/desktop';
@@ -119,9 +119,9 @@ async function playDesktop() {
     signals: {},
     properties: {},
   });
-  await own(fileManager);
-  await own('org.freedesktop.portal.Desktop');
-  await own('org.freedesktop.login1');
+  await requestBusName(fileManager);
+  await requestBusName('org.freedesktop.portal.Desktop');
+  await requestBusName('org.freedesktop.login1');
   return {
     revealed,
     changeColorScheme: (scheme: number) =>

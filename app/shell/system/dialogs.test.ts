@@ -20,7 +20,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** Plays the program and its user. */
+/** Creates a shell script that simulates the dialog program and the user's choice. */
 async function install(program: 'zenity' | 'kdialog' | 'osascript', script: string): Promise<void> {
   const path = join(folder, program);
   await writeFile(path, `#!/bin/sh\n${script}\n`);
@@ -36,7 +36,7 @@ const question: MessageBoxOptions = {
   cancelButton: 2,
 };
 
-it('answers what was chosen, whatever the path looks like', async () => {
+it('returns the chosen paths, even with line breaks, and null if the user cancels', async () => {
   await install('zenity', String.raw`printf '/a folder/with\nline\n\n'`);
   expect(await dialogs.chooseFolder({ title: 'T' })).toBe('/a folder/with\nline\n');
   await install('zenity', 'echo /shop/.git');
@@ -57,14 +57,17 @@ it.each([
   ['zenity', 'exit 1', 2],
   ['kdialog', 'echo 0', 0],
   ['kdialog', 'exit 1', 2],
-  // Somebody must see the command as it is, not as a formatted text.
+  // Succeeds only if the tags in the command are escaped, so that the user sees them.
   ['kdialog', 'case "$4" in *"<b>"*) echo 0;; *) echo 1;; esac', 1],
-] as const)('knows which button %s means with "%s"', async (program, script, button) => {
-  await install(program, script);
-  expect(await dialogs.showMessage(question)).toBe(button);
-});
+] as const)(
+  'returns the index of the clicked button when %s is simulated by "%s"',
+  async (program, script, button) => {
+    await install(program, script);
+    expect(await dialogs.showMessage(question)).toBe(button);
+  },
+);
 
-it('says what is missing', async () => {
+it('fails with an explanation if there is no dialog program or no display', async () => {
   await expect(dialogs.showMessage(question)).rejects.toThrow('Install zenity');
   await install('zenity', 'echo "Gtk-WARNING: cannot open display: :0" >&2; exit 1');
   await expect(dialogs.chooseFolder({ title: 'T' })).rejects.toThrow('There is no display');
@@ -100,16 +103,19 @@ describe('on a Mac', () => {
     ],
     ['display dialog', () => dialogs.showMessage({ ...question, title }), asked, 'echo Later', 1],
     ['display dialog', () => dialogs.showMessage({ ...question, title }), asked, cancel, 2],
-  ])('asks with "%s"', async (verb, ask, told, answer, meaning) => {
-    await install('osascript', `printf '%s\\0' "$@" > "${folder}/told"\n${answer}`);
-    expect(await ask()).toEqual(meaning);
-    const [, script, ...others] = (await readFile(join(folder, 'told'), 'utf8')).split('\0');
-    expect(script).toContain(`${verb} `);
-    expect(script).not.toContain(title);
-    expect(others.slice(0, -1)).toEqual(told);
-  });
+  ])(
+    'passes texts as arguments to the AppleScript command "%s", and returns the choice',
+    async (verb, ask, told, answer, meaning) => {
+      await install('osascript', `printf '%s\\0' "$@" > "${folder}/told"\n${answer}`);
+      expect(await ask()).toEqual(meaning);
+      const [, script, ...others] = (await readFile(join(folder, 'told'), 'utf8')).split('\0');
+      expect(script).toContain(`${verb} `);
+      expect(script).not.toContain(title);
+      expect(others.slice(0, -1)).toEqual(told);
+    },
+  );
 
-  it('tells a failure from a "Cancel"', async () => {
+  it('reports an error of osascript instead of treating it as canceled', async () => {
     await install('osascript', fail('No user interaction allowed. (-1713)'));
     await expect(dialogs.chooseFolder({ title })).rejects.toThrow('No user interaction allowed');
   });

@@ -4,7 +4,7 @@ import type { ShellDialogs } from '../system';
 import { type ChooserProgram, kdialog, osascript, zenity } from './chooser-programs';
 import { hasDisplay } from './has-display';
 
-/** The system's choosers, best first. */
+/** Returns the programs that can show dialogs on this system, in the order of preference. */
 const programs = (): ChooserProgram[] =>
   process.platform === 'darwin' ? [osascript] : [zenity, kdialog];
 const NO_PROGRAM =
@@ -16,15 +16,15 @@ interface Answer {
   text: string;
 }
 
-/** Null when the program is not installed. */
+/** Shows a dialog with this program. Returns null if the program is not installed. */
 async function ask(program: ChooserProgram, parameters: string[]): Promise<Answer | null> {
-  // A question that nobody hears the answer of must not stay on the screen.
-  const ending = new AbortController();
-  const close = () => ending.abort();
+  // Closes the dialog when the application exits.
+  const abortController = new AbortController();
+  const close = () => abortController.abort();
   process.once('exit', close);
   const { code, stdout, stderr, reason } = await runProgram(program.name, parameters, {
     timeoutMs: null,
-    signal: ending.signal,
+    signal: abortController.signal,
   });
   process.off('exit', close);
   if (reason === 'ENOENT') return null;
@@ -35,22 +35,25 @@ async function ask(program: ChooserProgram, parameters: string[]): Promise<Answe
   return { code, text: stdout.toString().replace(/\n$/, '') };
 }
 
-async function show(parametersOf: (program: ChooserProgram) => string[]) {
+async function show(getParameters: (program: ChooserProgram) => string[]) {
   if (!hasDisplay()) throw new Error(NO_DISPLAY);
   for (const program of programs()) {
-    const answer = await ask(program, parametersOf(program));
+    const answer = await ask(program, getParameters(program));
     if (answer) return { program, ...answer };
   }
   throw new Error(NO_PROGRAM);
 }
 
-/** On a Mac, folders end with one. */
+/** Removes the slash at the end, which macOS adds to the paths of folders. */
 const withoutSlash = (path: string) => path.replace(/(?!^)\/$/, '');
 
 const chosenPath = ({ code, text }: Answer) =>
   code === 0 && text !== '' ? withoutSlash(text) : null;
 
-/** Choosers complete a typed path: that of a small repository by git's own folder in it, which nobody means. */
+/**
+ * Removes `.git` from the end of a path. Dialogs complete a typed path automatically, and add this folder if it
+ * is the only match in a repository.
+ */
 const withoutGitFolder = (path: string) => path.replace(/(?!^)\/\.git$/, '');
 
 export function createDialogs(): ShellDialogs {
@@ -68,7 +71,7 @@ export function createDialogs(): ShellDialogs {
     },
 
     chooseSaveFile: async (options) => {
-      // A proposed name must not choose another folder.
+      // The suggested name must not contain a path to another folder.
       const suggestedName = basename(options.suggestedName);
       return chosenPath(await show((program) => program.saveFile({ ...options, suggestedName })));
     },

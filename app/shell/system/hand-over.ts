@@ -1,20 +1,21 @@
 import { spawn } from 'node:child_process';
 
-/** Some programs stay as long as what they opened; after this they have taken it. */
-const TAKEN_AFTER_MS = 4000;
-/** On a busy computer it can take them longer to fail. What ends after this had opened something. */
-const FAILS_WITHIN_MS = 30_000;
+/** The time after which a program that is still running counts as successful. Some run until the user closes them. */
+const ASSUME_SUCCESS_AFTER_MS = 4000;
+/** The time within which an error still counts as a failure to open. On a busy computer, failing can take long. */
+const LATEST_FAILURE_MS = 30_000;
 
 /**
- * Starts a program that opens something for the user, as a process that outlives this one. Fails
- * when the program cannot be started or soon says that it failed; `failLate` hears of it where that took longer.
+ * Starts a program that opens something for the user, and keeps it running after this process has ended.
+ * Rejects if the program can't be started or fails within four seconds. If it fails later, but within 30
+ * seconds, `onLateFailure` is called. `target` is what the error message says could not be opened.
  */
 export function handOver(
   program: string,
   parameters: string[],
-  what = 'it',
+  target = 'it',
   env: Record<string, string> = {},
-  failLate: () => void = () => {},
+  onLateFailure: () => void = () => {},
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, parameters, {
@@ -23,22 +24,22 @@ export function handOver(
       env: { ...process.env, ...env },
     });
     const startedAt = Date.now();
-    let isTaken = false;
+    let hasResolved = false;
     const timer = setTimeout(() => {
-      isTaken = true;
+      hasResolved = true;
       resolve();
-    }, TAKEN_AFTER_MS);
+    }, ASSUME_SUCCESS_AFTER_MS);
     child.once('error', ({ code, message }: NodeJS.ErrnoException) => {
       clearTimeout(timer);
       reject(new Error(code === 'ENOENT' ? `The program ${program} is not installed.` : message));
     });
     child.once('exit', (code) => {
       clearTimeout(timer);
-      if (isTaken && code && Date.now() - startedAt < FAILS_WITHIN_MS) failLate();
+      if (hasResolved && code && Date.now() - startedAt < LATEST_FAILURE_MS) onLateFailure();
       if (code === 0) resolve();
       else
         reject(
-          new Error(`The system could not open ${what} (${program} ended with code ${code}).`),
+          new Error(`The system could not open ${target} (${program} ended with code ${code}).`),
         );
     });
     child.unref();

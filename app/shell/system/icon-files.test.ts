@@ -5,7 +5,7 @@ import { createImages } from './images';
 const images = createImages();
 const RED = [255, 0, 0, 255];
 
-/** An icon file of square pictures. */
+/** Creates an icon file that contains these square pictures. */
 function iconFile(...pictures: { side: number; content: Buffer }[]): Buffer {
   const header = Buffer.from([0, 0, 1, 0, pictures.length, 0]);
   let start = header.length + 16 * pictures.length;
@@ -19,7 +19,10 @@ function iconFile(...pictures: { side: number; content: Buffer }[]): Buffer {
   return Buffer.concat([header, ...entries, ...pictures.map(({ content }) => content)]);
 }
 
-/** A bitmap as icon files hold it: its height counts a mask too, its colours begin with blue. */
+/**
+ * Creates a bitmap in the format of icon files: its header gives twice the height, because a mask is included,
+ * and the bytes of each pixel begin with blue.
+ */
 function bitmap(side: number, claimedSide = side): Buffer {
   const header = Buffer.alloc(40);
   header.writeUInt32LE(40, 0);
@@ -39,7 +42,7 @@ const png = (side: number) =>
     .png()
     .toBuffer();
 
-it('reads the largest picture of an icon file', async () => {
+it('decodes the largest picture of an icon file', async () => {
   for (const file of [
     iconFile({ side: 2, content: bitmap(2) }, { side: 4, content: bitmap(4) }),
     iconFile({ side: 4, content: await png(4) }, { side: 2, content: bitmap(2) }),
@@ -57,6 +60,6 @@ it.each([
   ['claims a huge picture', iconFile({ side: 4, content: bitmap(4, 60_000) })],
   ['is cut off', iconFile({ side: 4, content: bitmap(4) }).subarray(0, 50)],
   ['has no picture', iconFile()],
-])('gives an empty image for an icon file that %s', async (_name, file) => {
+])('returns an empty image for an icon file that %s', async (_name, file) => {
   expect((await images.decode(file)).isEmpty()).toBe(true);
 });

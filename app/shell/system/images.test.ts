@@ -4,14 +4,14 @@ import { createImages } from './images';
 
 const images = createImages();
 
-/** Two by one: red, then half-transparent blue. */
+/** Creates an image of 2 × 1 pixels: red, then half-transparent blue. */
 const twoPixels = () =>
   sharp(Buffer.from([255, 0, 0, 255, 0, 0, 255, 128]), {
     raw: { width: 2, height: 1, channels: 4 },
   });
 const pixelsOf = async (png: Uint8Array) => [...(await sharp(png).ensureAlpha().raw().toBuffer())];
 
-it('cuts, scales and writes what it reads', async () => {
+it('crops, resizes and encodes a decoded image', async () => {
   const image = await images.decode(await twoPixels().png().toBuffer());
   expect(image.size()).toEqual({ width: 2, height: 1 });
   const right = await image.crop({ x: 1, y: 0, width: 5, height: 5 });
@@ -23,7 +23,7 @@ it('cuts, scales and writes what it reads', async () => {
   expect((await image.crop({ x: 2, y: 0, width: 1, height: 1 })).isEmpty()).toBe(true);
 });
 
-it('reads grey pictures with deep colours as any other', async () => {
+it('decodes a grayscale image with 16 bits per channel', async () => {
   const grey = await twoPixels().greyscale().toColourspace('grey16').png().toBuffer();
   const image = await images.decode(grey);
   expect(await pixelsOf(await image.toPng())).toHaveLength(8);
@@ -34,7 +34,7 @@ it.each([
   ['nothing', new Uint8Array()],
   ['a web address', 'https://example.com/icon.png'],
   ['a broken data address', 'data:image/png,%'],
-])('gives an empty image for %s', async (_name, source) => {
+])('returns an empty image for %s', async (_name, source) => {
   const image = await images.decode(source);
   expect(image.isEmpty()).toBe(true);
   expect((await image.resize({ width: 10 })).isEmpty()).toBe(true);

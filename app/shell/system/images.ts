@@ -2,17 +2,17 @@ import type { Sharp, SharpOptions } from 'sharp';
 import type { ImageSize, ShellImage, ShellImages } from '../images';
 import { isIconFile, readIconFile } from './icon-files';
 
-/** As much as the largest screens show; a small file can claim far more. */
+/** The largest image that is decoded. Even a small file can contain an image that would fill the memory. */
 const MOST_PIXELS = 64 * 1024 * 1024;
 const CHANNELS = 4;
 
-/** Loaded with the first picture: it would cost the start of the application dearly. */
+/** Opens an image with sharp, which is imported only now, because it would slow down the application's start. */
 async function open(source: Uint8Array, options: SharpOptions): Promise<Sharp> {
   const { default: sharp } = await import('sharp');
   return sharp(source, options);
 }
 
-/** Pixels as they are, red, green, blue and alpha, so that nothing is encoded between two steps. */
+/** An image that is kept as uncompressed RGBA pixels, so that it isn't encoded again after each operation. */
 class PixelImage implements ShellImage {
   constructor(
     private readonly pixels: Buffer,
@@ -83,7 +83,7 @@ export function createImages(): ShellImages {
           ? await readIconFile(Buffer.from(file))
           : { bytes: file, options: {} };
         const image = await open(bytes, { limitInputPixels: MOST_PIXELS, ...options });
-        // Photographs say in their data how they were held.
+        // Rotates photos as their metadata requires.
         return await fromPipeline(image.autoOrient());
       } catch {
         return EMPTY;

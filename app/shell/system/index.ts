@@ -1,4 +1,4 @@
-/** What the shell takes from the operating system. */
+/** The parts of the desktop shell that use the operating system directly, without the browser. */
 import type { SecondLaunch } from '../application';
 import { afterLaunch } from './after-start';
 import { createDialogs } from './dialogs';
@@ -29,7 +29,10 @@ export function createSystemServices(
     isLinkSchemeHandler,
     makeWay: lock.makeWay,
 
-    /** True when this process is alone on the folder; its key for secrets is looked for from then on. */
+    /**
+     * Returns whether this process is the only one that uses the folder. If so, it also begins to load the key for
+     * secrets, without waiting for it.
+     */
     async acquireLock(userDataFolder: string): Promise<boolean> {
       if (!(await lock.acquire(userDataFolder))) return false;
       void secrets.open(userDataFolder, afterLaunch());

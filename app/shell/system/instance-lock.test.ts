@@ -44,7 +44,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** Starts the application. `says` returns its next report, and `told` has what it tells the start script. */
+/** Starts the test program. `says` returns its next output, and `told` contains its messages to the start script. */
 function start(userDataFolder: string, ...more: string[]) {
   const child = spawn(process.execPath, [program, userDataFolder, ...more], {
     cwd: folder,
@@ -57,13 +57,13 @@ function start(userDataFolder: string, ...more: string[]) {
   return { child, told, says: async () => JSON.parse((await lines.next()).value ?? 'null') };
 }
 
-it('lets exactly one of many starts win, also over the socket of a killed one, and tells it of all others', async () => {
+it('gives the lock to one of many simultaneous starts, and sends it the command lines of the others', async () => {
   const userDataFolder = join(folder, 'contested');
   const links = Array.from({ length: 8 }, (_, index) => `vostrel-dev://invite/${index}`);
   for (let round = 0; round < 3; round++) {
     const starts = links.map((link) => start(userDataFolder, link));
     const answers = await Promise.all(starts.map(({ says }) => says()));
-    // The winner may hear of the others before it hears that it has won.
+    // The process with the lock may report command lines of the others before it reports that it has the lock.
     const won = answers.findIndex((answer) => answer !== false);
     expect(answers.filter((answer) => answer === false)).toHaveLength(7);
     const { child, says } = starts[won] as (typeof starts)[number];
@@ -76,7 +76,7 @@ it('lets exactly one of many starts win, also over the socket of a killed one, a
   }
 });
 
-it('takes a command line of any length, and none any more once it is about to end', async () => {
+it('accepts command lines of any length, but none once the process is about to end', async () => {
   const userDataFolder = join(folder, 'ending');
   const first = start(userDataFolder);
   expect(await first.says()).toBe(true);
@@ -90,7 +90,7 @@ it('takes a command line of any length, and none any more once it is about to en
   expect(await first.says()).toBeNull();
 });
 
-it('says how to get the new version only if the build changed after the first start', async () => {
+it('explains how to get the new version only if it was built after the running one started', async () => {
   const userDataFolder = join(folder, 'updated');
   expect(await start(userDataFolder).says()).toBe(true);
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -108,7 +108,7 @@ it('says how to get the new version only if the build changed after the first st
   }
 });
 
-it('hands the command line to the first, by whatever name the folder goes', async () => {
+it('sends the command line to the running process even if a symbolic link leads to the folder', async () => {
   const link = join(folder, 'link');
   await symlink(folder, link);
   const first = start(folder);

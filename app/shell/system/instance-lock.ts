@@ -10,16 +10,16 @@ import { claimNameOf, claimSocket } from './claimed-socket';
 
 export interface InstanceLock {
   /**
-   * True when no other process works on this folder. Otherwise the one that does has been given this
-   * one's command line. Held until the process ends.
+   * Returns whether this process is the only one that uses the folder, and then holds the lock until it ends.
+   * Otherwise, sends the command line of this process to the one that holds the lock.
    */
   acquire(userDataFolder: string): Promise<boolean>;
-  /** This process is about to end: others now wait for that, and keep their command lines. */
+  /** Announces that this process is about to end. New processes then wait for the lock instead of giving up. */
   makeWay(): void;
 }
 
-const PATIENCE_MS = 10_000;
-/** What the holder answers to a launch. */
+const ANSWER_TIMEOUT_MS = 10_000;
+/** The answers of the process that holds the lock to another process's command line. */
 const TAKEN = 'taken';
 const ENDING = 'ending';
 
@@ -28,7 +28,10 @@ const HOW_TO_UPDATE =
 
 const isText = (value: unknown) => typeof value === 'string';
 
-/** Checked by hand: the lock comes first in every start, before any library has been read. */
+/**
+ * Parses the message of another process. Doesn't use a validation library, because loading one would delay
+ * every start of the application.
+ */
 function readLaunch(message: string): SecondLaunch {
   const { arguments: parameters, workingFolder }: Partial<SecondLaunch> = JSON.parse(message);
   if (!Array.isArray(parameters) || !parameters.every(isText) || !isText(workingFolder)) {
@@ -37,9 +40,9 @@ function readLaunch(message: string): SecondLaunch {
   return { arguments: parameters, workingFolder: workingFolder as string };
 }
 
-/** One folder has one name, through whatever link it is reached. */
-function nameOf(folder: string): string {
-  // Made first: a folder that is not there yet could not be followed through its links.
+/** Returns the name of the lock for a folder, which is the same if the path contains symbolic links. */
+function lockNameFor(folder: string): string {
+  // Symbolic links can only be resolved if the folder exists.
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   return claimNameOf(realpathSync(folder));
 }
@@ -50,7 +53,7 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
 
   const receive = (socket: Socket) => {
     let message = '';
-    socket.setEncoding('utf8').setTimeout(PATIENCE_MS, () => socket.destroy());
+    socket.setEncoding('utf8').setTimeout(ANSWER_TIMEOUT_MS, () => socket.destroy());
     socket.on('error', () => socket.destroy());
     socket.on('data', (part: string) => {
       message += part;
@@ -69,19 +72,19 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
   return {
     async acquire(userDataFolder) {
       if (held) return true;
-      const name = nameOf(userDataFolder);
-      let deadline = Date.now() + PATIENCE_MS;
+      const name = lockNameFor(userDataFolder);
+      let deadline = Date.now() + ANSWER_TIMEOUT_MS;
       do {
         const { address, server } = await claimSocket(name, receive);
         held = server;
         if (held) return true;
         const answer = await tellHolder(address);
         if (answer === TAKEN) {
-          const told = 'Vostrel runs already. It has been told of this start.';
-          tellStarter(isOlderThanBuild(address) ? `${told} ${HOW_TO_UPDATE}` : told);
+          const notice = 'Vostrel runs already. It has been told of this start.';
+          tellStarter(isOlderThanBuild(address) ? `${notice} ${HOW_TO_UPDATE}` : notice);
           return false;
         }
-        if (answer === ENDING) deadline = Date.now() + PATIENCE_MS;
+        if (answer === ENDING) deadline = Date.now() + ANSWER_TIMEOUT_MS;
         await delay(100);
       } while (Date.now() < deadline);
       tellStarter('Vostrel runs already, but does not answer.', console.warn);
@@ -94,19 +97,20 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
 }
 
 /**
- * Whether the application that listens on this socket was started before the last build changed something. A
- * socket's file is as old as the process that listens on it; Windows has no such file.
+ * Returns whether the application that listens on this socket was started before the last build that changed
+ * something. The socket's file was created when that application started. On Windows, there is no such file,
+ * and the result is false.
  */
 function isOlderThanBuild(address: string): boolean {
   const builtAt = Number(process.env[SETTING.builtAt] ?? 0);
   return builtAt > (statusAtOnce(address)?.mtimeMs ?? Number.POSITIVE_INFINITY);
 }
 
-/** The holder's answer; null when it gives none. */
+/** Sends this process's command line to the one that holds the lock. Returns its answer, or null without one. */
 async function tellHolder(address: string): Promise<string | null> {
   const launch: SecondLaunch = { arguments: process.argv.slice(1), workingFolder: process.cwd() };
   const socket = connect(address);
-  socket.setTimeout(PATIENCE_MS, () => socket.destroy());
+  socket.setTimeout(ANSWER_TIMEOUT_MS, () => socket.destroy());
   socket.write(`${JSON.stringify(launch)}\n`);
   return text(socket).catch(() => null);
 }

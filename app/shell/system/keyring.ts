@@ -4,18 +4,18 @@ import { aloneOn } from './claimed-socket';
 const SERVICE = `${APPLICATION_ID}.secrets`;
 const ACCOUNT = 'key';
 const isLinux = process.platform === 'linux';
-/** Without this, a missing service would be replaced by one that forgets at the next restart. */
+/** Prevents the library from using a key store that loses its content at a restart if the real one is missing. */
 const OPTIONS = isLinux ? ({ linux: { store: 'secret-service' } } as const) : undefined;
 
 export interface KeyringRequest {
-  /** A locked store may show its password prompt. */
+  /** Whether a locked key store may ask the user for its password. */
   mayAskUser: boolean;
   newKey: () => Buffer;
 }
 
 /**
- * The one key of this user in the system's key store, made at the first use. Null where the system
- * has no such store; a store that is locked or fails is an error, since its key may well be there.
+ * Returns this user's key from the system's key store, and creates it at the first use. Returns null if the
+ * system has no key store. Rejects if the key store is locked or fails, because it may contain a key.
  */
 export async function readKeyring({ mayAskUser, newKey }: KeyringRequest): Promise<Buffer | null> {
   const keyring = await import('@napi-rs/keyring');
@@ -27,8 +27,8 @@ export async function readKeyring({ mayAskUser, newKey }: KeyringRequest): Promi
     }
   };
 
-  // Opening an entry blocks until the service is up; this wakes it off the main thread, and never
-  // shows a prompt.
+  // Creating an entry blocks the main thread until the key store's service is running. This search starts the
+  // service from another thread, and never shows a password prompt.
   const found = await keyring.findCredentialsAsync(SERVICE).catch((error: Error) => error);
   if (Array.isArray(found)) {
     const own = found.find(({ account }) => account === ACCOUNT);
@@ -46,11 +46,14 @@ interface Entry {
   setPassword(password: string): Promise<void>;
 }
 
-/** Two applications may start for the first time together; the later key would replace the first. */
+/**
+ * Creates the key, unless another process has just done so. The lock prevents two applications that start for
+ * the first time together from replacing each other's key.
+ */
 const create = (entry: Entry, newKey: () => Buffer): Promise<string> =>
   aloneOn('keyring', async () => {
-    const made = await entry.getPassword();
-    if (made !== null) return made;
+    const existing = await entry.getPassword();
+    if (existing !== null) return existing;
     const password = newKey().toString('base64');
     await entry.setPassword(password);
     return password;

@@ -8,12 +8,12 @@ import { afterStart } from './after-start';
 
 type Launch = NonNullable<Parameters<ShellApplication['registerLinkScheme']>[1]>;
 
-const launcherName = (scheme: string) => `${scheme}-links.desktop`;
+const desktopEntryName = (scheme: string) => `${scheme}-links.desktop`;
 const mimeType = (scheme: string) => `x-scheme-handler/${scheme}`;
 
 /**
- * One word of a launcher's command line: quoted for its shell-like rules, then for the file's own.
- * Plain words stay plain, because the simplest of the programs that read launchers know no quotes.
+ * Quotes an argument of the command in a desktop entry: first for the command line, then for the file format.
+ * Leaves simple arguments unquoted, because some programs that read desktop entries don't support quotes.
  */
 export function quoteForLauncher(word: string): string {
   if (/^[\w@+=:,./-]+$/.test(word)) return word;
@@ -21,20 +21,20 @@ export function quoteForLauncher(word: string): string {
   return quoted.replaceAll('\\', '\\\\').replaceAll('\n', '\\n').replaceAll('%', '%%');
 }
 
-/** A link must reach the process that works on the same folder as this one. */
-function ownSettings(): string[] {
+/** Returns the prefix of the command that sets the user-data folder, so that links reach this application. */
+function userDataFolderPrefix(): string[] {
   const folder = process.env[SETTING.userDataPath];
   return folder ? ['env', `${SETTING.userDataPath}=${folder}`] : [];
 }
 
-/** A link that starts the application must bring its cloud service too, as the start script does. */
+/** Returns the command that starts the application. The start script is preferred: it also starts the cloud service. */
 function startCommand({ executable, arguments: parameters }: Launch): string[] {
   const script = process.env[SETTING.startScript];
   if (!script) return [executable, ...parameters];
   return [process.execPath, script, ...(isDevelopmentRun(process.env) ? ['--dev'] : [])];
 }
 
-function launcher(scheme: string, command: string[]): string {
+function desktopEntry(scheme: string, command: string[]): string {
   return [
     '[Desktop Entry]',
     'Type=Application',
@@ -46,33 +46,33 @@ function launcher(scheme: string, command: string[]): string {
   ].join('\n');
 }
 
-/** Only Linux lets a program that is not installed register itself. */
+/** Whether the application can register itself. Only Linux allows that without an installation. */
 const canRegister = process.platform === 'linux';
 
-/** Makes this application the one that opens links of the scheme; false where the system has no way. */
+/** Registers this application as the handler for links with the scheme. Returns whether that succeeded. */
 export const registerLinkScheme: ShellApplication['registerLinkScheme'] = async (
   scheme,
   launch = { executable: process.execPath, arguments: process.argv.slice(1, 2) },
 ) => {
   if (!canRegister) return false;
   await afterStart();
-  const text = launcher(scheme, [...ownSettings(), ...startCommand(launch)]);
+  const text = desktopEntry(scheme, [...userDataFolderPrefix(), ...startCommand(launch)]);
   const folder = join(
     process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'),
     'applications',
   );
-  const file = join(folder, launcherName(scheme));
+  const file = join(folder, desktopEntryName(scheme));
   if ((await readFile(file, 'utf8').catch(() => null)) !== text) {
     await mkdir(folder, { recursive: true });
     await writeFile(file, text);
   }
   if (await isLinkSchemeHandler(scheme)) return true;
-  await runProgram('xdg-mime', ['default', launcherName(scheme), mimeType(scheme)]);
+  await runProgram('xdg-mime', ['default', desktopEntryName(scheme), mimeType(scheme)]);
   return isLinkSchemeHandler(scheme);
 };
 
 export async function isLinkSchemeHandler(scheme: string): Promise<boolean> {
   if (!canRegister) return false;
   const answer = await runProgram('xdg-mime', ['query', 'default', mimeType(scheme)]);
-  return answer.stdout.toString().trim() === launcherName(scheme);
+  return answer.stdout.toString().trim() === desktopEntryName(scheme);
 }

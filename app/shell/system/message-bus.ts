@@ -7,22 +7,22 @@ export interface BusCall {
   path: string;
   interface: string;
   member: string;
-  /** The types of `body`, in the bus's own letters. */
+  /** The D-Bus type signature of `body`. */
   signature?: string;
   body?: unknown[];
 }
 
 export interface BusSignal {
-  /** Only this program's signals count; anybody can send one of the same name. */
+  /** The bus name of the program whose signals are received. Other programs could send signals with the same name. */
   sender: string;
   path: string;
   interface: string;
   member: string;
 }
 
-/** A connection to the message bus through which the parts of a Linux desktop talk. */
+/** A connection to D-Bus, the message bus that the programs of a Linux desktop use to communicate. */
 export interface MessageBus {
-  /** The first value of the answer. */
+  /** Calls a method and returns the first value of its result. */
   call(call: BusCall): Promise<unknown>;
   onSignal(signal: BusSignal, listener: (values: unknown[]) => void): Promise<Unsubscribe>;
   close(): void;
@@ -30,7 +30,7 @@ export interface MessageBus {
 
 const ANSWER_WITHIN_MS = 5000;
 
-/** Fails where there is no such bus. */
+/** Connects to D-Bus. Rejects if this system has no such bus. */
 export async function openMessageBus(name: BusName): Promise<MessageBus> {
   if (process.platform !== 'linux') throw new Error('This system has no message bus.');
   const library = await import('@homebridge/dbus-native');
@@ -40,7 +40,7 @@ export async function openMessageBus(name: BusName): Promise<MessageBus> {
     connection.once('connect', resolve);
     connection.once('error', reject);
   });
-  // It may go away later; then nothing more is heard of it.
+  // If the bus disconnects later, no more signals arrive. That is not reported as an error.
   connection.on('error', () => {});
   connection.stream.unref();
 
@@ -71,9 +71,9 @@ export async function openMessageBus(name: BusName): Promise<MessageBus> {
         body: [["type='signal'", ...rule].join(',')],
       });
       const key = client.mangle(signal.path, signal.interface, signal.member);
-      const heard = (values: unknown[] = []) => listener(values);
-      client.signals.on(key, heard);
-      return () => client.signals.off(key, heard);
+      const forwardSignal = (values: unknown[] = []) => listener(values);
+      client.signals.on(key, forwardSignal);
+      return () => client.signals.off(key, forwardSignal);
     },
   };
 }

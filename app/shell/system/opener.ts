@@ -8,19 +8,19 @@ import { openMessageBus } from './message-bus';
 
 const OPENERS: Partial<Record<NodeJS.Platform, [program: string, ...parameters: string[]]>> = {
   darwin: ['open'],
-  // The shell's own "start" would read "&" and "%" in an address as its own signs.
+  // The command "start" would interpret "&" and "%" in a URL as shell syntax.
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
 };
 
-const isOfWeb = (address: string) => /^https?:/.test(address);
+const isWebAddress = (address: string) => /^https?:/.test(address);
 
-const open = (address: string, failLate?: () => void) => {
+const open = (address: string, onLateFailure?: () => void) => {
   const [program, ...parameters] = OPENERS[process.platform] ?? ['xdg-open'];
-  const what = isOfWeb(address) ? 'your browser' : undefined;
-  return handOver(program, [...parameters, address], what, {}, failLate);
+  const target = isWebAddress(address) ? 'your browser' : undefined;
+  return handOver(program, [...parameters, address], target, {}, onLateFailure);
 };
 
-/** Asks the desktop's file manager; not every desktop has one that listens. */
+/** Selects a file in the desktop's file manager through D-Bus. Rejects if the file manager doesn't support that. */
 async function selectInFileManager(path: string): Promise<void> {
   const bus = await openMessageBus('session');
   try {
@@ -37,16 +37,16 @@ async function selectInFileManager(path: string): Promise<void> {
   }
 }
 
-/** `browse` opens what lies in the web where the system can't. */
+/** Creates the opener. It uses `browse` to open web addresses if the system fails to open them. */
 export function createOpener(browse: (url: string) => Promise<void>): ShellOpener {
   return {
     async openUrl(url) {
-      // An address always begins with its scheme, never with the dash of an option.
+      // A valid URL begins with its scheme, so the program can't mistake it for an option.
       const { href } = new URL(url);
       try {
-        await open(href, () => isOfWeb(href) && void browse(href).catch(() => {}));
+        await open(href, () => isWebAddress(href) && void browse(href).catch(() => {}));
       } catch (error) {
-        if (!isOfWeb(href)) throw error;
+        if (!isWebAddress(href)) throw error;
         await browse(href).catch(() => {
           throw new Error(`${messageOf(error)} Open this address in one yourself: ${href}`);
         });
@@ -64,7 +64,7 @@ export function createOpener(browse: (url: string) => Promise<void>): ShellOpene
       await access(absolute);
       if (process.platform === 'darwin') return handOver('open', ['-R', absolute]);
       if (process.platform === 'win32') {
-        // It answers 1 even when all is well.
+        // The Explorer exits with code 1 even if it succeeds.
         return handOver('explorer', [`/select,${absolute}`]).catch(() => {});
       }
       return selectInFileManager(absolute).catch(() => open(dirname(absolute)));

@@ -16,7 +16,7 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
 
   beforeAll(async () => {
     folder = await mkdtemp(join(tmpdir(), 'opening-'));
-    // Reports what it is started with.
+    // A fake browser that writes its arguments to a file.
     browser = join(folder, 'browser');
     await writeFile(browser, `#!/bin/sh\nprintf '%s\\n' "$@" > "${folder}/opened"\n`);
     await chmod(browser, 0o755);
@@ -27,7 +27,7 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     for (const name of ['XDG_CURRENT_DESKTOP', 'DESKTOP_SESSION', 'BROWSER']) {
       vi.stubEnv(name, '');
     }
-    // Nothing is drawn, but without one only text browsers are asked.
+    // Without a display, `xdg-open` tries only text browsers. Nothing is actually displayed.
     vi.stubEnv('DISPLAY', ':0');
     vi.stubEnv('VOSTREL_USER_DATA_PATH', join(folder, 'data'));
     vi.stubEnv('VOSTREL_START_SCRIPT', undefined);
@@ -38,7 +38,7 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     await rm(folder, { recursive: true });
   });
 
-  it('makes itself the one that opens a scheme, in the folders of this user alone', async () => {
+  it('registers the application as the handler of a link scheme, and opens such links with it', async () => {
     expect(await isLinkSchemeHandler('vostrel-test')).toBe(false);
     const launch = { executable: browser, arguments: ['--from', '/a/script.mjs'] };
     expect(await registerLinkScheme('vostrel-test', launch)).toBe(true);
@@ -57,9 +57,9 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     );
   });
 
-  it('fails when nothing opens it, or there is nothing, but for what another browser shows', async () => {
+  it('uses the other browser for web addresses if the system has none, and fails for anything else', async () => {
     vi.stubEnv('BROWSER', join(folder, 'missing'));
-    // Without end, since a program that is still busy after a while counts as one that opened it.
+    // Stops the timeout after which a program that is still running counts as successful.
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     onTestFinished(() => void vi.useRealTimers());
     const url = 'https://example.com/?a=1&b=%20';
@@ -73,13 +73,13 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     await expect(opener.openUrl('--version')).rejects.toThrow('Invalid URL');
   });
 
-  it('opens another browser also where a busy computer takes long to say that there is none', async () => {
+  it('uses the other browser even if the system takes a long time to report that it has none', async () => {
     const slow = join(folder, 'slow');
     const isTaken = join(folder, 'is-taken');
     await writeFile(slow, `#!/bin/sh\nuntil test -e "${isTaken}"; do sleep 0.1; done; exit 1\n`);
     await chmod(slow, 0o755);
     vi.stubEnv('BROWSER', slow);
-    // The system may have a browser, which it would ask first.
+    // Hides browsers that are installed on this system, because they would be tried first.
     vi.stubEnv('XDG_DATA_DIRS', join(folder, 'home'));
     browse.mockClear();
     const url = 'https://example.com/';
@@ -94,6 +94,6 @@ it.each([
   ['/usr/bin/node', '/usr/bin/node'],
   ['a "b" $c', String.raw`"a \\"b\\" \\$c"`],
   ['100%', '"100%%"'],
-])('writes %s into a launcher as %s', (word, quoted) => {
+])('quotes the argument %s in a desktop entry as %s', (word, quoted) => {
   expect(quoteForLauncher(word)).toBe(quoted);
 });

@@ -3,7 +3,10 @@ import type { ShellPower } from '../system';
 import { afterStart } from './after-start';
 import { openMessageBus } from './message-bus';
 
-/** Where no such service runs, nothing is ever heard of a resume. */
+/**
+ * Creates an emitter that reports when the computer wakes up from sleep. It uses the Linux service logind;
+ * on systems without it, no event is ever emitted.
+ */
 export function createPower(): ShellPower {
   const power = new Emitter<{ resume: [] }>();
   afterStart()

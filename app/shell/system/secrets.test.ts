@@ -18,7 +18,7 @@ let programs: string;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'secrets-'));
   await Promise.all(['run', 'data', 'one', 'two'].map((name) => mkdir(join(folder, name), 0o700)));
-  // Beside the packages, one of which is a binary.
+  // The program must be inside the project so that it finds `node_modules`. One of the packages can't be bundled.
   await mkdir('dist', { recursive: true });
   programs = await mkdtemp(join('dist', 'secrets-'));
   await build({
@@ -58,7 +58,7 @@ afterAll(async () => {
 const call = (user: string, action: 'seal' | 'unseal', value: string) =>
   `"${process.execPath}" "${programs}/secrets.mjs" "${join(folder, user)}" ${action} "${value}"`;
 
-/** The lines that a shell script prints in a D-Bus session of its own, or in none. */
+/** Runs a shell script, with `keyring` in a new D-Bus session that has a key store, and returns its output lines. */
 async function lines(script: string, keyring?: 'unlocked' | 'locked'): Promise<string[]> {
   const start = {
     unlocked: 'printf password | gnome-keyring-daemon --unlock --components=secrets >/dev/null; ',
@@ -80,17 +80,17 @@ async function lines(script: string, keyring?: 'unlocked' | 'locked'): Promise<s
 
 const LOCKED = 'The key store of this computer is locked or does not answer. Try again later.';
 
-it('keeps its key in a private file where the system has no store', async () => {
+it('keeps the key in a private file if the system has no key store', async () => {
   const [sealed = ''] = await lines(call('one', 'seal', 'grüße'));
   expect(await lines(call('one', 'unseal', sealed))).toEqual(['grüße']);
   expect((await stat(join(folder, '.vostrel', 'secret-key'))).mode & 0o777).toBe(0o600);
   const changed = sealed.slice(0, -2) + (sealed.endsWith('00') ? '01' : '00');
   expect(await lines(call('one', 'unseal', changed))).not.toEqual(['grüße']);
-  // Accounts are shared by all applications of the user, whatever folder each has for itself.
+  // All applications of a user share one key, even if they have different user-data folders.
   expect(await lines(call('two', 'unseal', sealed))).toEqual(['grüße']);
 });
 
-it('makes a new key when the file holds none any more, and keeps that file', async () => {
+it('creates a new key if the key file is damaged, and renames the damaged file', async () => {
   const keys = join(folder, '.vostrel');
   await writeFile(join(keys, 'secret-key'), 'cut sh');
   const [sealed = ''] = await lines(call('one', 'seal', 'new'));
@@ -99,7 +99,7 @@ it('makes a new key when the file holds none any more, and keeps that file', asy
   expect(await readFile(join(keys, aside), 'utf8')).toBe('cut sh');
 });
 
-it('still opens what an earlier version sealed with the key of one folder', async () => {
+it('decrypts texts that an earlier version encrypted with a key from the user-data folder', async () => {
   const key = randomBytes(32);
   await writeFile(join(folder, 'two', 'secret-key'), key.toString('base64'));
   const header = Buffer.from([2]);
@@ -112,14 +112,14 @@ it('still opens what an earlier version sealed with the key of one folder', asyn
 });
 
 it.skipIf(!hasKeyring)(
-  'keeps its key in the system, and makes no other while it is locked',
+  'keeps the key in the key store of the system, and creates no other while that is locked',
   async () => {
     const [fromFile = ''] = await lines(call('one', 'seal', 'older'));
     await rm(join(folder, 'two'), { recursive: true });
     const first = `${call('one', 'seal', 'a')} & ${call('two', 'seal', 'b')}; wait`;
     const sealed = await lines(first, 'unlocked');
     const both = sealed.map((text) => call('two', 'unseal', text)).join('; ');
-    // Both starts found or made the same key, although neither was there before the other.
+    // Both processes used the same key, although they started at the same time.
     expect((await lines(both, 'unlocked')).sort()).toEqual(['a', 'b']);
     expect(await readdir(join(folder, 'two')).catch(() => [])).toEqual([]);
     expect(await lines(call('one', 'unseal', fromFile), 'unlocked')).toEqual(['older']);

@@ -14,13 +14,14 @@ import { readKeyring } from './keyring';
 
 export interface SystemSecrets extends ShellSecrets {
   /**
-   * Looks for the key, once the user-data folder is this process's alone. It settles with the key
-   * or after a short while: a key store that waits for its password must not hold up the start.
+   * Begins to load the key after `begin` has settled. Call it once this process has the lock on the user-data
+   * folder. Settles when the key has been loaded, but at the latest after three seconds, so that a key store
+   * that waits for its password doesn't delay the start.
    */
   open(userDataFolder: string, begin?: Promise<void>): Promise<void>;
 }
 
-/** Stands first in each sealed text, and says whose key opens it. */
+/** The places where keys are stored. The first byte of each encrypted text identifies the one with its key. */
 const STORE = { keyring: 1, folderFile: 2, userFile: 3 } as const;
 type Store = (typeof STORE)[keyof typeof STORE];
 
@@ -28,13 +29,13 @@ const CIPHER = 'aes-256-gcm';
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-const PATIENCE_MS = 3000;
-/** A dismissed password prompt must not come back with every text. */
+const LONGEST_WAIT_MS = 3000;
+/** The shortest time between two attempts to read the key store. */
 const RETRY_AFTER_MS = 10_000;
 
-/** Shared by all applications of this user, as is what they seal with it. */
+/** Returns the path of the key file that all applications of this user share. */
 const userKeyFile = () => join(homedir(), '.vostrel', 'secret-key');
-/** Of earlier versions: one for each user-data folder. */
+/** Returns the path of the key file that earlier versions created in each user-data folder. */
 const folderKeyFile = (userDataFolder: string) => join(userDataFolder, 'secret-key');
 
 async function readKeyFile(path: string): Promise<Buffer | null> {
@@ -46,11 +47,14 @@ async function readKeyFile(path: string): Promise<Buffer | null> {
   return null;
 }
 
-/** Two applications may start for the first time together, and both need the same key. */
+/**
+ * Creates the key file, unless another process has just done so. The lock ensures that two applications that
+ * start for the first time together use the same key.
+ */
 const createKeyFile = (path: string): Promise<Buffer> =>
   aloneOn(claimNameOf(path), async () => {
-    const made = await readKeyFile(path);
-    if (made) return made;
+    const existing = await readKeyFile(path);
+    if (existing) return existing;
     const key = randomBytes(KEY_BYTES);
     await ensurePrivateDirectory(dirname(path));
     await rename(path, `${path}.damaged-${Date.now()}`).catch(() => {});
@@ -60,11 +64,11 @@ const createKeyFile = (path: string): Promise<Buffer> =>
 
 export function createSecrets(): SystemSecrets {
   const keys = new Map<Store, Buffer>();
-  /** Known once the key store has answered, or is known to be absent. */
+  /** Where the key for new texts is stored; null until the key store has responded or turned out to be missing. */
   let store: Store | null = null;
   let folder: string | null = null;
   let reading: Promise<void> | null = null;
-  let isMakingFile = false;
+  let isCreatingKeyFile = false;
   let lastRead = 0;
   let opened: Promise<void> = Promise.resolve();
 
@@ -81,7 +85,7 @@ export function createSecrets(): SystemSecrets {
     }
     if (!fromUser) {
       console.warn('[shell] The system keeps no secrets here; their key lies in a private file.');
-      isMakingFile = true;
+      isCreatingKeyFile = true;
       keys.set(STORE.userFile, await createKeyFile(userKeyFile()));
     }
     store = STORE.userFile;
@@ -95,18 +99,18 @@ export function createSecrets(): SystemSecrets {
       })
       .finally(() => {
         reading = null;
-        isMakingFile = false;
+        isCreatingKeyFile = false;
         lastRead = Date.now();
       });
     return reading;
   }
 
-  function keyOf(wanted: Store | null): { store: Store; key: Buffer } {
+  function getKey(wanted: Store | null): { store: Store; key: Buffer } {
     const key = wanted && keys.get(wanted);
     if (wanted && key) return { store: wanted, key };
-    // Key files are read with the first look; one that was missing then will not come.
+    // Key files are read at the first attempt. A file that was missing then won't appear later.
     if (store !== null && wanted !== STORE.keyring) throw new Error('The key for this is gone.');
-    // The user may have unlocked the store meanwhile: the next call finds out.
+    // The user may have unlocked the key store in the meantime. If so, the next call succeeds.
     if (Date.now() - lastRead > RETRY_AFTER_MS) void read(false);
     const away: KeyStoreAway = Object.assign(
       new Error('The key store of this computer is locked or does not answer. Try again later.'),
@@ -120,9 +124,9 @@ export function createSecrets(): SystemSecrets {
       folder = userDataFolder;
       opened = Promise.race([
         begin.then(() => read(true)),
-        // A file needs no password: it comes, however busy the computer is.
-        delay(PATIENCE_MS, undefined, { ref: false }).then(async () => {
-          if (isMakingFile) await reading;
+        // Creating a key file requires no password, so it is safe to wait for that even on a busy computer.
+        delay(LONGEST_WAIT_MS, undefined, { ref: false }).then(async () => {
+          if (isCreatingKeyFile) await reading;
         }),
       ]);
       return opened;
@@ -131,14 +135,14 @@ export function createSecrets(): SystemSecrets {
 
     isAvailable() {
       try {
-        return keyOf(store) !== null;
+        return getKey(store) !== null;
       } catch {
         return false;
       }
     },
 
     seal(text) {
-      const { store: sealedBy, key } = keyOf(store);
+      const { store: sealedBy, key } = getKey(store);
       const header = Buffer.from([sealedBy]);
       const nonce = randomBytes(NONCE_BYTES);
       const cipher = createCipheriv(CIPHER, key, nonce).setAAD(header);
@@ -154,7 +158,7 @@ export function createSecrets(): SystemSecrets {
       }
       const nonce = bytes.subarray(1, 1 + NONCE_BYTES);
       const tag = bytes.subarray(1 + NONCE_BYTES, 1 + NONCE_BYTES + TAG_BYTES);
-      const decipher = createDecipheriv(CIPHER, keyOf(sealedBy).key, nonce)
+      const decipher = createDecipheriv(CIPHER, getKey(sealedBy).key, nonce)
         .setAAD(bytes.subarray(0, 1))
         .setAuthTag(tag);
       const text = decipher.update(bytes.subarray(1 + NONCE_BYTES + TAG_BYTES));

@@ -9,11 +9,13 @@ const PORTAL = {
   path: '/org/freedesktop/portal/desktop',
   interface: 'org.freedesktop.portal.Settings',
 };
-const SCHEME = ['org.freedesktop.appearance', 'color-scheme'] as const;
+const COLOR_SCHEME_SETTING = ['org.freedesktop.appearance', 'color-scheme'] as const;
 const DARK = 1;
 
-/** Asked once where the desktop does not tell of changes. */
-const PROGRAMS: Partial<Record<NodeJS.Platform, [program: string, ...parameters: string[]]>> = {
+/** The commands that print the color scheme. Used once, on desktops that don't report changes. */
+const COLOR_SCHEME_COMMANDS: Partial<
+  Record<NodeJS.Platform, [program: string, ...parameters: string[]]>
+> = {
   linux: ['gsettings', 'get', 'org.gnome.desktop.interface', 'color-scheme'],
   darwin: ['defaults', 'read', '-g', 'AppleInterfaceStyle'],
 };
@@ -22,12 +24,15 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
   private chosen: ThemeSource = 'system';
   private systemIsDark = false;
   hasSystemChanged = false;
-  /** Else only the browser notices when the desktop changes from light to dark, or back. */
+  /**
+   * Whether the desktop reports changes between light and dark to this process. Otherwise, only the browser
+   * notices them.
+   */
   isToldOfChanges = false;
 
   constructor() {
     super();
-    // The first window asks the browser itself.
+    // This can wait, because the first window gets the color scheme from the browser.
     afterStart()
       .then(() => this.followPortal())
       .catch(() => this.askOnce())
@@ -38,7 +43,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
     return this.chosen;
   }
 
-  /** Pages follow the source itself, so each choice is a change, even when nothing looks different. */
+  /** Emits `changed` for each new choice, even if the colors stay the same, because pages also use the source. */
   set source(source: ThemeSource) {
     if (source === this.chosen) return;
     this.chosen = source;
@@ -47,18 +52,18 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
 
   prefersDark = () => (this.chosen === 'system' ? this.systemIsDark : this.chosen === 'dark');
 
-  /** What the desktop looks like, or did when it was last asked. */
+  /** Updates whether the desktop is dark, from its current state or the one remembered from the last run. */
   learn(isDark: boolean): void {
     if (isDark === this.systemIsDark) return;
     this.systemIsDark = isDark;
     if (this.chosen === 'system') this.emit('changed');
   }
 
-  /** What it looks like now that it tells of changes. */
+  /** Sets whether the desktop is dark, and records that it reports changes from now on. */
   follow(isDark: boolean): void {
     this.isToldOfChanges = true;
     if (isDark !== this.systemIsDark) this.learn(isDark);
-    // It began as dark as the last run ended, which only now holds for the next one, too.
+    // The value was restored from the last run and is now confirmed. The event saves it again for the next run.
     else if (isDark) this.emit('changed');
   }
 
@@ -68,25 +73,30 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
     await bus.onSignal(
       { sender, path, interface: name, member: 'SettingChanged' },
       ([namespace, key, value]) => {
-        if (namespace !== SCHEME[0] || key !== SCHEME[1]) return;
+        if (namespace !== COLOR_SCHEME_SETTING[0] || key !== COLOR_SCHEME_SETTING[1]) return;
         this.hasSystemChanged = true;
-        this.learn(innermost(value) === DARK);
+        this.learn(unwrapVariant(value) === DARK);
       },
     );
-    const value = await bus.call({ ...PORTAL, member: 'Read', signature: 'ss', body: [...SCHEME] });
-    this.follow(innermost(value) === DARK);
+    const value = await bus.call({
+      ...PORTAL,
+      member: 'Read',
+      signature: 'ss',
+      body: [...COLOR_SCHEME_SETTING],
+    });
+    this.follow(unwrapVariant(value) === DARK);
   }
 
   private async askOnce(): Promise<void> {
-    const [program, ...parameters] = PROGRAMS[process.platform] ?? [];
+    const [program, ...parameters] = COLOR_SCHEME_COMMANDS[process.platform] ?? [];
     if (!program) return;
     const { stdout } = await runProgram(program, parameters, { timeoutMs: 5000 });
     this.learn(/dark/i.test(stdout.toString()));
   }
 }
 
-/** The bus wraps a value of any type in its type, some desktops twice. */
-function innermost(value: unknown): unknown {
+/** Unwraps a D-Bus variant, which contains its type and its value. Some desktops wrap the value twice. */
+function unwrapVariant(value: unknown): unknown {
   let inner = value;
   while (Array.isArray(inner)) inner = inner.at(-1);
   return inner;

@@ -21,14 +21,14 @@ function readOffer(value: unknown, feed: UpdateFeed): OfferedUpdate {
 }
 
 async function request(feed: UpdateFeed, url: string, signal: AbortSignal): Promise<Response> {
-  const isOwn = new URL(url).origin === new URL(feed.url).origin;
-  const response = await fetch(url, { signal, ...(isOwn && { headers: feed.headers }) });
+  const isSameOrigin = new URL(url).origin === new URL(feed.url).origin;
+  const response = await fetch(url, { signal, ...(isSameOrigin && { headers: feed.headers }) });
   if (!response.ok) throw new Error(`The update service answered with ${response.status}.`);
   return response;
 }
 
-/** Writes the archive down; fails when it is not what the feed has promised. */
-async function receive(
+/** Saves the downloaded archive. Rejects if its size or checksum differs from those in the update feed. */
+async function saveArchive(
   response: Response,
   { size, sha512 }: OfferedUpdate,
   path: string,
@@ -36,8 +36,8 @@ async function receive(
 ): Promise<void> {
   const file = await open(path, 'w', 0o600);
   const digest = createHash('sha512');
-  const begun = performance.now();
-  let told = 0;
+  const startedAt = performance.now();
+  let lastReportedAt = 0;
   let transferred = 0;
   try {
     for await (const chunk of response.body ?? []) {
@@ -45,9 +45,9 @@ async function receive(
       if (transferred > size) break;
       digest.update(chunk);
       await file.writeFile(chunk);
-      const elapsed = performance.now() - begun;
-      if (elapsed - told < PROGRESS_EVERY_MS) continue;
-      told = elapsed;
+      const elapsed = performance.now() - startedAt;
+      if (elapsed - lastReportedAt < PROGRESS_EVERY_MS) continue;
+      lastReportedAt = elapsed;
       const bytesPerSecond = Math.round((transferred * 1000) / elapsed);
       onProgress({ percent: (transferred * 100) / size, bytesPerSecond, transferred, total: size });
     }
@@ -74,13 +74,13 @@ export const updates: ShellUpdates = {
     await ensurePrivateDirectory(folder);
     const name = `${update.version.replace(/[^\w.+-]/g, '_')}.zip`;
     const path = join(folder, name);
-    const draft = `${path}.part`;
+    const partialPath = `${path}.part`;
     try {
       const response = await request(feed, update.url, signal);
-      await receive(response, update, draft, onProgress);
-      await rename(draft, path);
+      await saveArchive(response, update, partialPath, onProgress);
+      await rename(partialPath, path);
     } catch (error) {
-      await rm(draft, { force: true });
+      await rm(partialPath, { force: true });
       throw error;
     }
     for (const other of await readdir(folder)) {

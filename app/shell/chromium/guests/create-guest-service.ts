@@ -10,14 +10,16 @@ import { GuestDisplay } from './guest-display';
 import { GuestSession } from './guest-session';
 import { ChromiumOverlayView } from './overlay-view';
 
-/** The world of the shell's own script, where the application names none. */
+/**
+ * The number of the isolated world in which the shell's own script runs, unless the application specifies another one.
+ */
 const SHELL_WORLD = 0;
 
 interface HostState {
   scripts: Promise<string[]>;
   world: number;
   views: Map<number, ChromiumOverlayView>;
-  /** The road to the document that shows the views. */
+  /** The stream to the document that shows the views. */
   viewsStream: PageStream | null;
 }
 
@@ -59,14 +61,17 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
       world: state.world,
     });
 
-  /** An element of the page asks for its guest; everything later is between the two of them. */
-  const accept = (host: HostPage, state: HostState, stream: PageStream) => {
+  /**
+   * Handles the stream of a guest element. The first message says whether the element shows a new guest page or a view,
+   * and all later ones go to that guest page.
+   */
+  const connectElement = (host: HostPage, state: HostState, stream: PageStream) => {
     let display: GuestDisplay | null = null;
-    const tell = (frame: GuestFrame) => stream.send(JSON.stringify(frame));
+    const sendFrame = (frame: GuestFrame) => stream.send(JSON.stringify(frame));
 
     const attach = async ({ source, partition, allowsPopups }: GuestRequest) => {
       if (host.refusesGuest({ source, partition, allowsPopups })) {
-        tell({ kind: 'refused' });
+        sendFrame({ kind: 'refused' });
         return;
       }
       const guest = createGuest(host.contents, fromPartition(partition), state);
@@ -96,7 +101,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
       try {
         await receive(JSON.parse(String(data)) as ElementFrame);
       } catch (error) {
-        // An element that was taken out at once has no guest to miss.
+        // Errors don't matter if the element has been removed in the meantime.
         if (!isOpen) return;
         channels.complain(`A guest element failed: ${error}`);
         stream.close();
@@ -113,7 +118,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
         viewsStream: null,
       };
       hosts.set(host.contents, state);
-      host.serveStream('guest', (stream) => accept(host, state, stream));
+      host.serveStream('guest', (stream) => connectElement(host, state, stream));
       host.serveStream('views', (stream) => {
         state.viewsStream = stream;
         stream.onClose(() => {

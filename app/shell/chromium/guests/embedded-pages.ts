@@ -1,11 +1,17 @@
 import { ProtocolSession } from '../../../../base/node/browser-session';
 
-/** Frames of other sites run in processes of their own: each is a session beside that of the page. */
+/**
+ * The embedded frames of a page that run in processes of their own, because they show other sites. Each frame has a
+ * debugging session of its own.
+ */
 export class EmbeddedPages {
-  /** In whose documents they stand, by their frames. */
+  /** The session of the document that contains a frame, by the frame's id. */
   private readonly parents = new Map<string, ProtocolSession>();
 
-  /** `prepare` is done before the frame's document begins. */
+  /**
+   * `prepare` is called for each new frame. The frame's document starts to load only after the returned promise has
+   * settled.
+   */
   constructor(
     private readonly page: ProtocolSession,
     private readonly prepare: (session: ProtocolSession) => Promise<unknown>,
@@ -15,7 +21,7 @@ export class EmbeddedPages {
     parent.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const session = new ProtocolSession(parent.connection, sessionId, targetInfo.targetId);
       if (targetInfo.type !== 'iframe') {
-        letBegin(session);
+        resume(session);
         return;
       }
       this.parents.set(session.targetId, parent);
@@ -26,12 +32,12 @@ export class EmbeddedPages {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      // The page's workers wait as well, whether they are asked for here or not.
+      // Workers are included because the browser pauses them in any case, and `resume` has to be called for them, too.
       filter: [{ type: 'iframe' }, { type: 'worker' }, { type: 'worklet' }],
     });
   };
 
-  /** Where the frame's document begins, in the coordinates of the page. */
+  /** Returns the position of a frame's document in the coordinates of the page. */
   async placeOf(session: ProtocolSession, frameId: string): Promise<{ x: number; y: number }> {
     if (frameId === this.page.targetId) return { x: 0, y: 0 };
     const owner = frameId === session.targetId ? (this.parents.get(frameId) ?? session) : session;
@@ -43,12 +49,12 @@ export class EmbeddedPages {
   }
 
   private async welcome(session: ProtocolSession): Promise<void> {
-    // Whatever fails: the frame must not wait for ever.
+    // The frame must be resumed even if one of these has failed.
     await Promise.allSettled([this.follow(session), this.prepare(session)]);
-    letBegin(session);
+    resume(session);
   }
 }
 
-function letBegin(session: ProtocolSession): void {
+function resume(session: ProtocolSession): void {
   session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
 }

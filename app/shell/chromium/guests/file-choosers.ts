@@ -2,8 +2,8 @@ import type { ProtocolSession } from '../../../../base/node/browser-session';
 import type { FileDialogOptions } from '../../system';
 
 /**
- * Shows the system's dialog where a page or a frame in it wants files: the browser's own would open where
- * nobody sees it. `ask` answers null while nobody sees the page either.
+ * Shows the system's file dialog when a page or one of its frames asks for files, because the browser's own dialog
+ * would be invisible. `ask` returns null while the page itself is invisible.
  */
 export class FileChoosers {
   private isAsking = false;
@@ -12,7 +12,7 @@ export class FileChoosers {
 
   answer(page: ProtocolSession): void {
     page.on('Page.fileChooserOpened', async ({ mode, backendNodeId }) => {
-      // The user answers one question at a time.
+      // Only one file dialog can be open at a time.
       if (this.isAsking || backendNodeId === undefined) return;
       this.isAsking = true;
       try {

@@ -12,49 +12,55 @@ import { headerList } from '../window-requests';
 import type { GuestSession } from './guest-session';
 import { setSocketHeaders } from './socket-headers';
 
-/** What the browser asks a guest about its page. */
+/** The methods of a guest page that its browser calls. */
 export interface GuestPage {
   readonly session: GuestSession;
   ownsFrame(frameId: string): boolean;
-  /** Whether the page may open this document; the main process's own loads always may. */
+  /** Returns whether the page may navigate to this address. The main process itself may load any address. */
   admitsNavigation(url: string): boolean;
-  /** A window that the page wanted, and that never opens. */
+  /** Called when the page has tried to open a window, which is always refused. */
   refuseWindow(request: Pick<NewWindowRequest, 'url' | 'hasPostBody'>): void;
-  /** A file that the page wanted to save, and that nobody gets. */
+  /** Called when the page has tried to download a file, which is always refused. */
   refuseDownload(url: string): void;
-  /** Another program that an answer wanted to open an address. */
+  /** Called when a response has tried to open an address in another program, which is always refused. */
   refuseProgram(): void;
 }
 
-/** All that would leave goes to a port where nobody can listen. */
-const WITHOUT_NETWORK = [
+/** Switches that turn off the network, by sending all requests to a proxy on port 0, where no server can listen. */
+const OFFLINE_SWITCHES = [
   '--proxy-server=http://127.0.0.1:0',
   '--proxy-bypass-list=<-loopback>',
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
 ];
 
-/** Where nothing else draws, the processor shows pages some milliseconds sooner this way. */
-const GRAPHICS =
+/** Without a graphics card, pages appear some milliseconds sooner with this software renderer. */
+const GRAPHICS_SWITCHES =
   process.platform === 'linux' && !existsSync('/dev/dri') ? ['--use-angle=swiftshader'] : [];
 
-/** How long a refused window may live to tell where it was going: some learn it from a server first. */
+/** How long a refused window stays open, so that its address becomes known. Some pages get that from a server first. */
 const REFUSAL_MS = 10_000;
 
-/** Nobody sees what a refused window asks, and the page that opened it stands still meanwhile. */
-function dismissQuestions(target: ProtocolSession): void {
+/**
+ * Dismisses all dialogs of a refused window. No user can see them, and the page that opened the window is blocked until
+ * they are closed.
+ */
+function dismissDialogs(target: ProtocolSession): void {
   target.on('Page.javascriptDialogOpening', () => {
     target.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
   });
   target.send('Page.enable').catch(() => {});
 }
 
-/** One browser without a window of its own: the guests of a partition, or all that keep nothing. */
+/**
+ * A browser without visible windows. It runs the guest pages of one partition with storage, or those of all partitions
+ * without storage.
+ */
 export class GuestBrowser {
   private readonly pages = new Map<string, GuestPage>();
   private readonly sessions = new Map<GuestSession, string | undefined>();
-  /** Windows that pages opened, with the page that did. */
+  /** The refused windows that are still open, each with the page that has opened it (both by their target ids). */
   private readonly refused = new Map<string, string | undefined>();
-  /** Ends what each partition's rules are followed with. */
+  /** The functions that stop listening to changes of each session's rules. */
   private readonly followed = new Map<GuestSession, Unsubscribe>();
   private opening: Promise<unknown> = Promise.resolve();
   private userAgent = '';
@@ -65,7 +71,7 @@ export class GuestBrowser {
   ) {
     const { connection } = process;
     connection.on('Target.attachedToTarget', (event) => {
-      // Sessions that we ask for ourselves wait for nobody.
+      // Sessions that we have requested ourselves aren't paused, and need no decision.
       if (event.waitingForDebugger) void this.judgeTarget(event);
     });
     connection.on('Browser.downloadWillBegin', ({ frameId, url }) =>
@@ -76,7 +82,7 @@ export class GuestBrowser {
     });
     connection.on('Fetch.requestPaused', (event) => {
       this.route(event).catch((error) => {
-        // The page may have given the request up meanwhile.
+        // The page may have canceled the request in the meantime.
         if (error instanceof ProtocolError) return;
         console.error('[shell] A request of a guest failed:', error);
         this.refuse(event.requestId, 'Failed').catch(() => {});
@@ -96,15 +102,16 @@ export class GuestBrowser {
       arguments: [
         '--headless',
         '--no-startup-window',
-        // Among the system's caches it would outlast the profile.
+        // Keeps the cache in the profile, so that both are deleted together.
         `--disk-cache-dir=${profileFolder}`,
-        // It would drop the second of two loads of one address, which has taken the first one's place.
+        // With this feature, the browser would ignore the second of two loads of the same address, although the first
+        // one has been canceled for it.
         withoutFeatures('IgnoreDuplicateNavs'),
         '--enable-unsafe-extension-debugging',
-        // A page that comes back from there tells nothing of itself.
+        // Pages that are restored from this cache don't report their events.
         '--disable-back-forward-cache',
-        ...GRAPHICS,
-        ...(hasNetwork ? [] : WITHOUT_NETWORK),
+        ...GRAPHICS_SWITCHES,
+        ...(hasNetwork ? [] : OFFLINE_SWITCHES),
       ],
     });
     const browser = new GuestBrowser(process, profileFolder);
@@ -118,7 +125,7 @@ export class GuestBrowser {
         filter: [{ type: 'page' }],
       }),
     ]);
-    // Sites turn browsers away that say they have no window; this one's page is seen and used.
+    // Hides that the browser has no window, because some websites refuse such browsers.
     browser.userAgent = userAgent.replace('Headless', '');
     return browser;
   }
@@ -135,7 +142,7 @@ export class GuestBrowser {
     return this.inTurn(() => this.createTarget(page));
   }
 
-  /** Pages come and go one at a time, so that two of one partition find the same storage. */
+  /** Opens and closes pages one after the other, so that two pages of the same partition get the same storage. */
   private inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
     const changed = this.opening.then(change);
     this.opening = changed.catch(() => {});
@@ -149,7 +156,7 @@ export class GuestBrowser {
     if (session) this.inTurn(() => this.forget(session)).catch(() => {});
   }
 
-  /** With the last page of a partition that keeps nothing goes all that it has gathered. */
+  /** Deletes the data of a partition without storage after its last page has closed. */
   private async forget(session: GuestSession): Promise<void> {
     const browserContextId = this.sessions.get(session);
     const isUsed = [...this.pages.values()].some((page) => page.session === session);
@@ -167,9 +174,9 @@ export class GuestBrowser {
     const { targetId } = await connection.send('Target.createTarget', {
       url: 'about:blank',
       browserContextId: this.sessions.get(session),
-      // Tabs of one window would be drawn one at a time.
+      // The browser would draw only one of several tabs in the same window.
       newWindow: true,
-      // The browser draws into this window too, which nobody sees: a small one costs little.
+      // The browser also draws into this invisible window, which takes less time if it is small.
       width: 100,
       height: 100,
     });
@@ -208,7 +215,7 @@ export class GuestBrowser {
 
   private async prepareSockets(session: GuestSession): Promise<void> {
     const headers = await session.socketHeaders();
-    // Partitions that keep nothing share this browser, whose rules hold for all its pages.
+    // The headers apply to all pages of a browser. Partitions without storage share one, so they can't have their own.
     if (headers.length === 0 || !session.isPersistent) return;
     await setSocketHeaders(this.connection, join(this.profileFolder, 'socket-headers'), headers);
   }
@@ -223,7 +230,10 @@ export class GuestBrowser {
     });
   }
 
-  /** Whatever we did not open ourselves has to go. Nothing of it runs before: whoever opened it waits. */
+  /**
+   * Decides about a new target, which is paused until then. Windows that pages have opened are refused: they run only
+   * until their address is known, and are then closed.
+   */
   private async judgeTarget({
     sessionId,
     targetInfo: { targetId, openerId },
@@ -235,7 +245,7 @@ export class GuestBrowser {
     if (!isOurs) {
       this.refused.set(targetId, openerId);
       setTimeout(() => this.closeRefused(targetId), REFUSAL_MS).unref();
-      dismissQuestions(target);
+      dismissDialogs(target);
     }
     target.send('Runtime.runIfWaitingForDebugger').catch(() => {});
     if (isOurs) connection.send('Target.detachFromTarget', { sessionId }).catch(() => {});
@@ -254,9 +264,9 @@ export class GuestBrowser {
     frameId,
     responseHeaders = [],
   }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    const isPlace = ({ name }: Protocol.Fetch.HeaderEntry) => name.toLowerCase() === 'location';
-    const place = responseHeaders.find(isPlace)?.value ?? '';
-    if (URL.canParse(place) && opensProgram(place)) {
+    const isLocation = ({ name }: Protocol.Fetch.HeaderEntry) => name.toLowerCase() === 'location';
+    const location = responseHeaders.find(isLocation)?.value ?? '';
+    if (URL.canParse(location) && opensProgram(location)) {
       this.pageOf(frameId)?.refuseProgram();
       return this.refuse(requestId, 'Aborted');
     }
@@ -283,7 +293,7 @@ export class GuestBrowser {
       if (!page.admitsNavigation(url)) return this.refuse(requestId, 'Aborted');
       await this.permit(page.session, new URL(url).origin);
     }
-    // Workers belong to no frame: they pass only what every session here lets through.
+    // Requests of workers belong to no frame, so the rules of all sessions in this browser apply to them.
     const owner = this.pageOf(frameId);
     const sessions = owner ? [owner.session] : [...this.sessions.keys()];
     if (!sessions.every((session) => session.admitsRequest(url))) {

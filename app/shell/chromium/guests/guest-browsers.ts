@@ -10,7 +10,7 @@ export interface GuestBrowsersOptions {
 
 export interface BrowserLease {
   browser: GuestBrowser;
-  /** The guest is gone; twice does nothing. */
+  /** Must be called when the guest page is gone. Further calls do nothing. */
   release(): void;
 }
 
@@ -20,29 +20,32 @@ interface Entry {
   idle?: NodeJS.Timeout;
 }
 
-/** A browser that nobody uses stays this long: the next guest is often only a click away. */
+/** How long an unused browser keeps running. The user often opens the next guest page soon. */
 const IDLE_MS = 60_000;
 
-/** A folder of its own for each partition, whatever its name holds. */
+/** Returns a valid folder name that is different for each partition. */
 const folderName = (partition: string) => encodeURIComponent(partition).replaceAll('.', '%2E');
 
-/** One browser for each partition that keeps its storage, one for all others, with network or not. */
-function browserOf({ partition, isPersistent, hasNetwork }: GuestSession): string {
+/**
+ * Returns the key of the browser that runs a session. Each partition with storage has its own browser, and all others
+ * share one. Sessions without network access use separate browsers.
+ */
+function getBrowserKey({ partition, isPersistent, hasNetwork }: GuestSession): string {
   const name = isPersistent ? folderName(partition) : 'without-storage';
   return hasNetwork ? name : `${name}-offline`;
 }
 
-/** Which browser runs which partition. */
+/** Starts browsers for guest pages, and ends those that are no longer used. */
 export class GuestBrowsers {
   private readonly entries = new Map<string, Entry>();
-  /** Browsers that are still writing their cookies; their folders are not free yet. */
+  /** Browsers that are still saving their cookies, by their keys. Their profile folders can't be used again yet. */
   private readonly closing = new Map<string, Promise<void>>();
 
   constructor(private readonly options: GuestBrowsersOptions) {}
 
-  /** The session's browser, which runs at least until it is released. */
+  /** Returns the session's browser, which keeps running at least until it is released. */
   async acquire(session: GuestSession): Promise<BrowserLease> {
-    const key = browserOf(session);
+    const key = getBrowserKey(session);
     const entry = this.entries.get(key) ?? this.begin(key, session.hasNetwork);
     entry.guests++;
     clearTimeout(entry.idle);
@@ -61,14 +64,14 @@ export class GuestBrowsers {
     }
   }
 
-  /** Ends the partition's browser, whoever uses it, and deletes what its pages have stored. */
+  /** Ends a partition's browser, even if it is in use, and deletes the data that its pages have stored. */
   async erase(session: GuestSession): Promise<void> {
-    // The others share one, and what they have goes with their last guest.
+    // Partitions without storage share a browser, and their data is deleted together with their last guest page.
     if (!session.isPersistent) return;
-    const key = browserOf(session);
+    const key = getBrowserKey(session);
     const entry = this.entries.get(key);
     await (entry ? this.end(key, entry) : this.closing.get(key));
-    // Its helpers end after it, and would make the folder anew.
+    // The browser's child processes end after it, and would create the folder again.
     await entry?.browser.then((browser) => browser.kill()).catch(() => {});
     await removeTree(this.profileFolder(key), 5);
   }

@@ -6,12 +6,14 @@ import type { Unsubscribe } from '../../events';
 interface Attachment {
   page: ProtocolSession;
   sessionId: string;
-  /** Of the session itself and of its children, by their ids. */
+  /** The event subscriptions of the session and its child sessions, by session id. */
   subscriptions: Map<string, Unsubscribe>;
   end: Unsubscribe;
 }
 
-/** A debugging session beside our own: what one enables or disables, the other does not notice. */
+/**
+ * A debugging session in addition to the shell's own one. What is enabled or disabled in one doesn't affect the other.
+ */
 export class ChromiumDebugger extends Emitter<DebuggerEvents> implements GuestDebugger {
   private attachment: Attachment | null = null;
 

@@ -6,7 +6,7 @@ import { GuestDisplay } from './guest-display';
 it.each([
   ['while the guest is still opening', true],
   ['later', false],
-])('leaves nothing behind in a guest whose element goes %s', async (_when, isEarly) => {
+])('a guest element removed %s leaves no listeners or screencast', async (_when, isEarly) => {
   const commands: string[] = [];
   const subscriptions = new Set<symbol>();
   const on = (name: string) => {

@@ -3,7 +3,7 @@ import type { PageStream } from '../guest-service';
 import type { ChromiumGuest } from './guest';
 import { GuestPicture } from './guest-picture';
 
-/** Shows one guest in an element of the window's page, and brings back what the user does there. */
+/** Shows a guest page in an element of the window's page, and passes the user's input on to the guest page. */
 export class GuestDisplay {
   private picture: GuestPicture | null = null;
   private isClosed = false;
@@ -21,7 +21,7 @@ export class GuestDisplay {
   async begin(): Promise<void> {
     const { guest, stream } = this;
     const page = await guest.attached();
-    // The guest may outlive the element, and nothing would tell of the end again.
+    // The element may be gone while its guest page still exists. `onClose` won't be called again to clean up.
     if (this.isClosed) return;
     this.tell({ kind: 'attached', contentsId: guest.id });
     this.follow();

@@ -1,19 +1,21 @@
 import type { ProtocolSession } from '../../../../base/node/browser-session';
 import type { Unsubscribe } from '../../events';
 
-/** Pictures on their way to the screen; more would only grow old there. */
+/**
+ * The maximum number of pictures that the window has received, but not drawn yet. More would be outdated once drawn.
+ */
 const MOST_UNDRAWN = 3;
-/** A page that has not changed for this long is shown without the losses of a quick picture. */
+/** How long a page must stay unchanged before it is shown without compression losses again. */
 const REST_MS = 300;
-/** Exact pictures longer than this take so long that motion would falter. */
+/** Lossless pictures with more Base64 characters than this are too slow for a smooth animation. */
 const SLOW_LENGTH = 600_000;
-/** So many of them, each this soon after the last, are motion. */
+/** This many large pictures, each at most `MOTION_MS` after the previous one, count as an animation. */
 const SLOW_FRAMES = 3;
 const MOTION_MS = 300;
 
 type Format = 'jpeg' | 'png';
 
-/** The moving picture of one page: exact, unless that would be too slow for what moves in it. */
+/** The live picture of a page. It is lossless, except during animations for which that would be too slow. */
 export class GuestPicture {
   private format: Format | null = null;
   private newest: string | null = null;
@@ -44,7 +46,7 @@ export class GuestPicture {
     this.page.send('Page.stopScreencast').catch(() => {});
   }
 
-  /** The window has put one picture on the screen. */
+  /** Sends the next picture. Must be called when the window has drawn one. */
   drawn(): void {
     this.undrawn = Math.max(0, this.undrawn - 1);
     this.send();

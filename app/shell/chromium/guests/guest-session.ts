@@ -3,7 +3,7 @@ import type { SocketHeaders } from './socket-headers';
 
 const PERSISTENT_PREFIX = 'persist:';
 
-/** The rules of one partition of guests; a guest may do nothing that no rule admits. */
+/** The rules for the guest pages of one partition. Downloads and permissions are refused unless a rule allows them. */
 export class GuestSession extends WindowSession {
   override readonly isPersistent: boolean;
   override permits: (permission: string, origin: string) => boolean = () => false;
@@ -23,7 +23,7 @@ export class GuestSession extends WindowSession {
     this.hasNetwork = false;
   }
 
-  /** The address as main-process code knows it: "name://host/path" of a scheme of ours. */
+  /** Returns a browser address as the main process knows it, such as "name://host/path" for a custom scheme. */
   ownAddress(url: string): string {
     for (const scheme of this.declaredSchemes) {
       const origin = virtualOrigin(scheme);
@@ -32,7 +32,7 @@ export class GuestSession extends WindowSession {
     return url;
   }
 
-  /** The address under which the browser can open it. */
+  /** Returns the address under which the browser can open a page, also for custom schemes. */
   browserAddress(url: string): string {
     const scheme = url.slice(0, url.indexOf('://'));
     return this.declaredSchemes.has(scheme)
@@ -40,7 +40,10 @@ export class GuestSession extends WindowSession {
       : url;
   }
 
-  /** Web sockets cannot wait for a hook, so each is asked ahead, for the address that it named. */
+  /**
+   * Returns the headers for WebSocket requests. These can't be paused to call a hook, so each hook is called in
+   * advance, with its address pattern in place of a URL.
+   */
   socketHeaders(): Promise<SocketHeaders[]> {
     const asked = [...this.hooks].flatMap(({ addresses, hook }) =>
       addresses

@@ -14,7 +14,7 @@ import { EmbeddedPages } from './embedded-pages';
 import { PAGE_CLIPBOARD } from './page-clipboard';
 import { PAGE_WISHES } from './page-wishes';
 
-/** The way out of the guest script's world; the first script takes it away. */
+/** The name of the global function through which the scripts call the main process. They remove it when they start. */
 const BINDING = '__shellBinding';
 
 export const worldName = (world: number) => `world-${world}`;
@@ -22,30 +22,36 @@ export const worldName = (world: number) => `world-${world}`;
 export interface GuestWorldOptions {
   guest: GuestContents;
   channels: ChannelTable;
-  /** The scripts' world, and their texts in the order in which they run. */
+  /** The number of the isolated world in which the scripts run, and their source texts in this order. */
   world: number;
   scripts: string[];
-  /** A frame in a process of its own has begun. */
+  /** Called for each new frame that runs in a process of its own. */
   onEmbedded: (session: ProtocolSession) => void;
   onNotice: (notice: GuestNotice) => void;
 }
 
-/** The scripts' world in a frame of the page. */
+/** The isolated world of the scripts in an embedded frame. */
 interface EmbeddedWorld {
   session: ProtocolSession;
   context: number;
   frameId: string;
 }
 
-/** The scripts that surround a guest's page, and the messages to and from them. */
+/** Runs the shell's scripts in a guest page, isolated from the page's own scripts, and exchanges messages with them. */
 export class GuestWorld {
-  /** Marks our own questions; the page doesn't know it and cannot ask in our name. */
+  /**
+   * Marks the prompts through which the shell's scripts send requests. The page doesn't know this secret, so it can't
+   * send such requests itself.
+   */
   private readonly secret = `${randomUUID()} `;
   private context: number | null = null;
   private readonly embeddedPages: EmbeddedPages;
-  /** The frame whose box the user chooses for; null for one of the page itself. */
+  /**
+   * The frame that contains the input element for which the user is choosing a value. Null if the page itself contains
+   * it.
+   */
   private chooser: EmbeddedWorld | null = null;
-  /** Whose documents hold the screen or the pointer; null is the page itself. */
+  /** The frames that are in full-screen mode or have locked the pointer. Null stands for the page itself. */
   private readonly holders = new Set<EmbeddedWorld | null>();
   private readonly turns = new InTurn();
 
@@ -67,7 +73,7 @@ export class GuestWorld {
 
   private follow(session: ProtocolSession): void {
     const { page, options } = this;
-    // Of this session alone: nobody tells of their end when it ends.
+    // The worlds of this session only. The browser doesn't report their end when the session itself ends.
     const embedded = new Map<number, EmbeddedWorld>();
     session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
       const { frameId } = auxData as { frameId: string };
@@ -85,14 +91,14 @@ export class GuestWorld {
       for (const world of embedded.values()) this.holders.delete(world);
       embedded.clear();
       if (session !== page) return;
-      // Frames of other sites have gone with the page.
+      // Embedded frames in other processes have ended together with the page's document.
       this.holders.clear();
       this.context = null;
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== BINDING) return;
       const world = embedded.get(executionContextId);
-      // The frame may go before its place is known.
+      // This fails if the frame is removed before its position is known.
       if (world) this.turns.run('', () => this.receiveEmbedded(world, payload)).catch(() => {});
       else if (session === page && executionContextId === this.context) this.receive(payload);
     });
@@ -119,13 +125,13 @@ export class GuestWorld {
     ]);
   }
 
-  /** Settles when the order is carried out, or cannot be. */
+  /** Sends a command to the scripts. Settles when it has been carried out, or has failed. */
   async order(order: GuestOrder): Promise<void> {
     const isChoice = order.kind === 'choose' || order.kind === 'enter';
     await this.give(order, isChoice ? this.chooser : null);
   }
 
-  /** Has all documents leave the screen and the pointer to their user. False where none holds them. */
+  /** Ends full-screen mode and pointer lock in all frames. Returns false if there was nothing to end. */
   letGo(): boolean {
     const holders = [...this.holders];
     this.holders.clear();
@@ -145,7 +151,10 @@ export class GuestWorld {
       .catch(() => {});
   }
 
-  /** Answers the page's question if it is one of the guest script's; else it is the page's own. */
+  /**
+   * Answers a dialog if it is a request from the shell's scripts. Returns false if the page itself has opened the
+   * dialog.
+   */
   answers({ type, message }: Protocol.Page.JavascriptDialogOpeningEvent): boolean {
     if (type !== 'prompt' || !message.startsWith(this.secret)) return false;
     this.page
@@ -193,7 +202,7 @@ export class GuestWorld {
     }
   }
 
-  /** What the user does in a frame is told as if it were the page's, in the page's place. */
+  /** Handles a message from an embedded frame as if the page had sent it, with positions in the page's coordinates. */
   private async receiveEmbedded(world: EmbeddedWorld, text: string): Promise<void> {
     const notice = JSON.parse(text) as GuestNotice;
     if (notice.kind === 'holding') this.followHolder(world, notice.isHolding);
@@ -212,7 +221,7 @@ export class GuestWorld {
     else this.holders.delete(world);
   }
 
-  /** One function around all scripts; in embedded frames only the shell's own runs. */
+  /** Wraps all scripts into one function. In embedded frames, only the first script runs, which is the shell's own. */
   private wrapScripts(): string {
     const parts = this.options.scripts.map(
       (script, place) =>

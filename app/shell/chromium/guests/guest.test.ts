@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest';
 import { createMemoryShell } from '../../memory';
 import { ChromiumGuest, type GuestOptions } from './guest';
 
-it('leaves nothing behind when it is closed while its page opens', async () => {
+it('a guest page that is closed while it opens leaves no browser page and no listeners behind', async () => {
   const { theme } = createMemoryShell();
   const listeners = new Set<symbol>();
   const on = () => {
@@ -26,7 +26,7 @@ it('leaves nothing behind when it is closed while its page opens', async () => {
   expect(theme.hasListeners('changed')).toBe(false);
 });
 
-it('has the next page wait for the end of one that answers too late', async () => {
+it('the next page loads only after the process of an unresponsive page has ended', async () => {
   const { theme } = createMemoryShell();
   const events = new EventEmitter();
   const asked: string[] = [];

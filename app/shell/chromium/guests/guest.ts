@@ -49,12 +49,15 @@ export interface GuestOptions {
   host: PageContents;
   session: GuestSession;
   browsers: GuestBrowsers;
-  /** The scripts around each document, and the isolated world in which they run. */
+  /** The scripts that run in each document, and the number of the isolated world in which they run. */
   scripts: Promise<string[]>;
   world: number;
 }
 
-/** What a picture of the page doesn't show, for whoever shows the guest. */
+/**
+ * Events for the element that shows the guest page. They report what the page's picture doesn't contain, such as the
+ * mouse cursor.
+ */
 type SurroundingsEvents = {
   cursor: [cursor: string, title: string];
   copied: [CopiedContent];
@@ -88,24 +91,27 @@ const MOUSE_TYPES: Record<MouseInput['type'], PointerFrame['type']> = {
 const BUTTON_BITS = { left: 1, right: 2, middle: 4 };
 
 const BLANK = 'about:blank';
-/** A page that does not answer for so long will not make room by itself. */
-const ANSWER_MS = 3000;
-/** The window shows a page a moment after it has begun to come. */
+/** How long to wait for a response before a page counts as blocked. */
+const RESPONSE_TIMEOUT_MS = 3000;
+/** How long a dialog waits until its page is visible. The window shows a page shortly after it has started to load. */
 const SHOWN_WITHIN_MS = 3000;
-/** The browser has no words of the page's own for it. */
+/**
+ * The question before the user leaves a page with unsaved input. The browser doesn't provide a text from the page
+ * itself.
+ */
 const LEAVE_QUESTION = 'Leave this page? What you have entered may not be saved.';
 const HISTORY_ATTEMPTS = 25;
 const HISTORY_PAUSE_MS = 20;
 
-/** Not of a page that loops for ever. */
-function hasAnswer(page: ProtocolSession): Promise<boolean> {
+/** Returns whether a page responds in time. One with an endless loop doesn't. */
+function isResponding(page: ProtocolSession): Promise<boolean> {
   const answer = page.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-  return Promise.race([answer.then(() => true), pause(ANSWER_MS, false)]);
+  return Promise.race([answer.then(() => true), pause(RESPONSE_TIMEOUT_MS, false)]);
 }
 
 const canBeHeldBack = (name: keyof GuestEvents) => name === 'will-navigate' || name === 'key-input';
 
-/** A page in a browser of its own, whose picture the window shows. */
+/** A guest page. It runs in a separate browser, and the window shows a live picture of it. */
 export class ChromiumGuest
   extends ChromiumContents<GuestEvents>
   implements GuestContents, GuestPage
@@ -119,44 +125,46 @@ export class ChromiumGuest
   private lease: BrowserLease | null = null;
   private world: GuestWorld | null = null;
   private readonly silence = new PageSilence(
-    // Another page is about to take its place.
+    // A missing response is normal while a dialog is open or another page is about to replace this one.
     () => this.awaitsDocument || this.asksUser || this.probe !== null,
     () => this.emit('stuck-changed'),
   );
   private readonly input = new InputRoad(() => this.attached(), this.silence);
   private readonly frames = new Set<string>();
-  /** Documents that the main process itself is loading. */
+  /** The addresses that the main process itself is loading. */
   private readonly expected = new Set<string>();
-  /** The address that the main process asked for again, until its request comes. */
+  /** The address that the main process is reloading, until its request has been made. */
   private reloaded: string | null = null;
-  /** Where an error page stands in place of the document. */
+  /** The address that could not be loaded, while an error page is shown instead. */
   private unreachable: string | null = null;
   private history = { first: 0, index: 0, last: 0 };
   private historyRead: Promise<void> = Promise.resolve();
-  /** Events that wait until `history` is true again. */
+  /** Events that are delayed until `history` is up to date. */
   private heldEvents: (() => void)[] | null = null;
   private isSeen = false;
   private pane: Pane = { width: 1200, height: 800, scale: 1 };
   private emulation: DeviceEmulation | null = null;
   private newWindowHandler: (request: NewWindowRequest) => void = () => {};
   private leaveHandler: () => LeaveAnswer = () => 'leave';
-  /** The page asks whether it may be left, and nobody has answered yet. */
+  /** Whether the page has asked the user to confirm that it may be left, and there is no answer yet. */
   private isLeaveOpen = false;
   private stays = false;
   private isClosing = false;
-  /** The browser takes no further question of the page before the last one is gone. */
+  /**
+   * Settles when the browser has processed the answer to the last dialog. The page can't open another one before that.
+   */
   private answering: Promise<unknown> = Promise.resolve();
-  /** Popups that the page has asked for, until their first request tells the rest. */
+  /** The addresses of popups that the page has opened, until their first requests have been made. */
   private readonly popups = new Set<string>();
   private dialogs = { count: 0, areSilenced: false };
   private question: string | null = null;
-  /** Ends the wait of a page that asked before anybody could see it. */
+  /** Shows the dialog that a page has opened before it was visible. Null if no dialog is waiting. */
   private askEarly: (() => void) | null = null;
-  /** Settles once the page has room for another one. */
+  /** The running check that another page can replace this one, or null. */
   private probe: Promise<void> | null = null;
-  /** Another document was asked for, and has not begun to come. */
+  /** Whether the page has requested another document that hasn't arrived yet. */
   private awaitsDocument = false;
-  /** The process of a page that loops is on its way out. */
+  /** Whether the process of an unresponsive page is being ended. */
   private isEnding = false;
 
   constructor(private readonly options: GuestOptions) {
@@ -164,7 +172,7 @@ export class ChromiumGuest
     this.host = options.host;
     this.session = options.session;
     this.opened = this.open();
-    // Whoever needs the page hears of a failure.
+    // Callers of `attached` get this error.
     this.opened.catch(() => {});
   }
 
@@ -178,12 +186,12 @@ export class ChromiumGuest
   goBack = () => this.travel(-1);
   goForward = () => this.travel(1);
 
-  /** All of the page waits for an answer. */
+  /** Whether the page is blocked until the user has answered a dialog. */
   private get asksUser(): boolean {
     return this.question !== null || this.askEarly !== null;
   }
 
-  /** Somebody can see the page, and answer what it asks. */
+  /** Whether the user can see the page, and answer its dialogs. */
   get isShown(): boolean {
     return this.isSeen;
   }
@@ -197,7 +205,7 @@ export class ChromiumGuest
     this.target?.send('Page.stopLoading').catch(() => {});
   }
 
-  /** They would open in the guest's browser, where nobody sees them. */
+  /** Only logs a warning: the developer tools would open in the guest page's browser, where they are invisible. */
   override openDeveloperTools(): void {
     console.warn('[shell] A guest page has no developer tools.');
   }
@@ -230,13 +238,14 @@ export class ChromiumGuest
     });
     const close = () => {
       target.send('Page.close').catch(() => {});
-      return Promise.race([settled.then(() => true), pause(ANSWER_MS, false)]);
+      return Promise.race([settled.then(() => true), pause(RESPONSE_TIMEOUT_MS, false)]);
     };
-    const answer = hasAnswer(target);
+    const answer = isResponding(target);
     let isSettled = await close();
-    // The browser forgets it while the page's question before is still on its way out.
+    // The browser ignores the request to close while an earlier dialog of the page is still closing, so this tries
+    // again.
     if (!isSettled && !this.isLeaveOpen && (await answer)) isSettled = await close();
-    // Its user may take any time, a page that loops has none.
+    // If a dialog is open, waits for the user's answer without a time limit. An unresponsive page never opens one.
     if (!isSettled && this.isLeaveOpen) await settled;
     for (const end of subscriptions) end();
     this.isClosing = false;
@@ -266,7 +275,7 @@ export class ChromiumGuest
     });
   }
 
-  /** Of several loads at once, all wait for the same answer. */
+  /** Makes sure that another page can replace this one. Several loads at the same time share one check. */
   private endIfStuck(): Promise<void> {
     this.probe ??= this.endUnlessItAnswers().finally(() => {
       this.probe = null;
@@ -274,44 +283,52 @@ export class ChromiumGuest
     return this.probe;
   }
 
-  /** A page that loops for ever lets no other one take its place: its process ends for the next one. */
+  /** Ends the process of a page that doesn't respond. Another page could never replace one with an endless loop. */
   private async endUnlessItAnswers(): Promise<void> {
     const page = this.target;
     if (!page) return;
     await this.dismissQuestion();
-    // Until then the browser holds back all that is asked of the page, which says nothing of it.
+    // While the page is waiting for another document, the browser delays all commands, so a missing response means
+    // nothing.
     if (this.awaitsDocument) return;
-    if ((await hasAnswer(page)) || this.isDestroyed()) return;
+    if ((await isResponding(page)) || this.isDestroyed()) return;
     this.isEnding = true;
-    // It comes to its end also when it answers just now: the next page would go with it.
+    // The process ends even if the page responds now, so this waits for its end. Otherwise, the next page would end
+    // with it.
     await new Promise<void>((resolve) => {
       const end = () => {
         stop();
         resolve();
       };
       const stop = page.on('Inspector.targetCrashed', end);
-      // Refused where it has ended by itself, and when the guest goes.
+      // Fails if the process has already ended by itself, or if the guest page is closed.
       page.send('Page.crash').catch(end);
     });
     this.isEnding = false;
   }
 
-  /** Nobody answers it any more. */
+  /** Closes the page's open dialog, if there is one, because the user can no longer answer it. */
   private dismissQuestion(): Promise<unknown> {
     if (this.asksUser) this.answerDialog(false, '', !this.isLeaveOpen);
     return this.answering;
   }
 
-  /** An end that we wanted is none for the others: the next page comes at once. */
+  /**
+   * Handles the end of the page's process. Doesn't report it if it was intended, because the next page follows
+   * immediately.
+   */
   protected override lose(reason: string, exitCode: number): void {
     if (this.isEnding && reason === 'crashed') this.forgetFrames();
     else super.lose(reason, exitCode);
   }
 
-  /** What listeners read after a change of the address, such as the way back, is true by then. */
+  /**
+   * Emits an event. After a navigation, events are delayed until the history has been read, so that `canGoBack` and
+   * `canGoForward` are correct when listeners call them.
+   */
   override emit<Name extends keyof GuestEvents>(name: Name, ...args: GuestEvents[Name]): void {
     const tell = () => super.emit(name, ...args);
-    // A page that is gone answers no more.
+    // When the page is gone, its history can no longer be read.
     if (name === 'destroyed') this.releaseEvents();
     if (this.heldEvents && !canBeHeldBack(name)) {
       this.heldEvents.push(tell);
@@ -383,8 +400,9 @@ export class ChromiumGuest
   }
 
   /**
-   * The browser enlarges an emulated page for its picture. Where two overlap, the second one would
-   * leave it so: presses then miss what they are meant for.
+   * Takes a picture of the page, and then restores the size of an emulated page. The browser enlarges such a page for
+   * the picture, and leaves it like that if two pictures are taken at the same time. Clicks would then miss their
+   * targets.
    */
   override async capture(): Promise<ShellImage> {
     try {
@@ -399,18 +417,18 @@ export class ChromiumGuest
     await this.arrange();
   }
 
-  /** How much smaller than life an emulated page is drawn. */
+  /** The scale at which an emulated page is drawn. 1 is its actual size. */
   get drawingScale(): number {
     return this.emulation?.drawingScale ?? 1;
   }
 
-  /** The place in the window that the page fills. */
+  /** Adapts the page to the size and scale of the area in the window that shows it. */
   async layOut(pane: Pane): Promise<void> {
     this.pane = pane;
     await this.arrange();
   }
 
-  /** The user's own doing, which the main process sees first. */
+  /** Sends the user's pointer input to the page, after emitting an event for the main process. */
   receivePointer(pointer: PointerFrame): void {
     if (pointer.type !== 'mouseMoved') this.emit('input', { kind: INPUT_KINDS[pointer.type] });
     this.dispatchPointer(pointer).catch(() => {});
@@ -418,7 +436,8 @@ export class ChromiumGuest
 
   receiveDrag({ type, x, y, files }: DragFrame): void {
     const { scale } = this.pane;
-    // The page must see that files come, before anybody knows which: any one stands for them.
+    // Which files the user is dragging is unknown until they are dropped. Until then, any existing file represents
+    // them, so that the page knows that there are files.
     const data = {
       items: [],
       files: type === 'drop' ? files : [process.execPath],
@@ -443,7 +462,7 @@ export class ChromiumGuest
       isAutoRepeat: isRepeat,
     });
     if (isHeldBack) return;
-    // As in every browser, the page doesn't hear the key that ends this.
+    // Escape ends full-screen mode and pointer lock. As in every browser, the page doesn't receive that key press.
     if (isDown && key === 'Escape' && this.world?.letGo()) return;
     this.input
       .send('Input.dispatchKeyEvent', {
@@ -463,7 +482,7 @@ export class ChromiumGuest
   }
 
   async paste(content: CopiedContent): Promise<void> {
-    // Keys travel faster than scripts.
+    // Waits until the clipboard is filled, because the key press would arrive before the script.
     await this.world?.order({ kind: 'fill-clipboard', content });
     const key = { key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86 };
     const modifiers = process.platform === 'darwin' ? MODIFIERS.meta : MODIFIERS.control;
@@ -472,7 +491,7 @@ export class ChromiumGuest
     await this.input.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, modifiers });
   }
 
-  /** Text that an input method is still composing. */
+  /** Shows text that an input method is still composing. */
   compose(text: string): void {
     const { length } = text;
     this.input
@@ -484,7 +503,7 @@ export class ChromiumGuest
     void this.world?.order({ kind: 'choose', index });
   }
 
-  /** The user's choice for a box of a date, a time or a colour. */
+  /** Fills in the date, time or color that the user has chosen. */
   enter(value: string): void {
     void this.world?.order({ kind: 'enter', value });
   }
@@ -501,7 +520,8 @@ export class ChromiumGuest
 
   admitsNavigation(url: string): boolean {
     if (this.expected.has(url)) return true;
-    // For one request alone: it may bring no new document, and the page goes on.
+    // Allows a reload for one request only. If that brings no new document, the page continues, and its own navigations
+    // must be checked again.
     const isReload = url === this.reloaded;
     this.reloaded = null;
     if (isReload) return true;
@@ -543,7 +563,7 @@ export class ChromiumGuest
       this.lease?.release();
       throw new Error('The guest was removed before it opened.');
     };
-    // Nobody would end what follows for a guest that is gone.
+    // Stops here if the guest page is already gone, because nothing would clean up after the following steps.
     giveUpIfRemoved();
     this.watch(page);
     const fileChoosers = new FileChoosers((options) => {
@@ -575,7 +595,7 @@ export class ChromiumGuest
     return page;
   }
 
-  /** A browser without a window knows nothing of the system's theme. */
+  /** Tells the page whether the theme is dark. A browser without a window doesn't know the system's theme. */
   private applyTheme(page: ProtocolSession): void {
     const value = this.options.theme.prefersDark() ? 'dark' : 'light';
     page
@@ -599,7 +619,7 @@ export class ChromiumGuest
       this.awaitsDocument = false;
       this.silence.end();
       this.unreachable = frame.unreachableUrl ?? null;
-      // An error page is a step in the history too, though nobody hears of it as a navigation.
+      // An error page is also an entry in the history, although no "navigated" event is emitted for it.
       if (frame.unreachableUrl) this.historyRead = this.readHistory();
       this.dialogs = { count: 0, areSilenced: false };
       this.popups.clear();
@@ -607,7 +627,7 @@ export class ChromiumGuest
       this.surroundings.emit('value-box', null);
     });
     page.on('Page.javascriptDialogOpening', (dialog) => this.hearDialog(dialog));
-    // Also when the page has gone without an answer.
+    // This event also comes if the page has closed before the user could answer.
     page.on('Page.javascriptDialogClosed', () => this.surroundings.emit('dialog', null));
     page.on('Page.javascriptDialogClosed', () => {
       this.question = null;
@@ -616,19 +636,19 @@ export class ChromiumGuest
     });
   }
 
-  /** The frames of one process, and the windows that they want. */
+  /** Keeps track of the frames in one process, and of the windows that they try to open. */
   private followFrames(session: ProtocolSession): void {
     session.on('Page.frameAttached', ({ frameId }) => this.frames.add(frameId));
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason === 'remove') this.frames.delete(frameId);
     });
     session.on('Page.windowOpen', ({ url, windowFeatures }) => {
-      // An empty one that has gone nowhere says nothing of the next window.
+      // Forgets an earlier popup without an address, so that this window isn't mistaken for it.
       this.popups.delete(BLANK);
-      // A window without a browser's own bars is a popup.
+      // A window without a toolbar is a popup.
       if (windowFeatures.includes('toolbar')) return;
       this.popups.add(url || BLANK);
-      // It may never go anywhere.
+      // A popup without an address is reported now, because it may never make a request.
       if (!url || url === BLANK) {
         this.newWindowHandler({ url: BLANK, disposition: 'other', hasPostBody: false });
       }
@@ -647,7 +667,7 @@ export class ChromiumGuest
     const { surroundings } = this;
     if (notice.kind === 'title') this.describe(notice);
     if (notice.kind === 'favicons') this.emit('favicons-changed', notice.urls);
-    // The browser has given the page another size.
+    // The browser resizes the page when it enters or leaves full-screen mode.
     if (notice.kind === 'full-screen') this.arrange().catch(() => {});
     if (notice.kind === 'recording') this.emit('recording-refused');
     if (notice.kind === 'printing') this.emit('printing-refused');
@@ -704,7 +724,9 @@ export class ChromiumGuest
       message: this.question,
       defaultText: defaultPrompt,
       isRepeated: this.dialogs.count > 1 && !this.isLeaveOpen,
-      // A link has it already. Other pages go by themselves, whatever their user writes elsewhere.
+      // The dialog takes the keyboard focus only if the user has left the page from outside, for example by its address
+      // bar. After a click on a link, the page already has the focus. If a page navigates by itself, the dialog must
+      // not interrupt what the user is typing elsewhere.
       takesKeyboard: this.isLeaveOpen && (this.awaitsDocument || this.isClosing),
     });
   }
@@ -720,7 +742,7 @@ export class ChromiumGuest
     const { target, pane, emulation } = this;
     if (!target) return;
     const { width, height, drawingScale } = emulation ?? { ...pane, drawingScale: 1 };
-    // The page is drawn as large as its pixels on the screen: only so is its picture sharp.
+    // Draws the page in the screen's resolution, because its picture would be blurred otherwise.
     const scale = drawingScale * pane.scale;
     await Promise.all([
       target.send('Emulation.setVisibleSize', {
@@ -754,7 +776,10 @@ export class ChromiumGuest
     for (const event of events) event();
   }
 
-  /** The browser knows no answer for a moment while another process takes the page over. */
+  /**
+   * Reads the page's history from the browser. Tries several times, because this briefly fails while the page moves to
+   * another process.
+   */
   private async askHistory(): Promise<Protocol.Page.GetNavigationHistoryResponse | null> {
     for (let attempt = 0; this.target && attempt < HISTORY_ATTEMPTS; attempt++) {
       const answer = await this.target.send('Page.getNavigationHistory').catch(() => null);
@@ -768,7 +793,8 @@ export class ChromiumGuest
     const answer = await this.askHistory();
     if (!answer) return;
     const { currentIndex: index, entries } = answer;
-    // The blank page that a guest begins with is no place to go back to. On a busy machine it comes twice.
+    // The user can't go back to the blank page with which each guest page starts. On a busy machine, there are two of
+    // them.
     const first = entries.findIndex(({ url }) => url !== BLANK);
     this.history = { first: first < 0 ? index : first, index, last: entries.length - 1 };
   }

@@ -11,9 +11,9 @@ type InputMethod =
   | 'Input.insertText';
 
 /**
- * Brings input to a page in the order in which it was made. The browser keeps the order within each
- * kind, but lets a key overtake the press that moves the focus, or the text before it: another kind
- * waits until the last one has arrived.
+ * Sends input to a page in its original order. The browser keeps this order only within one kind of input. For example,
+ * a key press could arrive before the click that moves the focus. Each change to another kind therefore waits until all
+ * earlier input has arrived.
  */
 export class InputRoad {
   private kind: InputMethod | null = null;

@@ -11,6 +11,6 @@ it.each([
   ['7', '7', 'Digit7', 55],
   ['F12', 'F12', 'F12', 123],
   ['é', 'é', '', 0],
-])('knows %s', (name, key, code, keyCode) => {
+])('the key name "%s" stands for "%s" (code "%s", key code %i)', (name, key, code, keyCode) => {
   expect(namedKey(name)).toEqual({ key, code, keyCode });
 });

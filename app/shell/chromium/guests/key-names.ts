@@ -1,11 +1,11 @@
-/** Keys as callers name them, in the browser's terms. */
+/** The properties that describe a key in the browser's keyboard events. */
 export interface NamedKey {
   key: string;
   code: string;
   keyCode: number;
 }
 
-const NAMED: Record<string, NamedKey> = {
+const NAMED_KEYS: Record<string, NamedKey> = {
   Backspace: { key: 'Backspace', code: 'Backspace', keyCode: 8 },
   Tab: { key: 'Tab', code: 'Tab', keyCode: 9 },
   Enter: { key: 'Enter', code: 'Enter', keyCode: 13 },
@@ -26,7 +26,7 @@ const NAMED: Record<string, NamedKey> = {
 const ALIASES: Record<string, string> = { Esc: 'Escape', Return: 'Enter', ' ': 'Space' };
 
 export function namedKey(name: string): NamedKey {
-  const known = NAMED[ALIASES[name] ?? name.replace(/^Arrow/, '')];
+  const known = NAMED_KEYS[ALIASES[name] ?? name.replace(/^Arrow/, '')];
   if (known) return known;
   const upper = name.toUpperCase();
   if (/^[A-Z]$/.test(upper)) {

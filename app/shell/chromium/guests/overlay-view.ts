@@ -5,7 +5,7 @@ import type { ChromiumGuest } from './guest';
 
 let lastId = 0;
 
-/** A guest that the main process itself puts over the window's page. */
+/** A guest page that the main process shows on top of a window's page. */
 export class ChromiumOverlayView implements OverlayView {
   readonly id = ++lastId;
   private bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
@@ -46,7 +46,7 @@ export class ChromiumOverlayView implements OverlayView {
     return () => this.rules.delete(rule);
   }
 
-  /** Says where the view lies; also to a page that has just been loaded. */
+  /** Sends the view's position to the window's page. Must be called again when that page has been reloaded. */
   place(): void {
     const { id: view, bounds, isVisible } = this;
     this.tell({ kind: 'place', view, bounds, isVisible });

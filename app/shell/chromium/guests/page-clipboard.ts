@@ -1,7 +1,8 @@
 /**
- * For the page's own world. What "Copy" buttons write has to pass the event by which the user's clipboard
- * hears of it. The browser lets it only after a click or a key, and reading stays refused. Some pages ask first
- * whether they may.
+ * A script that runs together with the page's own ones, and replaces the functions that write to the clipboard. The new
+ * ones trigger a "copy" event, through which the copied text reaches the user's clipboard. The browser allows this only
+ * after a click or key press, and reading the clipboard stays forbidden. Some pages check their permission to write
+ * first, so the script reports it as granted.
  */
 export const PAGE_CLIPBOARD = `(() => {
   if (!navigator.clipboard) return;

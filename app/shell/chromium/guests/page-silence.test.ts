@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('notices a page that answers nothing, and its answer', async () => {
+it('a page is reported as stuck when it has not responded for too long, until it responds again', async () => {
   let isExcused = true;
   const told = vi.fn();
   const silence = new PageSilence(() => isExcused, told);
@@ -16,14 +16,14 @@ it('notices a page that answers nothing, and its answer', async () => {
   void silence.heed(never);
   await vi.advanceTimersByTimeAsync(PATIENCE_MS);
   expect(told).not.toHaveBeenCalled();
-  // It costs nothing while nobody asks for more.
+  // No timer runs until the next request.
   expect(vi.getTimerCount()).toBe(0);
 
   isExcused = false;
   let answer = () => {};
   const late = silence.heed(new Promise<void>((resolve) => (answer = resolve)));
   await vi.advanceTimersByTimeAsync(PATIENCE_MS - 1);
-  // An answer to something else: the page lives.
+  // A response to another request also shows that the page is working.
   await silence.heed(Promise.resolve());
   await vi.advanceTimersByTimeAsync(PATIENCE_MS - 1);
   expect(told).not.toHaveBeenCalled();

@@ -1,18 +1,21 @@
 export const PATIENCE_MS = 10_000;
 
-/** Notices when a page answers nothing any more, as one that loops. Does nothing while nobody asks it anything. */
+/**
+ * Detects that a page no longer responds, for example because a script runs in an endless loop. Does nothing while no
+ * response is expected.
+ */
 export class PageSilence {
   isStuck = false;
   private open = 0;
   private alarm: NodeJS.Timeout | undefined;
 
   constructor(
-    /** The page has a reason to say nothing, such as a question to its user. */
+    /** Returns whether there is a good reason for a missing response, such as an open dialog. */
     private readonly isExcused: () => boolean,
     private readonly onChange: (isStuck: boolean) => void,
   ) {}
 
-  /** For questions to which a page that works answers at once. */
+  /** Watches a request to which a working page responds immediately, and returns the response. */
   async heed<Answer>(answer: Promise<Answer>): Promise<Answer> {
     this.open++;
     this.alarm ??= this.setAlarm();
@@ -25,7 +28,7 @@ export class PageSilence {
     }
   }
 
-  /** It has answered, or another page has taken its place. */
+  /** Stops waiting, because the page has responded or another one has replaced it. */
   end(): void {
     clearTimeout(this.alarm);
     this.alarm = undefined;

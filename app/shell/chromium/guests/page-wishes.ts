@@ -1,6 +1,10 @@
 import { PRINTING_WANTED, RECORDING_WANTED } from '../../guest-frames';
 
-/** For the page's own world: the browser refuses all this without a word to anybody else. */
+/**
+ * A script that runs together with the page's own ones. It reports when the page tries to print, or to use the camera
+ * or the microphone, because the browser refuses that without telling the shell. It also removes the functions that
+ * open file pickers, which the browser refuses, too.
+ */
 export const PAGE_WISHES = `(() => {
   // These end in an error. Without them, pages go back to fields for files, and to downloads.
   for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker']) {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { ProtocolConnection } from '../../../../base/node/browser-protocol';
 
 export interface SocketHeaders {
-  /** Where the headers go, such as "wss://*.example.com/*". */
+  /** The address pattern of the requests that get these headers, such as "wss://*.example.com/*". */
   address: string;
   headers: Record<string, string>;
 }
@@ -40,8 +40,8 @@ export function socketRules(entries: SocketHeaders[]): unknown[] {
 }
 
 /**
- * The debugging pipe cannot change the requests of web sockets, but the browser does it by fixed
- * rules, which it takes from an extension.
+ * Sets the headers that a browser sends with its WebSocket requests. The debugging pipe can't change these requests, so
+ * this installs an extension with fixed rules in `folder`.
  */
 export async function setSocketHeaders(
   connection: ProtocolConnection,
