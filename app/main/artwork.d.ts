@@ -1,4 +1,4 @@
-/** The build puts small pictures into the script as data addresses. */
+/** The build embeds imported PNG images into the script as data URLs. */
 declare module '*.png' {
   const dataUrl: string;
   export default dataUrl;

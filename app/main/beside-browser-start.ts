@@ -1,3 +1,6 @@
-/** What is read while the browser starts: in one piece, since each file takes its time. */
+/**
+ * The modules that are loaded while the browser starts. The build bundles them into one file, because each file takes
+ * time to load.
+ */
 export { createChromiumShell } from '../shell/chromium/create-chromium-shell';
 export { runApplication } from './run-application';

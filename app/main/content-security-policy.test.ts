@@ -8,8 +8,8 @@ function sources(env: Record<string, string>, directive: string): string {
   return policy.split('; ').find((part) => part.startsWith(`${directive} `)) ?? '';
 }
 
-describe('the policy of the interface', () => {
-  it('admits the cloud service and its realtime addresses, each once', () => {
+describe('the Content Security Policy', () => {
+  it('allows the origins of the cloud service and its realtime connections, each once', () => {
     const env = {
       VOSTREL_WS_URL: 'wss://live.vostrel.example/a',
       VOSTREL_CENTRIFUGO_WS_URL: 'wss://live.vostrel.example/b',
@@ -27,7 +27,7 @@ describe('the policy of the interface', () => {
       'https://eu.posthog.com https://*.posthog.com',
     ],
     [{ VOSTREL_ANALYTICS_HOST: 'https://stats.example' }, 'https://stats.example'],
-  ])('admits analytics in production as set by %j, then the support widget', (host, expected) => {
+  ])('allows analytics only in production with the settings %j', (host, expected) => {
     const on = {
       VOSTREL_ANALYTICS_ENABLED: 'true',
       VOSTREL_SUPPORT_WIDGET_ENABLED: 'true',
@@ -41,7 +41,7 @@ describe('the policy of the interface', () => {
     );
   });
 
-  it('is absent while the interface is being developed', () => {
+  it('is null during development', () => {
     expect(contentSecurityPolicy(API, { VOSTREL_RUN_MODE: 'development' })).toBeNull();
   });
 });

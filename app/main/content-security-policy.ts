@@ -10,7 +10,7 @@ import { isAnalyticsOn, isSupportWidgetOn } from '../shared/outside-services';
 const ANALYTICS_DOMAIN = 'posthog.com';
 const ANALYTICS_WILDCARD = `https://*.${ANALYTICS_DOMAIN}`;
 
-/** Scheme, host and port; a value that is no address stays as it was written. */
+/** Returns the scheme, host and port of an address, or the value itself if it isn't a valid URL. */
 function originOf(value: string): string {
   if (!URL.canParse(value)) return value;
   const { protocol, host } = new URL(value);
@@ -24,7 +24,7 @@ function resolvePostHogSources(env: Environment): string[] {
   return [originOf(host), ...(host.includes(`.${ANALYTICS_DOMAIN}`) ? [ANALYTICS_WILDCARD] : [])];
 }
 
-/** What the interface's pages may load and reach; null while they are being developed. */
+/** Returns the Content Security Policy for the window's pages, or null during development. */
 export function contentSecurityPolicy(apiBaseUrl: string, env: Environment): string | null {
   if (isDevelopmentRun(env)) return null;
   const widget = isSupportWidgetOn(env) ? ['https:'] : [];

@@ -1,4 +1,4 @@
-/** The main process's script: it runs as soon as it is loaded. */
+/** The entry script of the main process. */
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { messageOf } from '../../base/common/message-of';
@@ -18,8 +18,8 @@ const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.jso
   version: string;
 };
 
-// One forgotten promise must not take the user's running work along. It is recorded elsewhere, hence the
-// console as it is now.
+// An unhandled rejection must not end the application, because other work may be running. The rejection is recorded
+// elsewhere, so this prints it with the console's original method.
 const { error: print } = console;
 process.on('unhandledRejection', (reason) => {
   print('[main] Unhandled promise rejection:', reason);
@@ -43,7 +43,8 @@ async function start(): Promise<void> {
 }
 
 start().catch((error: unknown) => {
-  // Plain errors speak to the user: a missing browser, a folder that cannot be written.
+  // Instances of `Error` itself have a message for the user, for example about a missing browser. All other errors are
+  // bugs, which are also logged.
   const isPlain = error instanceof Error && error.constructor === Error;
   if (!isPlain) console.error(error);
   shellStart.application.fail(messageOf(error));

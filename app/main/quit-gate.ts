@@ -2,17 +2,17 @@ import type { ShellApplication } from '../shell';
 
 export interface QuitGateOptions {
   application: Pick<ShellApplication, 'on' | 'quit'>;
-  /** Everything that must end in order before the process does. */
+  /** Closes everything that must end in order before the process does. */
   cleanUp: () => Promise<void>;
   log?: Pick<Console, 'error'>;
-  /** Takes the window away, so that nothing new is asked while services end. */
+  /** Closes the window, so that the user can't start anything new while the services end. */
   quiesce?: () => void | Promise<void>;
   confirm?: () => boolean | Promise<boolean>;
 }
 
 /**
- * Holds every request to quit until the user has agreed and one clean-up has run. Answers whether
- * the application is on its way out.
+ * Delays quitting until the user has confirmed it and the clean-up has run once. Returns a function that tells whether
+ * the application is about to quit.
  */
 export function setupAsyncQuitGate({
   application,
@@ -51,7 +51,7 @@ export function setupAsyncQuitGate({
   application.on('quit-requested', (request) => {
     if (state === 'complete') return;
     request.preventDefault();
-    // The window's end during the clean-up raises another request; one way out is enough.
+    // Closing the window during the clean-up requests to quit again. That request can be ignored.
     if (state === 'cleaning') return;
     state = 'cleaning';
     void attempt();

@@ -3,7 +3,7 @@ import { setupAsyncQuitGate } from './quit-gate';
 import { closeServices, QUIT_ORDER, SERVICES } from './services';
 import type { Service } from './services/service';
 
-/** The application's side of a quit: `quit()` raises the request again, and passes when not held. */
+/** Simulates the application. `quit()` calls all listeners, and succeeds unless one of them prevents it. */
 function createApplication() {
   const listeners: ((request: { preventDefault(): void }) => void)[] = [];
   const application = {
@@ -24,7 +24,7 @@ function createApplication() {
 const settled = () => new Promise((resolve) => setTimeout(resolve, 0));
 
 describe('the quit gate', () => {
-  it('asks once, cleans up once, then lets the application go', async () => {
+  it('asks for confirmation and cleans up once, then lets the application quit', async () => {
     const application = createApplication();
     const order: string[] = [];
     const isQuitting = setupAsyncQuitGate({
@@ -35,7 +35,7 @@ describe('the quit gate', () => {
       },
       quiesce: () => {
         order.push('quiesce');
-        // The last window's end asks to quit as well.
+        // Closing the last window also requests to quit.
         application.quit();
       },
       cleanUp: async () => {
@@ -50,7 +50,7 @@ describe('the quit gate', () => {
     expect(application.passed).toBe(1);
   });
 
-  it('stays open after "Cancel" or a broken question, and asks again', async () => {
+  it('keeps the application open after "Cancel" or a failure, and asks again later', async () => {
     const application = createApplication();
     const log = { error: vi.fn() };
     const cleanUp = vi.fn(async () => {});
@@ -75,41 +75,44 @@ describe('the quit gate', () => {
   });
 });
 
-describe('a service that cannot end', () => {
+describe('quitting the application', () => {
   it.each([
     ['fails', () => Promise.reject(new Error('disk full')), 'disk full'],
     ['hangs', () => new Promise<void>(() => {}), 'It did not end within 5 ms.'],
-  ])('that %s is named, the rest ends, and the application goes', async (_, close, reason) => {
-    const application = createApplication();
-    const log = { error: vi.fn() };
-    const ended = vi.fn();
-    const service = (close: (value: string) => void | Promise<void>) => ({
-      create: () => '',
-      close,
-    });
-    const services = { broken: service(close), last: service(ended) };
-    setupAsyncQuitGate({
-      application,
-      log,
-      cleanUp: () =>
-        closeServices(services, { broken: '', last: 'value' }, ['broken', 'last'], {
-          serviceMs: 5,
-          allMs: 1000,
-        }),
-    });
-    application.quit();
-    await vi.waitFor(() => expect(application.passed).toBe(1));
-    expect(ended).toHaveBeenCalledExactlyOnceWith('value');
-    const [text, error] = log.error.mock.calls[0] ?? [];
-    expect(text).toBe('[main] Cleanup failed while quitting');
-    expect(error).toMatchObject({
-      message: 'Closing "broken" failed.',
-      cause: { message: reason },
-    });
-  });
+  ])(
+    'logs the name of a service if closing it %s, and still closes the others',
+    async (_, close, reason) => {
+      const application = createApplication();
+      const log = { error: vi.fn() };
+      const ended = vi.fn();
+      const service = (close: (value: string) => void | Promise<void>) => ({
+        create: () => '',
+        close,
+      });
+      const services = { broken: service(close), last: service(ended) };
+      setupAsyncQuitGate({
+        application,
+        log,
+        cleanUp: () =>
+          closeServices(services, { broken: '', last: 'value' }, ['broken', 'last'], {
+            serviceMs: 5,
+            allMs: 1000,
+          }),
+      });
+      application.quit();
+      await vi.waitFor(() => expect(application.passed).toBe(1));
+      expect(ended).toHaveBeenCalledExactlyOnceWith('value');
+      const [text, error] = log.error.mock.calls[0] ?? [];
+      expect(text).toBe('[main] Cleanup failed while quitting');
+      expect(error).toMatchObject({
+        message: 'Closing "broken" failed.',
+        cause: { message: reason },
+      });
+    },
+  );
 });
 
-it('closes every service that can be closed', () => {
+it('QUIT_ORDER contains every service that can be closed', () => {
   const closable = Object.entries<Service<unknown, never>>(SERVICES)
     .filter(([, service]) => service.close)
     .map(([name]) => name);

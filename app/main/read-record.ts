@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { z } from 'zod';
 
-/** Null for a file that is missing, unreadable or not what it should be. */
+/** Reads a JSON file. Returns null if it is missing, unreadable or doesn't match the schema. */
 export async function readRecord<Schema extends z.ZodType>(
   path: string,
   schema: Schema,

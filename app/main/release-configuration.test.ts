@@ -16,18 +16,18 @@ it.each([
   [{ VOSTREL_RELEASE_CHANNEL: ' ', VOSTREL_APP_ENVIRONMENT: 'staging' }, 'staging'],
   [{ VOSTREL_APP_ENVIRONMENT: 'qa' }, 'production'],
   [{}, 'production'],
-])('reads the release channel of %j', (env, channel) => {
+])('resolveReleaseChannel(%j) returns %s', (env, channel) => {
   expect(resolveReleaseChannel(env)).toBe(channel);
 });
 
-describe('the configuration of a release', () => {
-  it('refuses a channel that it does not know', () => {
+describe('the release configuration', () => {
+  it('rejects an unknown release channel', () => {
     expect(() => resolveReleaseChannel({ VOSTREL_RELEASE_CHANNEL: ' Prod' })).toThrow(
       'Unsupported release channel "prod". Expected production, staging, or development.',
     );
   });
 
-  it('keeps the name of the production build, whatever is set', () => {
+  it('ignores a custom product name in production', () => {
     const env = { VOSTREL_PRODUCT_NAME: 'Other', VOSTREL_APP_ID: 'my.id' };
     expect(resolveReleaseConfiguration(env)).toMatchObject({
       productName: 'Vostrel',
@@ -42,11 +42,11 @@ describe('the configuration of a release', () => {
     ['updates', /must be an absolute HTTPS URL\.$/],
     ['http://updates.example', /must use HTTPS\.$/],
     ['https://me@updates.example', /must not include credentials, query, or fragment\.$/],
-  ])('refuses the update feed %s', (feed, message) => {
+  ])('rejects the update feed %s', (feed, message) => {
     expect(() => resolveReleaseConfiguration({ [FEED]: feed })).toThrow(message);
   });
 
-  it('takes an update feed without its trailing slashes', () => {
+  it('removes trailing slashes from the update feed', () => {
     const { productionUpdateFeedUrl } = resolveReleaseConfiguration({
       [FEED]: ' https://u.example/a/// ',
     });
@@ -54,21 +54,21 @@ describe('the configuration of a release', () => {
   });
 });
 
-it('is the development application whenever it is not packaged', () => {
+it('an unpackaged application has the name and link scheme of the development version', () => {
   const env = { VOSTREL_RELEASE_CHANNEL: 'staging', VOSTREL_PACKAGED: '0' };
   expect(resolveAppDisplayName(false, env)).toBe('Vostrel Dev');
   expect(resolveAppProtocolScheme(env)).toBe('vostrel-dev');
   expect(resolveAppProtocolScheme({ ...env, VOSTREL_PACKAGED: '1' })).toBe('vostrel-staging');
 });
 
-it('shortens the commit that the build was made from', () => {
+it('resolveBuildIdentity shortens the commit hash to seven characters', () => {
   expect(resolveBuildIdentity({ VOSTREL_SOURCE_SHA: ' 0123456789 ' }).shortSourceSha).toBe(
     '0123456',
   );
   expect(resolveBuildIdentity({}).shortSourceSha).toBeNull();
 });
 
-it('logs addresses without what must stay secret', () => {
+it('redactUrl removes credentials, query and fragment from an address', () => {
   expect(redactUrl('https://user:pass@api.example:8443/v1?token=x#y')).toBe(
     'https://api.example:8443/v1',
   );

@@ -43,7 +43,10 @@ export const RELEASE_CONFIGURATIONS: Record<ReleaseChannel, ReleaseConfiguration
   },
 };
 
-/** Written by the build; a value that an earlier build left in the environment must not survive. */
+/**
+ * Variables that the build writes to the settings file. Those that it doesn't write are removed from the environment,
+ * because they belong to an earlier build.
+ */
 export const PACKAGED_BUILD_METADATA_KEYS = [
   'VOSTREL_CANDIDATE_TAG',
   'VOSTREL_SOURCE_SHA',
@@ -118,25 +121,25 @@ export function resolveBuildIdentity(env: Environment = process.env): BuildIdent
   };
 }
 
-/** Also the last part of the default user-data folder. */
+/** Returns the application's name, which is also the name of the default user-data folder. */
 export function resolveAppDisplayName(isPackaged: boolean, env: Environment = process.env): string {
   return isPackaged
     ? resolveReleaseConfiguration(env).productName
     : RELEASE_CONFIGURATIONS.development.productName;
 }
 
-/** The scheme of the links that open this application. */
+/** Returns the scheme of the links that open this application. */
 export function resolveAppProtocolScheme(env: Environment = process.env): string {
   const isUnpackaged = env[SETTING.packaged] === '0';
   return PROTOCOL_SCHEMES[isUnpackaged ? 'development' : resolveReleaseChannel(env)];
 }
 
-/** As it was set, perhaps with a trailing slash. */
+/** Returns the cloud service's address as it was set, which may have a trailing slash. */
 export function resolveApiBaseUrl(env: Environment = process.env): string {
   return env[SETTING.apiUrl] || DEV_API_BASE_FALLBACK;
 }
 
-/** Fit for a log: without user name, password, query and fragment. */
+/** Removes the user name, password, query and fragment from an address, so that it can be logged. */
 export function redactUrl(value: string | null | undefined): string | null {
   if (!value) return null;
   if (!URL.canParse(value)) return value;

@@ -15,7 +15,7 @@ import { createMainWindow } from './window/main-window';
 import { showQuitConfirmation } from './window/quit-confirmation';
 import { registerWireframePreviewScheme } from './wireframes/wireframe-scheme';
 
-/** Builds the services beside the browser's start, and brings the interface into the window. */
+/** Creates the services while the browser starts, and loads the interface into the window. */
 export async function runApplication(
   shell: DesktopShell,
   {
@@ -29,7 +29,7 @@ export async function runApplication(
     resolvedEnvPath,
   }: ApplicationStart,
 ): Promise<void> {
-  // It has been asked to quit while this was read, and ends.
+  // The application was asked to quit while its modules were still loading.
   if (unquestioned().aborted) return;
   const { application, windows } = shell;
   const { isPackaged: isPackagedApp, userDataFolder: userDataPath } = application;
@@ -67,7 +67,8 @@ export async function runApplication(
       stay();
       return false;
     }
-    // The question was taken back, and something may have been written since it was asked.
+    // The question was withdrawn because the application must quit. The user may have written something since, so this
+    // checks again whether text would be lost.
     if (unquestioned().aborted) return isLoss || confirmQuit();
     if (restartRequested) application.relaunch();
     return true;
@@ -87,8 +88,8 @@ export async function runApplication(
   });
 
   application.on('window-all-closed', () => {
-    // Closing a window asks to quit first. One that went unasked could not be shown, and neither
-    // could a question.
+    // When the user closes a window, the application first asks whether to quit. If it hasn't asked, the window
+    // couldn't be shown, and neither could a question.
     if (!isQuitting()) application.exit(1);
   });
   application.on('second-launch', mainWindow.focus);

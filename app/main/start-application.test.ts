@@ -15,7 +15,7 @@ import { windowChannels } from '../shared/channels/window';
 import { createMemoryShell, type MemoryShell } from '../shell/memory';
 import { resolveAppProtocolScheme } from './release-configuration';
 import { runApplication } from './run-application';
-// Loaded before, so that no test need wait for all the services to be read.
+// Imported in advance, so that no test has to wait until all services are loaded.
 import './services';
 import { startApplication } from './start-application';
 import { AppUpdater, type AppUpdaterOptions } from './updates/app-updater';
@@ -68,7 +68,7 @@ async function start(
   return { shell, windows, settled, signals };
 }
 
-/** The user's answer in the window that asks before the application quits. */
+/** Answers the window that asks for confirmation before the application quits. Returns the window's title. */
 async function answerQuitQuestion(
   { shell, settled }: Awaited<ReturnType<typeof start>>,
   choice: string,
@@ -83,8 +83,8 @@ async function answerQuitQuestion(
   return title;
 }
 
-describe('a start', () => {
-  it('settles name and folder, then opens the window on the interface', async () => {
+describe('starting the application', () => {
+  it('sets its name and data folder, and opens the window with the interface', async () => {
     const { shell, windows } = await start({ VOSTREL_USER_DATA_PATH: '' });
     expect(shell.application.name).toBe('Vostrel Dev');
     expect(shell.application.userDataFolder).toBe(join(folder, 'Vostrel Dev'));
@@ -98,7 +98,7 @@ describe('a start', () => {
     });
   });
 
-  it('says which folder it can’t write to', async () => {
+  it('fails with the path of the data folder if that is not writable', async () => {
     const taken = join(folder, 'taken');
     writeFileSync(taken, '');
     await expect(start({ VOSTREL_USER_DATA_PATH: taken })).rejects.toThrow(
@@ -106,7 +106,7 @@ describe('a start', () => {
     );
   });
 
-  it('ends at once when another process works on the same folder', async () => {
+  it('exits immediately if another process uses the same data folder', async () => {
     const { shell, windows } = await start({}, ({ application }) => {
       application.isFirstInstance = false;
     });
@@ -114,21 +114,21 @@ describe('a start', () => {
     expect(windows).toHaveLength(0);
   });
 
-  it('ends at once when it is asked to before the services are read', async () => {
+  it('exits immediately if it is told to quit before the services are loaded', async () => {
     const quit = (signals: EventEmitter) => signals.emit('SIGTERM');
     const { shell, windows } = await start({}, () => {}, quit);
     expect(shell.application.exitCode).toBe(0);
     expect(windows).toHaveLength(0);
   });
 
-  it('asks for a whole one when it should only hand over, and nobody is there', async () => {
+  it('relaunches if it should only pass on a link, but is the only instance', async () => {
     const { shell, windows } = await start({ VOSTREL_HAND_OVER_ONLY: '1' });
     expect(shell.application.exitCode).toBe(0);
     expect(shell.application.relaunches).toBe(1);
     expect(windows).toHaveLength(0);
   });
 
-  it('is brought forward by a second launch', async () => {
+  it('a second time brings the existing window to the front', async () => {
     const { shell, windows } = await start();
     windows[0]?.minimize();
     shell.application.emit('second-launch', { arguments: [], workingFolder: '/' });
@@ -136,7 +136,7 @@ describe('a start', () => {
     expect(windows[0]?.isFocused()).toBe(true);
   });
 
-  it('keeps the links of other starts until there is a service for them', async () => {
+  it('keeps the links of other launches until the services can handle them', async () => {
     const { shell } = await start({}, ({ application }) => {
       application.acquireInstanceLock = async () => {
         for (const link of ['invite/token', 'chat/c?prompt=p']) {
@@ -154,8 +154,8 @@ describe('a start', () => {
   });
 });
 
-describe('the way out', () => {
-  it('asks first: "Cancel" keeps the window, "Quit" ends the application', async () => {
+describe('quitting the application', () => {
+  it('keeps the window after "Cancel", and exits after "Quit"', async () => {
     const run = await start();
     const { shell, windows } = run;
     windows[0]?.close();
@@ -170,14 +170,14 @@ describe('the way out', () => {
     expect(shell.application.relaunches).toBe(0);
   });
 
-  it('asks nothing when the start script wants the end', async () => {
+  it('needs no confirmation if the start script requests it', async () => {
     const { shell, signals } = await start();
     signals.emit('SIGTERM');
     await eventually(() => expect(shell.application.exitCode).toBe(0));
     expect(shell.windows.created).toHaveLength(1);
   });
 
-  it('asks the start script’s user too before words are lost, and each time', async () => {
+  it('always needs confirmation if unsent text would be lost', async () => {
     const run = await start();
     const { shell, signals } = run;
     const folder = join(shell.application.userDataFolder, 'kept-texts');
@@ -196,27 +196,30 @@ describe('the way out', () => {
     await eventually(() => expect(shell.application.exitCode).toBe(0));
   });
 
-  it.each(['the start script', 'an update'])('takes the question back for %s', async (whose) => {
-    const updater = vi.spyOn(AppUpdater.prototype, 'startupCheck');
-    const { shell, signals } = await start();
-    await shell.call(applicationChannels.restart);
-    await eventually(() => expect(shell.windows.created).toHaveLength(2));
-    // An update needs a packaged application, and ends it as the last of its steps.
-    const { options } = updater.mock.contexts[0] as unknown as { options: AppUpdaterOptions };
-    if (whose === 'an update') options.quit();
-    else signals.emit('SIGTERM');
-    await eventually(() => expect(shell.application.exitCode).toBe(0));
-    expect(shell.windows.created[1]?.isDestroyed()).toBe(true);
-    expect(shell.application.relaunches).toBe(0);
-  });
+  it.each(['the start script', 'an update'])(
+    'closes the confirmation if %s requests to quit',
+    async (whose) => {
+      const updater = vi.spyOn(AppUpdater.prototype, 'startupCheck');
+      const { shell, signals } = await start();
+      await shell.call(applicationChannels.restart);
+      await eventually(() => expect(shell.windows.created).toHaveLength(2));
+      // Calls the updater's `quit` directly, because a real update needs a packaged application.
+      const { options } = updater.mock.contexts[0] as unknown as { options: AppUpdaterOptions };
+      if (whose === 'an update') options.quit();
+      else signals.emit('SIGTERM');
+      await eventually(() => expect(shell.application.exitCode).toBe(0));
+      expect(shell.windows.created[1]?.isDestroyed()).toBe(true);
+      expect(shell.application.relaunches).toBe(0);
+    },
+  );
 
-  it('is a failure when the window could not be shown', async () => {
+  it('sets an error code if the window could not be shown', async () => {
     const { shell, windows } = await start();
     windows[0]?.destroy();
     expect(shell.application.exitCode).toBe(1);
   });
 
-  it('leads back in after a restart, unless that was declined', async () => {
+  it('relaunches the application only after a confirmed restart', async () => {
     const run = await start();
     const { shell } = run;
     await shell.call(applicationChannels.restart);
@@ -230,7 +233,7 @@ describe('the way out', () => {
   });
 });
 
-it('shows a way out once when the interface dies', async () => {
+it('the recovery page is shown once if the interface crashes', async () => {
   const { windows } = await start();
   const contents = windows[0]?.contents;
   contents?.crash('clean-exit');
@@ -242,7 +245,7 @@ it('shows a way out once when the interface dies', async () => {
   expect(load).not.toHaveBeenCalled();
 });
 
-it('opens links of the web and mail addresses outside, and nothing else', async () => {
+it('openExternal opens only web and mail links, and only outside the application', async () => {
   const { shell } = await start();
   const open = (url: string) => shell.call(applicationChannels.openExternal, url);
   await expect(open('https://example.com')).resolves.toEqual({ success: true });

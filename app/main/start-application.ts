@@ -12,19 +12,22 @@ import { keepWindowPlace, type WindowPlace } from './window/window-place';
 export interface ApplicationStart {
   scriptFolder: string;
   env: Environment;
-  /** For those who cannot answer a question: the start script, and programs that drive us. */
+  /** Quits without asking the user, for the start script and other programs that control the application. */
   quitWithoutQuestion: () => void;
-  /** Aborted once that was asked. */
+  /** Returns a signal that aborts when `quitWithoutQuestion` is called. */
   unquestioned: () => AbortSignal;
-  /** The user stays all the same: the next wish to quit is a new one. */
+  /** Called when the user has chosen not to quit. The next request to quit is independent of earlier ones. */
   stay: () => void;
   openingLinks: OpeningLinks;
   windowPlace: WindowPlace;
-  /** The settings file that was read. */
+  /** The path of the settings file that was read. */
   resolvedEnvPath: string | null;
 }
 
-/** Each service would fail in its own way, and the browser without a window. */
+/**
+ * Fails with a clear message if the folder isn't writable. Otherwise, each service would fail differently, and the
+ * browser couldn't show a window.
+ */
 async function requireWritable(folder: string): Promise<void> {
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
@@ -38,9 +41,9 @@ async function requireWritable(folder: string): Promise<void> {
 }
 
 /**
- * The application's one beginning: it settles name and folders, makes sure that it is alone on
- * them, and starts the program that shows the window. That needs longest of all, so whatever it can
- * do without is left to `runApplication`. Answers null when this process shall not stay.
+ * Begins the start of the application: sets its name and folders, makes sure that no other process uses them, and opens
+ * the window. Opening the window takes longest, so everything that it doesn't need is left to `runApplication`. Returns
+ * null if this process must exit.
  */
 export async function startApplication(
   shellStart: ShellStart,
@@ -75,12 +78,12 @@ export async function startApplication(
 
   await requireWritable(userDataPath);
 
-  // A start that this one keeps out hands its link over long before there is a service for it.
+  // Another launch may pass its link to this process long before there is a service that handles it.
   const openingLinks = collectOpeningLinks(application);
   const onlyHandsOver = env[SETTING.handOverOnly] === '1';
-  // Other starts must give their links to somebody who stays.
+  // This process exits soon, so other launches must not pass their links to it.
   if (onlyHandsOver) application.makeWay();
-  // Everything after this line may write into the folder, so only one process gets past it.
+  // Only one process gets past this line, because everything after it may write to the folder.
   const isAlone = await application.acquireInstanceLock();
   if (!isAlone || onlyHandsOver) {
     if (isAlone) application.relaunch();
@@ -88,9 +91,9 @@ export async function startApplication(
     return null;
   }
 
-  let headlessShutdown = new AbortController();
+  let unconfirmedQuit = new AbortController();
   const quitWithoutQuestion = () => {
-    headlessShutdown.abort();
+    unconfirmedQuit.abort();
     application.quit();
   };
   signals.on('SIGTERM', quitWithoutQuestion);
@@ -102,10 +105,10 @@ export async function startApplication(
     scriptFolder,
     env,
     quitWithoutQuestion,
-    unquestioned: () => headlessShutdown.signal,
+    unquestioned: () => unconfirmedQuit.signal,
     stay() {
-      if (headlessShutdown.signal.aborted) tellStarterOfStay();
-      headlessShutdown = new AbortController();
+      if (unconfirmedQuit.signal.aborted) tellStarterOfStay();
+      unconfirmedQuit = new AbortController();
     },
     openingLinks,
     windowPlace,

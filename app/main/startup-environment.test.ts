@@ -29,7 +29,7 @@ const load = (isPackaged: boolean, processEnv: Environment) =>
   });
 
 describe('an unpackaged application', () => {
-  it('adds to what its environment holds, from the file nearest to the run', () => {
+  it('reads only variables that are not set yet, from the first settings file that exists', () => {
     const output = write('output/.env', 'VOSTREL_API_URL=output\nVOSTREL_WS_URL=output');
     const working = write('work/.env', 'VOSTREL_API_URL=work');
     const release: Environment = { VOSTREL_API_URL: 'shell' };
@@ -43,14 +43,14 @@ describe('an unpackaged application', () => {
 });
 
 describe('a packaged application', () => {
-  it('lets its own file win and forgets what an earlier build was made from', () => {
+  it('prefers its settings file to the environment, and removes data of an earlier build', () => {
     const file = write('application/dist/release/.env', 'VOSTREL_API_URL=https://new.example');
     const env: Environment = { VOSTREL_API_URL: 'https://old.example', VOSTREL_SOURCE_SHA: 'old' };
     expect(load(true, env)).toBe(file);
     expect(env).toEqual({ VOSTREL_API_URL: 'https://new.example' });
   });
 
-  it('never reads the folder it was started in', () => {
+  it('never reads a settings file in the working folder', () => {
     write('work/.env', 'VOSTREL_SIDECAR_PATH=/evil');
     const env: Environment = {};
     expect(load(true, env)).toBeNull();

@@ -12,7 +12,7 @@ import {
 export interface StartupEnvOptions {
   applicationFolder: string;
   isPackaged: boolean;
-  /** The folder of the main-process script. */
+  /** The folder of the main process's script. */
   dirname: string;
   cwd?: string;
   resourcesPath: string;
@@ -22,7 +22,7 @@ export interface StartupEnvOptions {
 const ARCHIVE = 'app.asar';
 const UNPACKED_ARCHIVE = 'app.asar.unpacked';
 
-/** Where the settings file may lie, the first that exists wins. */
+/** Returns the possible paths of the settings file. The first one that exists is used. */
 export function resolveStartupEnvPaths({
   applicationFolder,
   isPackaged,
@@ -39,8 +39,8 @@ export function resolveStartupEnvPaths({
       ? [working, outputRoot, application]
       : [outputRoot, application, working];
   }
-  // Never the working folder: started inside a cloned repository, the application would let that
-  // repository choose the cloud service and the programs it runs.
+  // The working folder is left out on purpose: if the application was started in a cloned repository, that repository
+  // could choose the cloud service and the programs that the application runs.
   const places = [
     join(resourcesPath, ARCHIVE),
     applicationFolder,
@@ -63,7 +63,7 @@ function readEnvFile(path: string): Environment {
   }
 }
 
-/** Reads the one settings file of this build into the environment, and answers its path. */
+/** Reads this build's settings file into the environment, and returns its path. */
 export function loadStartupEnv(options: StartupEnvOptions): string | null {
   const { isPackaged, processEnv = process.env } = options;
   const path = resolveStartupEnvPaths(options).find((candidate) => existsSync(candidate));
@@ -71,7 +71,7 @@ export function loadStartupEnv(options: StartupEnvOptions): string | null {
 
   const settings = readEnvFile(path);
   for (const [name, value] of Object.entries(settings)) {
-    // After an update the new build inherits the environment of the old one: its file must win.
+    // After an update, the new build inherits the old one's environment, so its own file must take precedence.
     if (isPackaged || processEnv[name] === undefined) processEnv[name] = value;
   }
   if (isPackaged) {

@@ -37,7 +37,7 @@ export async function openExternalLink(
   }
 }
 
-/** The channels that belong to the application itself. */
+/** Registers the IPC channels for opening external links and restarting the application. */
 export function setupApplicationIpc(
   shell: Pick<DesktopShell, 'channels' | 'opener' | 'windows'>,
   getMainWindow: WindowGetter,

@@ -2,18 +2,18 @@ import type { Unsubscribe } from '../../shell';
 import { processFailure } from '../backend/missing-link';
 
 export interface CloudServiceFailure {
-  /** Why the local cloud service does not start again; null while nothing is known against it. */
+  /** Returns why the local cloud service can't be started again, or null if no failure is known. */
   current: () => string | null;
   stop: Unsubscribe;
 }
 
-/** The start script starts that service, and says when it fails. */
+/** Tracks failures of the local cloud service, which the start script reports in messages to this process. */
 export function followCloudServiceFailure(): CloudServiceFailure {
   let failure: string | null = null;
-  const hear = (message: { cloudServiceFailure?: string | null }) => {
+  const readMessage = (message: { cloudServiceFailure?: string | null }) => {
     if (message.cloudServiceFailure === undefined) return;
     failure = message.cloudServiceFailure && processFailure(message.cloudServiceFailure);
   };
-  process.on('message', hear);
-  return { current: () => failure, stop: () => void process.off('message', hear) };
+  process.on('message', readMessage);
+  return { current: () => failure, stop: () => void process.off('message', readMessage) };
 }

@@ -4,10 +4,10 @@ import { expect, it, vi } from 'vitest';
 import { freePort } from '../../../base/node/free-port';
 import { holdCloudServiceLease } from './cloud-service-lease';
 
-it('holds the lease again when the service has lost it, refused it or was away', async () => {
+it('the cloud service lease is requested again after it was rejected or lost', async () => {
   const server = createServer();
   const nextRequest = async () => (await once(server, 'request'))[1] as ServerResponse;
-  // Nobody else gets it while the service is away.
+  // Uses a port that operating systems don't assign, because the service must get the same one again later.
   const port = await freePort();
   server.listen(port, '127.0.0.1');
   await once(server, 'listening');

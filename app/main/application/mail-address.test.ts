@@ -14,6 +14,6 @@ it.each([
   ['mailto:a@x.org%3Fattach=/etc/passwd', 'mailto:a@x.org%3Fattach%3D%2Fetc%2Fpasswd'],
   ['mailto:?subject=Look', 'mailto:?subject=Look'],
   ['mailto:a@x.org?subject=100%%20of%E4', 'mailto:a@x.org?subject=100%25%20of%25E4'],
-])('hands over of %s only %s', (link, expected) => {
+])('the link %s is passed to the mail program as %s', (link, expected) => {
   expect(mailAddress(new URL(link))).toBe(expected);
 });

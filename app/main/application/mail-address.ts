@@ -1,6 +1,6 @@
-const TAKEN_ALONG = ['subject', 'body'];
+const ALLOWED_FIELDS = ['subject', 'body'];
 
-/** A percent sign that begins no character stands for itself. */
+/** Decodes percent-encoded characters. Leaves sequences that aren't valid UTF-8 as they are. */
 const decode = (text: string) =>
   text.replace(/(?:%[\da-f]{2})+/gi, (written) => {
     try {
@@ -13,18 +13,18 @@ const decode = (text: string) =>
 const encode = (text: string) => encodeURIComponent(text).replaceAll('%40', '@');
 
 /**
- * A link to write a mail, with whom it goes to, its subject and its text. Anything else in it could
- * make a mail program attach the user's files.
+ * Returns a `mailto:` link with only the recipients, subject and body of the given one. Other fields could make a mail
+ * program attach the user's files.
  */
 export function mailAddress({ pathname, search }: URL): string {
   const addresses = decode(pathname).split(',').map(encode).join(',');
-  // Not as a form's fields: a plus stands for itself.
+  // Doesn't use `URLSearchParams`, which would turn plus signs into spaces.
   const fields = search
     .slice(1)
     .split('&')
     .flatMap((field) => {
       const [name = '', value = ''] = field.split(/=(.*)/s).map(decode);
-      const known = TAKEN_ALONG.find((taken) => taken === name.toLowerCase());
+      const known = ALLOWED_FIELDS.find((allowed) => allowed === name.toLowerCase());
       return known ? `${known}=${encode(value)}` : [];
     });
   return `mailto:${addresses}${fields.length > 0 ? `?${fields.join('&')}` : ''}`;

@@ -28,7 +28,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-it('brings a new token, and the tools only to another account', async () => {
+it('sends each new token to the runtime, but the tool list only for a new account', async () => {
   await controller.afterAccessTokenChange({ accountChanged: false, reason: 'a' });
   await controller.afterAccessTokenChange({ accountChanged: true, reason: 'b' });
   expect(calls).toEqual(['credentials', 'credentials', 'b']);
@@ -36,7 +36,7 @@ it('brings a new token, and the tools only to another account', async () => {
   expect(calls).toHaveLength(3);
 });
 
-it('keeps what could not be told for the next link, and tries until it is told', async () => {
+it('delivers a change once there is a connection, and retries until it succeeds', async () => {
   isInitialized = false;
   await controller.afterAccessTokenChange({ accountChanged: true, reason: 'a' });
   expect(calls).toEqual([]);

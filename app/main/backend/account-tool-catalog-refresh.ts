@@ -14,8 +14,8 @@ export interface ToolCatalogRefreshOptions {
 const MAX_RETRY_MS = 30_000;
 
 /**
- * Brings each change of the sign-in to the agent runtime, whenever it comes: what cannot be told at
- * once is noted, and outlives the `Backend` of the moment.
+ * Forwards each change of the access token or account to the agent runtime. A change that can't be delivered
+ * yet is kept and delivered later, even if a new `Backend` has been created by then.
  */
 export function createAccountToolCatalogRefreshController({
   getBackend,
@@ -30,7 +30,7 @@ export function createAccountToolCatalogRefreshController({
   let retryTimer: NodeJS.Timeout | null = null;
   let retryAttempt = 0;
 
-  const readyBackend = () => {
+  const getReadyBackend = () => {
     const backend = getBackend();
     return backend && isBackendInitialized() && backend.isReady() ? backend : null;
   };
@@ -41,42 +41,42 @@ export function createAccountToolCatalogRefreshController({
     retryAttempt += 1;
     retryTimer = setTimeout(() => {
       retryTimer = null;
-      void enqueue();
+      void enqueueDelivery();
     }, delay).unref();
   };
 
-  const drain = async () => {
-    const backend = readyBackend();
+  const deliverChanges = async () => {
+    const backend = getReadyBackend();
     if (!backend) return scheduleRetry();
-    const taken = { credentialsDirty, catalogDirty, catalogReason };
+    const changes = { credentialsDirty, catalogDirty, catalogReason };
     credentialsDirty = false;
     catalogDirty = false;
     try {
-      if (taken.credentialsDirty) await backend.refreshAuthenticationCredentials();
-      if (taken.catalogDirty) await backend.refreshToolCatalog(taken.catalogReason);
+      if (changes.credentialsDirty) await backend.refreshAuthenticationCredentials();
+      if (changes.catalogDirty) await backend.refreshToolCatalog(changes.catalogReason);
       clearTimeout(retryTimer ?? undefined);
       retryTimer = null;
       retryAttempt = 0;
     } catch (error) {
-      credentialsDirty ||= taken.credentialsDirty;
-      catalogDirty ||= taken.catalogDirty;
+      credentialsDirty ||= changes.credentialsDirty;
+      catalogDirty ||= changes.catalogDirty;
       scheduleRetry();
       throw error;
     }
   };
 
-  const enqueue = (): Promise<unknown> => {
-    queue = queue.then(drain).catch((error) => onError?.(error));
+  const enqueueDelivery = (): Promise<unknown> => {
+    queue = queue.then(deliverChanges).catch((error) => onError?.(error));
     return queue;
   };
 
-  const mark = (accountChanged: boolean) => {
+  const markChanged = (accountChanged: boolean) => {
     credentialsDirty = true;
     catalogDirty ||= accountChanged;
   };
 
   return {
-    markAccessTokenChangedDuringBackendInitialization: mark,
+    markAccessTokenChangedDuringBackendInitialization: markChanged,
 
     async afterAccessTokenChange({
       accountChanged,
@@ -85,15 +85,15 @@ export function createAccountToolCatalogRefreshController({
       accountChanged: boolean;
       reason: string;
     }): Promise<void> {
-      mark(accountChanged);
+      markChanged(accountChanged);
       if (accountChanged) catalogReason = reason;
-      if (readyBackend()) await enqueue();
+      if (getReadyBackend()) await enqueueDelivery();
     },
 
     async afterBackendInitialized(reason: string): Promise<void> {
       if (!credentialsDirty && !catalogDirty) return;
       if (catalogDirty) catalogReason = reason;
-      await enqueue();
+      await enqueueDelivery();
     },
   };
 }

@@ -15,7 +15,7 @@ const QUESTION = {
   patch: '',
 };
 let people: object[];
-/** Empty once it is removed. */
+/** The chat's record; empty once the chat has been removed. */
 const chat = new Map<'status', string>();
 let life: AbortController;
 const ask = () =>
@@ -43,7 +43,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('names whoever asks, and takes one answer for this one thing', async () => {
+it('tells the host who is asking, and offers to allow the action only once', async () => {
   const answer = ask();
   const [prompt] = await asked();
   expect(prompt).toMatchObject({
@@ -62,7 +62,7 @@ it.each([
   ['he leaves the chat', () => people.splice(0)],
   ['the host removes the chat', () => chat.clear()],
   ['nobody waits for the answer any more', () => life.abort()],
-])('withdraws the question when %s', async (_, change) => {
+])('withdraws the question to the host when %s', async (_, change) => {
   const answer = ask();
   expect(await asked()).toHaveLength(1);
   change();
@@ -71,7 +71,7 @@ it.each([
   expect(await asked()).toEqual([]);
 });
 
-it('asks nothing in an archived chat, where nobody would see it', async () => {
+it('rejects requests in an archived chat, even if the question is already open', async () => {
   const answer = ask().catch((error: Error) => error.message);
   expect(await asked()).toHaveLength(1);
   chat.set('status', 'archived');

@@ -20,7 +20,7 @@ export interface AskHostOptions {
 
 const TIMEOUT_MS = 15_000;
 
-function promptOf(question: GuestQuestion, askedBy: string): PermissionPrompt {
+function createPrompt(question: GuestQuestion, askedBy: string): PermissionPrompt {
   const { conversationId, operationName, projectPath, description, target, patch } = question;
   const requestId = randomUUID();
   return {
@@ -51,42 +51,45 @@ function promptOf(question: GuestQuestion, askedBy: string): PermissionPrompt {
   };
 }
 
-const archived = () =>
+const createArchivedError = () =>
   new HostOperationError(
     HostActionErrorCode.FORBIDDEN,
     'This chat is archived. Send a prompt to bring it back, then try again.',
   );
 
-/** Asks the user of this computer whether somebody else may do something on it. */
+/** Creates the function that asks the user of this computer whether a collaborator may perform an action on it. */
 export function createAskHost({ apiBaseUrl, getAccessToken, broker }: AskHostOptions): AskHost {
   return async (question, signal) => {
-    const chat = `/chat/conversations/${encodeURIComponent(question.conversationId)}`;
-    /** Null once the chat is removed. */
-    const read = async (path: string): Promise<unknown> => {
+    const chatPath = `/chat/conversations/${encodeURIComponent(question.conversationId)}`;
+    /** Returns null if the chat has been removed. */
+    const readFromCloud = async (path: string): Promise<unknown> => {
       const request = { accessToken: getAccessToken(), timeoutMs: TIMEOUT_MS, signal };
       const response = await sendToCloud(apiBaseUrl, path, request);
       if (response.ok) return response.json();
       if (response.status === 404) return null;
       throw new Error('The cloud service did not say who asks.');
     };
-    const lookUp = async () => {
-      const [record, people] = await Promise.all([read(chat), read(`${chat}/participants`)]);
+    const readChatState = async () => {
+      const [record, people] = await Promise.all([
+        readFromCloud(chatPath),
+        readFromCloud(`${chatPath}/participants`),
+      ]);
       const isArchived = isRecord(record) && record.status === 'archived';
       return { isArchived, name: nameOfParticipant(people, question.guestId) };
     };
-    const { isArchived, name } = await lookUp();
-    if (isArchived) throw archived();
+    const { isArchived, name } = await readChatState();
+    if (isArchived) throw createArchivedError();
     if (!name) return false;
-    /** Nobody sees what is asked in an archived chat. */
-    const mayAsk = async () => {
-      const now = await lookUp();
+    /** Returns whether the question may stay open. In an archived chat, nobody would see it. */
+    const isStillAllowedToAsk = async () => {
+      const now = await readChatState();
       return now.name !== null && !now.isArchived;
     };
-    const ask = (until: AbortSignal) => askUser(broker, promptOf(question, name), until);
-    const isAllowed = await whileTakingPart(mayAsk, signal, ask);
-    // Either may have changed in the last moment.
-    const last = await lookUp();
-    if (last.isArchived) throw archived();
+    const ask = (until: AbortSignal) => askUser(broker, createPrompt(question, name), until);
+    const isAllowed = await whileTakingPart(isStillAllowedToAsk, signal, ask);
+    // The participants or the chat's status may have changed since the last check.
+    const last = await readChatState();
+    if (last.isArchived) throw createArchivedError();
     return isAllowed && last.name !== null;
   };
 }

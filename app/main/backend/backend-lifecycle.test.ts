@@ -8,8 +8,8 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-/** A sign-in whose links to the agent runtime start as the test says. */
-function createSession(start: (attempt: number) => void | Promise<void> = () => {}) {
+/** Simulates a user who signs in and out. `start` decides whether each connection to the agent runtime succeeds. */
+function simulateSignIn(start: (attempt: number) => void | Promise<void> = () => {}) {
   let token: string | null = null;
   const links: (BackendLink & { isOpen: boolean })[] = [];
   const onLinkGone = vi.fn();
@@ -43,23 +43,23 @@ function createSession(start: (attempt: number) => void | Promise<void> = () => 
   return { lifecycle, onLinkGone, assign, open: () => links.map(({ isOpen }) => isOpen) };
 }
 
-it('follows the account: one link for each, none while signed out', async () => {
-  const { lifecycle, onLinkGone, assign, open } = createSession();
+it('keeps one connection for each account, and none while the user is signed out', async () => {
+  const { lifecycle, onLinkGone, assign, open: getOpenConnections } = simulateSignIn();
   await assign('ada');
   await assign('ada');
-  expect(open()).toEqual([true]);
+  expect(getOpenConnections()).toEqual([true]);
   await assign('bob');
-  expect(open()).toEqual([false, true]);
+  expect(getOpenConnections()).toEqual([false, true]);
   await assign(null);
-  expect(open()).toEqual([false, false]);
+  expect(getOpenConnections()).toEqual([false, false]);
   expect(lifecycle.current()).toBeNull();
-  // What the runtime of an account has asked is nothing for the next one.
+  // `onLinkGone` withdraws the permission prompts of an account, which the next one must not see.
   expect(onLinkGone).toHaveBeenCalledTimes(2);
 });
 
-it('builds a link anew when the user signed out and in while the first was starting', async () => {
+it('connects again if the user signs out and in while the first connection starts', async () => {
   let finish = () => {};
-  const { assign, open } = createSession((attempt) =>
+  const { assign, open } = simulateSignIn((attempt) =>
     attempt === 1 ? new Promise((resolve) => (finish = resolve)) : undefined,
   );
   await assign('ada');
@@ -70,8 +70,8 @@ it('builds a link anew when the user signed out and in while the first was start
   await vi.waitFor(() => expect(open()).toEqual([false, true]));
 });
 
-it('tries a link that did not start again by itself, and at once when the user wants it', async () => {
-  const { lifecycle, assign, open } = createSession((attempt) => {
+it('retries a failed connection by itself, and immediately when the user asks', async () => {
+  const { lifecycle, assign, open } = simulateSignIn((attempt) => {
     if (attempt < 3) throw new Error(`No runtime ${attempt}.`);
   });
   await assign('ada');
@@ -84,8 +84,8 @@ it('tries a link that did not start again by itself, and at once when the user w
   expect(lifecycle.getFailure()).toBeNull();
 });
 
-it('builds no link any more once the application quits', async () => {
-  const { lifecycle, assign, open } = createSession(() => {
+it('creates no new connection once the application quits', async () => {
+  const { lifecycle, assign, open } = simulateSignIn(() => {
     throw new Error('No runtime.');
   });
   await assign('ada');

@@ -5,7 +5,7 @@ import { failureOf } from '../../shared/ipc-failure';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 import { createAccountToolCatalogRefreshController } from './account-tool-catalog-refresh';
 
-/** What the lifecycle needs to know of the link to the agent runtime. */
+/** The part of the connection to the agent runtime that the lifecycle uses. */
 export interface BackendLink {
   isReady(): boolean;
   recover(): Promise<void>;
@@ -17,38 +17,38 @@ export interface BackendLink {
 export interface BackendLifecycleOptions<Link extends BackendLink> {
   getAccessToken: () => string | null;
   getMainWindow: WindowGetter;
-  /** Asks the cloud service at once for the access token that is missing. */
+  /** Immediately requests a new access token from the cloud service. */
   renewSignIn?: () => Promise<unknown>;
   /**
-   * Builds the link for the account that is signed in, and hands it over by `hold` before it waits
-   * for the runtime. Where it fails, it is tried again.
+   * Creates the connection for the signed-in account, and passes it to `hold` before waiting for the runtime. A
+   * failed attempt is repeated later.
    */
   initializeBackend: (hold: (link: Link) => void) => Promise<void>;
-  /** Called for the account that was and for the one that is; null is nobody. */
+  /** Called with the ID of the previous account, and then with that of the new one; null means signed out. */
   onAccountChanged?: (accountId: string | null) => void;
   onLinkFailed?: () => void;
-  /** The account's link is about to end: what it asked of the user concerns nobody any more. */
+  /** Called before an account's connection closes, to withdraw the questions that its agents have asked the user. */
   onLinkGone?: () => void;
-  /** Takes the place of all of this while the runtime's channels are played. */
+  /** Announces a simulated agent runtime to the window. If this is present, no real runtime is started. */
   emitMockedRuntimeReady?: () => void;
 }
 
 export interface BackendLifecycle<Link extends BackendLink> {
   current(): Link | null;
-  /** Why the link could not be built the last time; null while nothing speaks against it. */
+  /** Returns why the last attempt to create the connection failed; null if there was no failure. */
   getFailure(): string | null;
-  /** The user's own wish, or the computer's after it slept: whatever is missing is tried at once. */
+  /** Immediately retries failed connections, after the computer has woken up or because the user asked for it. */
   recover(): Promise<void>;
-  /** For good. */
+  /** Closes the connection permanently, when the application quits. */
   close(): Promise<void>;
-  /** Called inside each change of the access token. */
+  /** Notes whether the account has changed, for the following call of `propagateAccessTokenChange`. */
   handleDesktopAccessTokenAssigned(previous: string | null, next: string | null): void;
   propagateAccessTokenChange(reason: string): Promise<void>;
 }
 
 /**
- * The agent runtime follows the sign-in: the first token starts it, another account starts it anew,
- * and without a token it ends.
+ * Ties the agent runtime to the user's sign-in: starts it with the first access token, restarts it for another
+ * account, and stops it when the user signs out.
  */
 export function createBackendLifecycle<Link extends BackendLink>({
   getAccessToken,
@@ -76,7 +76,7 @@ export function createBackendLifecycle<Link extends BackendLink>({
 
   const shutdownBackendAfterAuthCleared = async (reason: string) => {
     const link = backend;
-    // Emptied first: whoever looks from now on finds no link to an account that is gone.
+    // Cleared first, so that nothing uses the previous account's connection while it shuts down.
     backend = null;
     isInitialized = false;
     failure = null;
@@ -116,12 +116,12 @@ export function createBackendLifecycle<Link extends BackendLink>({
       console.error('Backend initialisation failed:', error);
       failure = failureOf(error, 'Something unexpected happened.').error;
       onLinkFailed?.();
-      // One that is only half there can't be gone on with.
+      // A partly initialized connection can't be used.
       if (built && built === backend) backend = null;
     }
     isInitializing = false;
     if (isInitialized || isClosed || !getAccessToken()) return;
-    // Signed out and in again meanwhile: the link that was built is gone, and nobody builds another.
+    // The user signed out and in again during the initialization, so the new account has no connection yet.
     if (failure === null && built !== backend) void initialize();
     else retry.schedule(initialize);
   };

@@ -4,23 +4,26 @@ import type { Backend } from './backend';
 import type { BackendLifecycle } from './backend-lifecycle';
 import { mapBackendStatus } from './runtime-availability';
 
-const KEY_STORE_AWAY = 'The key store of this computer is locked or does not answer.';
+const KEY_STORE_UNAVAILABLE = 'The key store of this computer is locked or does not answer.';
 
-/** What is missing before there is a link to the agent runtime at all. */
-function missingBefore(
+/**
+ * Returns the missing requirement while there is no connection to the agent runtime: either the sign-in to the
+ * cloud service, or the connection itself.
+ */
+function findRequirementBeforeConnection(
   lifecycle: Pick<BackendLifecycle<Backend>, 'getFailure'>,
   { getSnapshot }: Pick<DesktopSessionSupervisor, 'getSnapshot'>,
 ): MissingLink {
   const { accessToken, retryAt, isKeyStoreAway } = getSnapshot();
   if (!accessToken) {
-    const reason = isKeyStoreAway ? KEY_STORE_AWAY : null;
+    const reason = isKeyStoreAway ? KEY_STORE_UNAVAILABLE : null;
     return { name: 'cloud-service', hasFailed: Boolean(retryAt), reason };
   }
   const reason = lifecycle.getFailure();
   return { name: 'application', hasFailed: reason !== null, reason };
 }
 
-/** Whether agents can work here, for the window. */
+/** Returns whether agents can work on this computer, in the form that the window receives. */
 export function readBackendStatus(
   lifecycle: Pick<BackendLifecycle<Backend>, 'current' | 'getFailure'>,
   session: Pick<DesktopSessionSupervisor, 'getSnapshot'>,
@@ -31,7 +34,7 @@ export function readBackendStatus(
     ready: backend?.isReady(),
     mode: backend?.getConfig().mode,
     runtime: backend?.getRuntimeAvailability(),
-    ...(!backend && { missingLink: missingBefore(lifecycle, session) }),
+    ...(!backend && { missingLink: findRequirementBeforeConnection(lifecycle, session) }),
   });
   const reason = getCloudServiceFailure();
   if (reason === null || status.missingLink?.name !== 'cloud-service') return status;

@@ -58,17 +58,17 @@ export interface BackendConfig {
   cloud: CloudCredentials;
   sidecar: SidecarClientConfig;
   sessionStorage: SessionStorage;
-  /** Absent while the desktop keeps no keys. */
+  /** Absent if the desktop stores no credentials. */
   credentials?: {
     detectMachineCredentials: (force: boolean) => Promise<MachineCredentialState>;
     getLocalProviderCredentialSnapshot: () => Promise<LocalProviderCredentialSnapshot>;
     writeMachineCacheState?: CredentialManagerOptions['writeMachineCacheState'];
   };
-  /** All folders that agents may work in; it fails while they can't be read. */
+  /** Returns all folders that agents may work in; rejects while they can't be read. */
   initialProjectPathsProvider?: () => Promise<Iterable<string>>;
   additionalToolDefinitions?: () => Promise<DesktopToolDefinition[]>;
   localToolExecutor?: LocalToolExecutor;
-  /** What the conversation's other participants may have done on this computer. */
+  /** Runs host actions, which reach this computer through the cloud service. */
   hostActions?: Pick<HostActionLinkOptions, 'requestCredential' | 'admit' | 'execute'>;
   isProjectRootRegistered?: (path: string) => boolean;
 }
@@ -97,8 +97,8 @@ const isCancellation = ({ requestId, toolCallId, reason }: SidecarEvent) =>
   (reason === 'cancelled' || reason === 'timeout');
 
 /**
- * The one owner of the link to the agent runtime, for one signed-in account. It starts the runtime,
- * configures it, follows how it fares, and lets the rest of the main process speak with it.
+ * The main process's connection to the agent runtime, for one signed-in account. It starts and configures the
+ * runtime, tracks its status, and forwards requests to it.
  */
 export class Backend extends EventEmitter<BackendEvents> {
   private client: SidecarClient | null = null;
@@ -145,7 +145,8 @@ export class Backend extends EventEmitter<BackendEvents> {
     });
     this.runtime = new RuntimeLife({
       preparation: [
-        // First of all: a prompt may wait for this runtime, and would be told that its project is missing.
+        // The folders come first: a prompt that is waiting for this runtime would otherwise fail because its project is
+        // unknown.
         { link: 'folders', bring: (assertCurrent) => this.sendProjectPaths(assertCurrent) },
         { link: 'application', bring: () => this.configureSidecarRuntime() },
       ],
@@ -195,10 +196,10 @@ export class Backend extends EventEmitter<BackendEvents> {
     };
   };
 
-  /** Of the last runtime that reported; null while it has no session. */
+  /** Returns the session of the runtime that reported last; null while it has no session. */
   getRuntimeSessionIdentity = (): RuntimeSessionIdentity | null => this.runtime.getIdentity();
 
-  /** Does not wait for the runtime, which starts meanwhile. */
+  /** Starts the runtime without waiting until it is ready. */
   async initialize(): Promise<void> {
     if (this.initialized) return;
     console.info('[backend] desktop connection config', {
@@ -214,7 +215,7 @@ export class Backend extends EventEmitter<BackendEvents> {
       this.report(error as Error);
       throw error;
     }
-    // A start that fails schedules the next one itself.
+    // After a failed start, the client schedules the next attempt itself.
     this.client.connect().then(
       () => console.info('[Backend] vostrel-sidecar connected'),
       () => {},
@@ -223,7 +224,7 @@ export class Backend extends EventEmitter<BackendEvents> {
 
   async shutdown(): Promise<void> {
     this.shuttingDown = true;
-    // From here on no operation is taken. Those that run are waited for once no agent works any more.
+    // From here on, no new host actions are accepted. Running ones are awaited below, after the runtime has stopped.
     this.forgetRuntime();
     await this.client?.stop();
     this.client = null;
@@ -235,7 +236,7 @@ export class Backend extends EventEmitter<BackendEvents> {
     this.shuttingDown = false;
   }
 
-  /** The user's own wish, or the computer's after it slept: nothing waits for its next turn. */
+  /** Immediately retries failed connections instead of waiting for their next scheduled attempt. */
   async recover(): Promise<void> {
     await Promise.all([this.recoverRuntime(), this.hostActions.checkNow()]);
   }
@@ -260,7 +261,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   }
 
   async refreshAuthenticationCredentials(): Promise<void> {
-    // Without a configuration there is nothing to bring up to date.
+    // A runtime that isn't configured yet receives its credentials with the configuration.
     if (this.isSidecarReady() && this.runtime.getMissing()) return this.runtime.prepare();
     await this.credentialSynchronizer.refreshAuthenticationCredentials();
   }
@@ -331,7 +332,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   replaceSidecarProjectPaths = async (paths: Iterable<string>): Promise<void> =>
     this.requireLocalSidecarClient().replaceProjectPaths(paths);
 
-  /** Fails unless the runtime has its session with the cloud service. */
+  /** Throws unless the runtime has a session with the cloud service. */
   awaitSidecarReady(): void {
     if (!this.initialized || !this.sessionStorage?.getSessionId()) {
       throw createSidecarReadinessError('Backend not ready');
@@ -362,7 +363,7 @@ export class Backend extends EventEmitter<BackendEvents> {
     this.emit('sidecarReadiness', this.getRuntimeAvailability());
   };
 
-  /** The same account goes on with the session that it had before the restart. */
+  /** Reuses the stored session ID after a restart, unless another account has signed in. */
   private openSession(): void {
     const storage = this.config.sessionStorage;
     this.sessionStorage = storage;
@@ -414,7 +415,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   private forgetRuntime(): void {
     this.runtime.begin();
     this.credentialSynchronizer.reset();
-    // What these still ask the user is nobody's to see but this account's.
+    // These tool calls may have asked the user questions that the next account must not see.
     this.desktopToolBridge.abortAll();
     this.hostActions.follow(null);
   }

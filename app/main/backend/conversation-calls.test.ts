@@ -13,7 +13,7 @@ function answering(body: string, init: ResponseInit) {
   return { calls, fetchImpl };
 }
 
-it('reads a conversation, and answers nothing where the service has none', async () => {
+it('reads a conversation, and returns null if the cloud service has none', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { calls, fetchImpl } = answering('{"id":"a/b"}', { status: 200 });
   expect(await calls.fetchConversationForPromptContext('a/b')).toEqual({ id: 'a/b' });
@@ -30,7 +30,12 @@ it.each([
   ['{"detail":{},"error":{"message":"Too long."}}', 'Bad', 'Too long.'],
   ['no JSON', 'Bad Gateway', 'Bad Gateway'],
   ['null', '', 'Failed to persist conversation git metadata'],
-])('says why a change was refused: %s', async (body, statusText, message) => {
-  const { calls } = answering(body, { status: 502, statusText });
-  await expect(calls.updateConversationGitMetadata('a', { metadata: {} })).rejects.toThrow(message);
-});
+])(
+  'reports why the cloud service rejected an update, from the response %s',
+  async (body, statusText, message) => {
+    const { calls } = answering(body, { status: 502, statusText });
+    await expect(calls.updateConversationGitMetadata('a', { metadata: {} })).rejects.toThrow(
+      message,
+    );
+  },
+);

@@ -8,13 +8,13 @@ import type {
 export interface ConversationCallOptions {
   apiBaseUrl: string;
   getAccessToken: () => string | null;
-  /** Called before and after each change of a conversation's binding. */
+  /** Called before and after each change to a conversation's git metadata. */
   onGitMetadataChange?: (conversationId: string) => void;
   fetchImpl?: typeof fetch;
 }
 
 export interface ConversationCalls {
-  /** Null when the service has no answer for this user. */
+  /** Returns null if the cloud service rejects the request, for example because the conversation doesn't exist. */
   fetchConversationForPromptContext(
     conversationId: string,
     signal?: AbortSignal,
@@ -28,9 +28,9 @@ export interface ConversationCalls {
 
 const READ_TIMEOUT_MS = 15_000;
 const WRITE_TIMEOUT_MS = 30_000;
-const PAGE_LENGTH = 100;
+const PAGE_SIZE = 100;
 
-async function readRefusal(response: Response): Promise<string> {
+async function readErrorMessage(response: Response): Promise<string> {
   const body = (await response.json().catch(() => null)) as {
     detail?: unknown;
     error?: { message?: unknown };
@@ -43,7 +43,7 @@ async function readRefusal(response: Response): Promise<string> {
   );
 }
 
-/** Reads and writes conversations for the services of the main process. */
+/** Creates functions that read and update conversations in the cloud service. */
 export function createConversationCalls({
   apiBaseUrl,
   getAccessToken,
@@ -75,7 +75,7 @@ export function createConversationCalls({
         const query = new URLSearchParams({
           project_id: projectId,
           status: '',
-          limit: String(PAGE_LENGTH),
+          limit: String(PAGE_SIZE),
           offset: String(found.length),
         });
         const response = await sendToCloud(
@@ -87,7 +87,7 @@ export function createConversationCalls({
         if (!response.ok) throw new Error('The project’s other chats could not be read.');
         const page = (await response.json()) as { conversations: ConversationRecord[] };
         found.push(...page.conversations);
-        if (page.conversations.length < PAGE_LENGTH) return found;
+        if (page.conversations.length < PAGE_SIZE) return found;
       }
     },
     async updateConversationGitMetadata(conversationId, update) {
@@ -103,7 +103,7 @@ export function createConversationCalls({
         },
         fetchImpl,
       );
-      if (!response.ok) throw new Error(await readRefusal(response));
+      if (!response.ok) throw new Error(await readErrorMessage(response));
       onGitMetadataChange?.(conversationId);
       return (await response.json()) as ConversationRecord;
     },

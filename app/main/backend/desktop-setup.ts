@@ -4,17 +4,20 @@ import type { DesktopShell } from '../../shell';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 
 export interface DesktopSetup {
-  /** A report of the provider runtimes' installation. */
+  /** Reports the progress of installing the provider runtimes. */
   reportProviders(status: DesktopSetupStatus): void;
   providerRuntimesInstalled(): void;
   providerSetupFailed(error: unknown): void;
-  /** Whether it worked or not: what agents lack from here on, the window tells beside the prompt. */
+  /**
+   * Notes that the first attempt to connect to the agent runtime has ended. Even if it failed, the setup is
+   * complete: from then on, the window shows next to the prompt what is missing.
+   */
   backendTried(): void;
 }
 
 /**
- * How far this computer is on the way to running agents: the provider runtimes have to be
- * installed, and the link to the agent runtime has to have been tried.
+ * Tracks the setup of this computer. It is complete once the provider runtimes are installed and the first
+ * attempt to connect to the agent runtime has ended.
  */
 export function createDesktopSetup(
   channels: DesktopShell['channels'],
@@ -22,7 +25,7 @@ export function createDesktopSetup(
   isPackaged: boolean,
 ): DesktopSetup {
   let current: DesktopSetupStatus = { phase: isPackaged ? 'checking' : 'ready', providers: {} };
-  let runtimesReady = !isPackaged;
+  let areRuntimesInstalled = !isPackaged;
   let isBackendTried = false;
 
   const setStatus = (status: DesktopSetupStatus) => {
@@ -30,7 +33,7 @@ export function createDesktopSetup(
     sendToRenderer(getMainWindow(), desktopSetupChannels.onStatus, status);
   };
   const finishIfReady = () => {
-    if (runtimesReady && isBackendTried && current.phase !== 'ready') {
+    if (areRuntimesInstalled && isBackendTried && current.phase !== 'ready') {
       setStatus({ ...current, phase: 'ready' });
     }
   };
@@ -40,7 +43,7 @@ export function createDesktopSetup(
   return {
     reportProviders: setStatus,
     providerRuntimesInstalled() {
-      runtimesReady = true;
+      areRuntimesInstalled = true;
       finishIfReady();
     },
     providerSetupFailed(error) {

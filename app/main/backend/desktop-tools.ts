@@ -1,8 +1,8 @@
 import type { LocalToolExecutor } from 'vostrel-sidecar-runtime/services/desktop-tool-bridge';
 
-/** A tool as the runtime's models are told of it. */
+/** The description of a desktop tool that the agent runtime passes to its models. */
 export interface DesktopToolDefinition {
-  /** The member of the tool request that carries its arguments. */
+  /** Also the name of the field in the tool request that contains the arguments. */
   name: string;
   description: string;
   owner: 'desktop';
@@ -16,10 +16,10 @@ export interface DesktopToolDefinition {
   input_schema: Record<string, unknown>;
 }
 
-/** Tools of one part of the application; some are there only for some accounts. */
+/** The desktop tools of one part of the application. Some are only available to some accounts. */
 export interface DesktopToolGroup {
   definitions(): DesktopToolDefinition[] | Promise<DesktopToolDefinition[]>;
-  /** Answers nothing for a tool that is none of its own. */
+  /** Returns null for a tool that belongs to another group. */
   execute: LocalToolExecutor;
 }
 
@@ -28,7 +28,7 @@ export interface DesktopTools {
   execute: LocalToolExecutor;
 }
 
-/** One list, from which the runtime learns of the tools and by which they are run. */
+/** Combines the definitions of all tool groups, and forwards each call to the group that the tool belongs to. */
 export function createDesktopTools(
   groups: readonly DesktopToolGroup[],
   toolCallConversationOwners: Map<string, string>,

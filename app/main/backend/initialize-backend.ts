@@ -49,16 +49,19 @@ interface InitializeBackendOptions {
   credentials: BackendConfig['credentials'];
   hostOperations: Pick<HostActionLinkOptions, 'admit' | 'execute'>;
   sidecarLog: SidecarLogCapture;
-  /** The runtime's process has ended, whatever it was at. */
+  /** Called when the agent runtime's process has ended unexpectedly. */
   onRuntimeLost: () => void;
-  /** An agent has done what it could for a command of this chat, or was stopped. */
+  /** Called when an agent has finished a command of this chat, or was stopped. */
   onTurnEnded: (conversationId: string) => void;
-  /** An agent has changed a file where the chat works; after a command perhaps, since it began. */
+  /**
+   * Called when an agent may have changed files in the chat's folder. If it ran a shell command, `commandBegan`
+   * is the time when that started.
+   */
   onFolderChanged: (conversationId: string, commandBegan?: number) => void;
 }
 
-/** The sign-in as the agent runtime is given it. */
-function cloudCredentials(supervisor: DesktopSessionSupervisor) {
+/** Provides the access token and its renewal to the connection with the agent runtime. */
+function createCloudCredentials(supervisor: DesktopSessionSupervisor) {
   const { getAccessToken, getSnapshot } = supervisor;
   return {
     credentialProvider: () => ({
@@ -85,7 +88,7 @@ function cloudCredentials(supervisor: DesktopSessionSupervisor) {
   };
 }
 
-/** What the runtime says reaches the window, its questions by way of the broker. */
+/** Forwards the runtime's events to the window, and its permission prompts to the permission broker. */
 function forwardEvents(backend: Backend, options: InitializeBackendOptions): void {
   const { getMainWindow, permissions, desktopSetup, getBackend, getStatus } = options;
   const window = getMainWindow;
@@ -99,7 +102,7 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
     sendToRenderer(window(), backendChannels.onError, { message: messageOf(error) });
   });
   backend.on('disconnect', () => {
-    // Nobody waits any more for an answer to what the lost process asked.
+    // The process that asked these questions has ended, so nothing is waiting for the answers anymore.
     if (isCurrent()) permissions.broker.dropRemote();
     options.onRuntimeLost();
     sendToRenderer(window(), backendChannels.onDisconnect);
@@ -121,7 +124,7 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
   });
   backend.on('taskEvent', (event) => sendToRenderer(window(), backendChannels.onTaskEvent, event));
   backend.on('permissionRequest', (prompt: PermissionPrompt) => {
-    // What an account that is gone was asked is nobody's to see.
+    // Permission prompts of a previous account must not be shown to the current one.
     if (isCurrent()) permissions.addRuntimePrompt(prompt);
   });
   backend.on('sidecarEvent', (event: SidecarEvent) => {
@@ -143,10 +146,10 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
   backend.on('sidecarLogEnd', options.sidecarLog.flush);
 }
 
-/** Where the agent runtime finds the programs that it uses. */
+/** Returns the environment variables that tell the agent runtime where to find other programs. */
 export type RuntimeEnvironment = () => Promise<Record<string, string>>;
 
-/** Built once for the process: programs that come later are found after a restart. */
+/** Creates a function that determines the environment once. Programs installed later are found only after a restart. */
 export function createRuntimeEnvironment(
   app: RuntimeApplication,
   env: Environment,
@@ -169,7 +172,7 @@ export function createRuntimeEnvironment(
   };
 }
 
-/** Builds the link to the agent runtime for the account that is signed in now. */
+/** Creates the connection to the agent runtime for the signed-in account. */
 export async function initializeBackend(
   options: InitializeBackendOptions,
   getRuntimeEnvironment: RuntimeEnvironment,
@@ -189,13 +192,13 @@ export async function initializeBackend(
   const { source, command, args } = launcher;
   console.info('[main] vostrel-sidecar launcher resolved', { source, command, args, socketPath });
 
-  // The wire's libraries are read here, never while the application starts.
+  // Loaded only now, because the protocol's libraries would slow down the application's start.
   const { Backend } = await import('./backend');
   if (!sessionSupervisor.getAccessToken()) return;
   const backend = new Backend({
     mode: 'desktop',
     apiBaseUrl: options.apiBaseUrl,
-    cloud: cloudCredentials(sessionSupervisor),
+    cloud: createCloudCredentials(sessionSupervisor),
     credentials: options.credentials,
     sessionStorage: options.sessionStorage,
     sidecar: {

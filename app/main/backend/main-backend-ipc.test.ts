@@ -53,7 +53,7 @@ beforeEach(async () => {
   );
 });
 
-describe('a question to the user', () => {
+describe('a permission prompt', () => {
   const prompt = normalizeSidecarPermissionPrompt({
     request_id: 'r',
     conversationId: '',
@@ -65,7 +65,7 @@ describe('a question to the user', () => {
   const answer = (conversationId?: string) =>
     shell.call(backendChannels.respondToPermission, 'r', conversationId, decision);
 
-  it('is read with care', () => {
+  it('gets safe defaults for missing and unknown values', () => {
     expect(prompt).toMatchObject({
       correlationId: 'sidecar:r',
       toolName: '',
@@ -76,7 +76,7 @@ describe('a question to the user', () => {
     expect('conversationId' in prompt).toBe(false);
   });
 
-  it('is answered once, and again when the answer did not arrive', async () => {
+  it('can be answered only once, unless delivering the answer failed', async () => {
     permissions.toolCallConversationOwners.set('sidecar:r', 'c');
     permissions.addRuntimePrompt(prompt);
     const { prompts } = await shell.call(backendChannels.getPermissionSnapshot);
@@ -90,7 +90,7 @@ describe('a question to the user', () => {
     expect(permissions.toolCallConversationOwners.size).toBe(0);
   });
 
-  it('is refused when the application ends', async () => {
+  it('is denied when the application quits', async () => {
     permissions.addRuntimePrompt(prompt);
     const settleLocally = vi.fn();
     permissions.broker.add({ ...prompt, requestId: 'own' }, settleLocally);
@@ -101,7 +101,7 @@ describe('a question to the user', () => {
   });
 });
 
-it('the tools are those of the desktop, and of the runtime when it answers', async () => {
+it('the list of tools contains those of the desktop even if the runtime fails', async () => {
   const names = async () => {
     const { tools } = await shell.call(backendChannels.getTools);
     return tools.map(({ name }) => name);
@@ -113,7 +113,7 @@ it('the tools are those of the desktop, and of the runtime when it answers', asy
   expect(await names()).toEqual([]);
 });
 
-it('everything has an answer while there is no runtime', async () => {
+it('every request from the window gets a response while there is no runtime', async () => {
   backend = null;
   const call = shell.call;
   expect(await call(backendChannels.getStatus)).toMatchObject({ ready: false, mode: 'unknown' });
@@ -134,7 +134,7 @@ it('everything has an answer while there is no runtime', async () => {
   await expect(validate({ provider: 'openai', apiKey: '' })).rejects.toThrow('Backend not ready');
 });
 
-it('files are read and written inside the projects alone', async () => {
+it('files can be read and overwritten only inside project folders', async () => {
   const file = join(project, 'a.txt');
   await writeFile(file, 'old');
   await shell.call(fileChannels.writeFile, file, 'new é');
@@ -147,7 +147,7 @@ it('files are read and written inside the projects alone', async () => {
   expect(await readFile(file, 'utf8')).toBe('new é');
 });
 
-it('a desktop tool is run by the part that knows it, and its call has no owner any more', async () => {
+it('a desktop tool call goes to the group that has the tool, and is then forgotten', async () => {
   const owners = new Map([['t', 'c']]);
   const group = (answer: object | null) => ({
     definitions: () => [],

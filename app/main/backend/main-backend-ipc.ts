@@ -35,11 +35,11 @@ export interface MainBackendIpcOptions
   getStatus: () => BackendStatus;
   getAllowedProjectRoots: () => Iterable<AllowedRoot>;
   createDesktopToolDefinitions: DesktopTools['createDesktopToolDefinitions'];
-  /** Fails when nobody is signed in. */
+  /** Rejects if the user is signed out. */
   getSavedProviderCredential?: (provider: ProviderId) => Promise<string | null>;
 }
 
-/** Everything that the window asks of the agent runtime. There need not be one. */
+/** Handles all requests from the window to the agent runtime. They are answered even if no runtime is available. */
 export function setupMainBackendIpc(
   channels: ChannelRegistry,
   options: MainBackendIpcOptions,

@@ -30,7 +30,7 @@ it.each<[Partial<LinkFacts>, [name: string, hasFailed: boolean, reason: string |
     { hostActions: { available: false, lastError: ALREADY_EXPIRED } },
     ['host-operations', true, 'The clock of this computer is ahead. Set it to the right time.'],
   ],
-])('tells what is missing first: %j', (change, expected) => {
+])('finds the first requirement that is missing, given %j', (change, expected) => {
   const missing = firstMissingLink({ ...WHOLE, ...change });
   expect(missing && [missing.name, missing.hasFailed, missing.reason]).toEqual(expected);
 });
@@ -43,6 +43,6 @@ it.each([
   [`${EXITED} 3`, 'It ended with code 3.'],
   [`${EXITED} null`, 'Something on this computer ended it.'],
   ["exited: ENOSPC: no space left on device, open '/x'", 'The disk is full.'],
-])('says of "%s" in words: %s', (lastError, expected) =>
+])('explains the process error "%s" to the user: %s', (lastError, expected) =>
   expect(processFailure(lastError)).toContain(expected),
 );

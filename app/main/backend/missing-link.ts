@@ -6,53 +6,62 @@ import { DISK_FULL, isAboutFullDisk } from '../../shared/ipc-failure';
 import { ALREADY_EXPIRED } from './host-actions/host-action-credential';
 import type { HostActionResponderStatus } from './host-actions/host-action-nats-supervisor';
 
-const LONGEST_WORDS = 200;
+const MAX_MESSAGE_LENGTH = 200;
 
-/** Why the runtime's process is not there, for somebody who has never heard of processes. */
+/** Explains to the user, without technical terms, why the agent runtime isn't running. */
 export function processFailure(lastError: string): string {
   if (isAboutFullDisk(lastError)) return DISK_FULL;
-  const refusal = /^spawn .*?\b(E[A-Z]+)$/.exec(lastError)?.[1];
-  if (refusal === 'ENOENT') return 'It is missing. Install Vostrel again.';
-  if (refusal) return `This computer refuses to start it (${refusal}).`;
+  const startError = /^spawn .*?\b(E[A-Z]+)$/.exec(lastError)?.[1];
+  if (startError === 'ENOENT') return 'It is missing. Install Vostrel again.';
+  if (startError) return `This computer refuses to start it (${startError}).`;
   if (lastError.startsWith(TIMED_OUT)) return 'It does not answer in time.';
-  const ending = lastError.startsWith(EXITED) ? lastError.slice(EXITED.length) : null;
-  const [, code, written] = /^ (\w+):?(.*)$/s.exec(ending ?? '') ?? [];
-  // The last line of what it wrote says most.
-  const words = (written ?? lastError).trim().split('\n').at(-1);
-  if (words) return words.slice(0, LONGEST_WORDS);
+  const exitDetails = lastError.startsWith(EXITED) ? lastError.slice(EXITED.length) : null;
+  const [, code, output] = /^ (\w+):?(.*)$/s.exec(exitDetails ?? '') ?? [];
+  // The last line of the process's output is usually the most informative.
+  const message = (output ?? lastError).trim().split('\n').at(-1);
+  if (message) return message.slice(0, MAX_MESSAGE_LENGTH);
   return code === 'null' ? 'Something on this computer ended it.' : `It ended with code ${code}.`;
 }
 
-/** Credentials are new when they come: only a wrong clock takes them for old ones. */
-const operationsFailure = (lastError: string | null) =>
+/**
+ * Explains to the user why host actions aren't available. Newly issued credentials only seem to
+ * be expired if the computer's clock is wrong.
+ */
+const describeHostActionFailure = (lastError: string | null) =>
   lastError === ALREADY_EXPIRED
     ? 'The clock of this computer is ahead. Set it to the right time.'
     : lastError;
 
 export interface LinkFacts {
   process: Pick<SidecarStatusSnapshot, 'status' | 'lastError'>;
-  /** What the process still lacks; null once it has its folders and its configuration. */
+  /** What the process hasn't received yet; null once it has its folders and its configuration. */
   preparation: MissingLink | null;
   report: Pick<SidecarRuntimeStatus, 'phase' | 'attempt' | 'reasonCode'> | null;
-  /** Null while this computer takes no operations at all. */
+  /** Null if host actions are disabled on this computer. */
   hostActions: Pick<HostActionResponderStatus, 'available' | 'lastError'> | null;
 }
 
-/** Of all that agents need on this computer, the first that is not there: the rest waits for it. */
+/**
+ * Returns the first requirement of agents that isn't met on this computer; null if all are met. Each
+ * requirement depends on the ones before it.
+ */
 export function firstMissingLink(facts: LinkFacts): MissingLink | null {
   const { process, preparation, report, hostActions } = facts;
-  const missing = (name: MissingLink['name'], reason: string | null, hasFailed = reason !== null) =>
-    ({ name, hasFailed, reason }) satisfies MissingLink;
+  const createRequirement = (
+    name: MissingLink['name'],
+    reason: string | null,
+    hasFailed = reason !== null,
+  ) => ({ name, hasFailed, reason }) satisfies MissingLink;
   if (process.status !== 'ready') {
-    return missing('runtime', process.lastError && processFailure(process.lastError));
+    return createRequirement('runtime', process.lastError && processFailure(process.lastError));
   }
   if (preparation) return preparation;
   if (report?.phase !== 'ready') {
     const hasFailed = Boolean(report && (report.attempt > 1 || report.reasonCode));
-    return missing('cloud-service', null, hasFailed);
+    return createRequirement('cloud-service', null, hasFailed);
   }
   if (hostActions?.available === false) {
-    return missing('host-operations', operationsFailure(hostActions.lastError));
+    return createRequirement('host-operations', describeHostActionFailure(hostActions.lastError));
   }
   return null;
 }

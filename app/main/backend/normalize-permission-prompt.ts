@@ -9,33 +9,33 @@ type Raw = Readonly<Record<string, unknown>>;
 
 export const SIDECAR_CORRELATION_PREFIX = 'sidecar:';
 
-/** The runtime writes its keys in either style. */
-const read = (raw: Raw, name: string): unknown =>
+/** Reads a field whose name may be written in camel case or snake case. */
+const readField = (raw: Raw, name: string): unknown =>
   name in raw ? raw[name] : raw[name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)];
 const readText = (raw: Raw, name: string): string => {
-  const value = read(raw, name);
+  const value = readField(raw, name);
   return typeof value === 'string' ? value : '';
 };
 
 const oneOf = <Value extends string>(value: unknown, known: readonly Value[], otherwise: Value) =>
   known.find((candidate) => candidate === value) ?? otherwise;
-const riskOf = (value: unknown): PermissionRisk =>
+const readRisk = (value: unknown): PermissionRisk =>
   oneOf(value, ['low', 'medium', 'high', 'critical'], 'medium');
 
 export const normalizeSidecarPermissionChoice = (raw: Raw): PermissionChoice => ({
   choiceId: readText(raw, 'choiceId'),
   label: readText(raw, 'label'),
-  // In doubt a button refuses, and an approval holds once.
+  // An unknown behavior counts as a refusal, and an unknown scope as permission for one time only.
   behavior: oneOf(raw.behavior, ['allow', 'deny'], 'deny'),
-  grantScope: oneOf(read(raw, 'grantScope'), ['once', 'thread', 'project'], 'once'),
+  grantScope: oneOf(readField(raw, 'grantScope'), ['once', 'thread', 'project'], 'once'),
   pattern: readText(raw, 'pattern'),
-  risk: riskOf(raw.risk),
-  isDefault: Boolean(read(raw, 'isDefault')),
+  risk: readRisk(raw.risk),
+  isDefault: Boolean(readField(raw, 'isDefault')),
 });
 
 export function normalizeSidecarPermissionPrompt(raw: Raw): PermissionPrompt {
   const requestId = readText(raw, 'requestId');
-  const toolInput = read(raw, 'toolInput');
+  const toolInput = readField(raw, 'toolInput');
   const conversationId = readText(raw, 'conversationId');
   const askedBy = readText(raw, 'askedBy');
   const delegatedTitle = readText(raw, 'delegatedTitle');
@@ -52,7 +52,7 @@ export function normalizeSidecarPermissionPrompt(raw: Raw): PermissionPrompt {
       : [],
     command: readText(raw, 'command'),
     projectPath: readText(raw, 'projectPath'),
-    risk: riskOf(raw.risk),
+    risk: readRisk(raw.risk),
     reason: readText(raw, 'reason'),
     ...(conversationId && { conversationId }),
     ...(askedBy && { askedBy }),

@@ -31,8 +31,8 @@ const seen = {
   message: 'The pull request is private or does not exist.',
 };
 
-/** A `gh` that answers so, and only to the right question with the right token. */
-async function withGh(answer: string) {
+/** Installs a fake `gh` that runs the shell command `answer`, but only if the arguments and the token are correct. */
+async function installFakeGh(answer: string) {
   const folder = await makeFolder(onTestFinished);
   const program = join(folder, 'gh');
   await writeFile(
@@ -45,9 +45,9 @@ async function withGh(answer: string) {
   return (record: typeof seen) => observePrivatePullRequest(record, { githubCommandEnvironment });
 }
 
-it('sees a private pull request with the account of the user', async () => {
+it("reads a private pull request with the user's GitHub account", async () => {
   const merged = { number: 7, state: 'closed', merged: true, merge_commit_sha: 'abc', title: 'N' };
-  const observe = await withGh(`echo '${JSON.stringify(merged)}'`);
+  const observe = await installFakeGh(`echo '${JSON.stringify(merged)}'`);
   expect(await observe(seen)).toMatchObject({
     available: true,
     state: 'closed',
@@ -59,8 +59,8 @@ it('sees a private pull request with the account of the user', async () => {
   });
 });
 
-it('sees it without gh, with the token of the GitHub App', async () => {
-  const observe = await withGh('exit 1');
+it("reads a private pull request with the GitHub App's token if gh fails", async () => {
+  const observe = await installFakeGh('exit 1');
   askGithub.mockResolvedValue(Response.json({ number: 7, state: 'open' }));
   expect(await observe(seen)).toMatchObject({ available: true, state: 'open', merged: false });
   expect(askGithub).toHaveBeenCalledWith(
@@ -72,9 +72,9 @@ it('sees it without gh, with the token of the GitHub App', async () => {
 });
 
 it.each(['exit 1', 'echo no JSON', 'echo {}'])(
-  'leaves it unavailable without access: %s',
+  'reports a private pull request as unavailable if gh returns no data: %s',
   async (answer) => {
-    const observe = await withGh(answer);
+    const observe = await installFakeGh(answer);
     expect(await observe(seen)).toEqual(seen);
   },
 );

@@ -6,7 +6,10 @@ import type { GitHubCommands } from '../../features/project-source/main/custody/
 import { readGithubApi } from '../../features/project-source/main/custody/github/read-github-api';
 import type { TaskPullRequestObservationRecord } from '../../shared/background-task';
 
-/** As GitHub shows it to the user, for what not everybody may see; without access it stays as it was seen. */
+/**
+ * Looks up a pull request again, with the user's GitHub account, if it wasn't found publicly. Returns `seen`
+ * unchanged if this fails.
+ */
 export async function observePrivatePullRequest(
   seen: TaskPullRequestObservationRecord,
   commands: Pick<GitHubCommands, 'githubCommandEnvironment'>,

@@ -8,17 +8,20 @@ interface AnsweringBackend {
   respondToPermission(correlationId: string, decision: PermissionDecision): Promise<void>;
 }
 
-/** All that agents want to be allowed, for the life of the main process. */
+/** The open permission prompts of all agents. */
 export interface Permissions {
   broker: PermissionBroker<PermissionPrompt, PermissionDecision>;
-  /** By tool call, or by the correlation id of a prompt: the conversation it belongs to. */
+  /** Maps the IDs of tool calls, and the correlation IDs of prompts, to the conversations they belong to. */
   toolCallConversationOwners: Map<string, string>;
   addRuntimePrompt(prompt: PermissionPrompt): void;
-  /** Refuses all that is open, and waits until the runtime has heard it. */
+  /** Denies all open prompts, and waits until the runtime has received the answers. */
   refuseAll(backend: AnsweringBackend | null): Promise<void>;
 }
 
-/** Asks the user about one thing that this process is to do; withdrawn when the signal ends. */
+/**
+ * Asks the user to allow one action of the main process. When the signal is aborted, it withdraws the question
+ * and resolves to false.
+ */
 export const askUser = (
   broker: Permissions['broker'],
   prompt: PermissionPrompt,

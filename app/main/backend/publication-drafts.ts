@@ -4,7 +4,7 @@ import type { ModelSelection } from '../../shared/model-selection';
 import type { Backend } from './backend';
 import { getReadyDraftSidecar } from './ready-sidecar-client';
 
-const modelOf = (selection: ModelSelection | null) =>
+const convertModelSelection = (selection: ModelSelection | null) =>
   selection
     ? {
         provider: selection.provider,
@@ -13,7 +13,10 @@ const modelOf = (selection: ModelSelection | null) =>
       }
     : undefined;
 
-/** Asks the agent runtime's model, once the runtime is there. */
+/**
+ * Creates a function that generates commit messages with the agent runtime's model. It waits for the runtime to
+ * start.
+ */
 export const createCommitDrafts =
   (getBackend: () => Backend | null): GenerateCommitDraft =>
   async ({ branch, conversation_title, model_selection, changed_files, diff, ...more }) => {
@@ -21,14 +24,17 @@ export const createCommitDrafts =
     return client.generateCommitDraft({
       branch: branch ?? undefined,
       conversationTitle: conversation_title ?? undefined,
-      modelSelection: modelOf(model_selection),
+      modelSelection: convertModelSelection(model_selection),
       changedFiles: changed_files,
       diff,
       fundingConversationId: more.funding_conversation_id,
     });
   };
 
-/** Asks the agent runtime's model for the texts of pull requests, once the runtime is there. */
+/**
+ * Creates a function that generates the titles and descriptions of pull requests with the agent runtime's
+ * model. It waits for the runtime to start.
+ */
 export const createPullRequestDrafts =
   (getBackend: () => Backend | null): GeneratePullRequestDraft =>
   async (request) => {
@@ -43,7 +49,7 @@ export const createPullRequestDrafts =
       workingTreeDiff: request.working_tree_diff,
       latestUserText: request.latest_user_text ?? undefined,
       conversationTitle: request.conversation_title ?? undefined,
-      modelSelection: modelOf(request.model_selection),
+      modelSelection: convertModelSelection(request.model_selection),
       fundingConversationId: request.funding_conversation_id ?? undefined,
     });
   };

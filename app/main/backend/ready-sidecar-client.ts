@@ -7,14 +7,14 @@ const DEFAULT_SIDECAR_RECOVERY_TIMEOUT_MS = 10_000;
 
 const DRAFT_GENERATION_TIMEOUT_MS = 60_000;
 
-/** For texts that a model drafts, which are worth waiting for a start. */
+/** Returns the client for generating texts, after waiting for the runtime to start if necessary. */
 export const getReadyDraftSidecar = (backend: Backend | null): Promise<SidecarClient> =>
   getReadySidecarClient(backend, 'draft-generation', {
     waitsForStart: true,
     timeoutMs: DRAFT_GENERATION_TIMEOUT_MS,
   });
 
-/** The runtime's client, or the reason why nothing can be asked of the runtime now. */
+/** Returns the agent runtime's client; throws if the runtime isn't ready. */
 export async function getReadySidecarClient(
   backend: Backend | null,
   reason: string,

@@ -17,19 +17,22 @@ it.each<[Parameters<typeof deriveRuntimeAvailability>, string, string]>([
   [['ready', report('unavailable', 'credential_refresh_pending'), true], 'unavailable', ''],
   [['ready', report('auth_required'), true], 'auth_required', ''],
   [['ready', report('ready'), false], 'ready', 'connected prompts'],
-])('%j is in phase "%s" and can: "%s"', (facts, phase, can) => {
-  const availability = deriveRuntimeAvailability(...facts);
-  const { connected, promptSubmissionAvailable, reconnecting } = availability;
-  expect(availability.phase).toBe(phase);
-  const words = [
-    connected && 'connected',
-    promptSubmissionAvailable && 'prompts',
-    reconnecting && 'reconnecting',
-  ];
-  expect(words.filter(Boolean).join(' ')).toBe(can);
-});
+])(
+  'a runtime with the state %j is in phase "%s", and its abilities are "%s"',
+  (facts, phase, can) => {
+    const availability = deriveRuntimeAvailability(...facts);
+    const { connected, promptSubmissionAvailable, reconnecting } = availability;
+    expect(availability.phase).toBe(phase);
+    const words = [
+      connected && 'connected',
+      promptSubmissionAvailable && 'prompts',
+      reconnecting && 'reconnecting',
+    ];
+    expect(words.filter(Boolean).join(' ')).toBe(can);
+  },
+);
 
-it('says what keeps the user waiting', () => {
+it('the user is told whether an unavailable runtime keeps retrying', () => {
   const errorOf = (...facts: Parameters<typeof deriveRuntimeAvailability>) =>
     deriveRuntimeAvailability(...facts).lastError;
   expect(errorOf('ready', report('unavailable'), true)).toContain('will keep retrying');

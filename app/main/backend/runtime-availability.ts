@@ -6,7 +6,7 @@ import type {
   RuntimePhase,
 } from '../../shared/channels/backend';
 
-/** One session of the agent runtime with the cloud service; each new one counts further. */
+/** Identifies a session of the agent runtime with the cloud service. Each new session has a higher generation. */
 export interface RuntimeSessionIdentity {
   runtimeId: string;
   generation: number;
@@ -15,14 +15,14 @@ export interface RuntimeSessionIdentity {
 /** Whether the agent runtime can be used now, and why not. */
 export interface RuntimeAvailability {
   connected: boolean;
-  /** Prompts are taken also while the runtime's own session recovers. */
+  /** Also true while the runtime's session with the cloud service is being restored. */
   promptSubmissionAvailable: boolean;
   reconnecting: boolean;
   sessionActive: boolean;
   sidecarStatus: BackendStatus['sidecarStatus'];
   phase: RuntimePhase;
   attempt: number;
-  /** A sentence for the user. */
+  /** A message for the user. */
   lastError: string | null;
   retryable: boolean;
   reasonCode: string | null;
@@ -55,7 +55,7 @@ export const DEFAULT_RUNTIME_AVAILABILITY: RuntimeAvailability = {
   missingLink: null,
 };
 
-/** The runtime runs on its own credentials again only after new ones have come. */
+/** The reason code of a runtime whose credentials were rejected and that is waiting for new ones. */
 export const CREDENTIAL_REFRESH_PENDING = 'credential_refresh_pending';
 
 const RECOVERING: RuntimePhase[] = ['connecting', 'registering', 'reconnecting'];
@@ -84,7 +84,7 @@ export function deriveRuntimeAvailability(
   sessionActive: boolean,
 ): RuntimeAvailability {
   const isLocallyReady = sidecarStatus === 'ready';
-  // What a runtime said that is gone says nothing of the next one.
+  // The last report came from a previous process if the current one isn't ready.
   const report = isLocallyReady ? lastReport : null;
   const isStarting = sidecarStatus === 'starting' || sidecarStatus === 'stopped';
   let phase: RuntimePhase = report?.phase ?? 'unconfigured';
@@ -117,7 +117,7 @@ export function deriveRuntimeAvailability(
   };
 }
 
-/** The runtime's availability as the window hears of it. */
+/** Converts the runtime's availability to the form that the window receives. */
 export function mapBackendStatus({
   ready = false,
   mode = 'unknown',

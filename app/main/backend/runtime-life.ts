@@ -5,24 +5,24 @@ import type { MissingLink } from '../../shared/channels/backend';
 import { failureOf } from '../../shared/ipc-failure';
 import type { RuntimeSessionIdentity } from './runtime-availability';
 
-/** What each process of the agent runtime needs before it can work, in this order. */
+/** The steps that prepare each new process of the agent runtime, in this order. */
 export type Preparation = readonly {
   link: MissingLink['name'];
-  /** The check fails once the process that this is for has gone. */
+  /** Performs the step. `assertCurrent` throws if the process has ended in the meantime. */
   bring: (assertCurrent: () => void) => Promise<void>;
 }[];
 
 export interface RuntimeLifeOptions {
   preparation: Preparation;
   isShuttingDown: () => boolean;
-  /** How far the runtime is has changed. */
+  /** Called when the state of the runtime has changed. */
   onChange: (isReconnected: boolean) => void;
   onError: (error: Error) => void;
 }
 
 const SLOW_STATUS_MS = 100;
 
-const whatMatters = (status: SidecarRuntimeStatus | null) =>
+const serializeStatus = (status: SidecarRuntimeStatus | null) =>
   JSON.stringify([
     status?.phase,
     status?.reasonCode,
@@ -32,18 +32,18 @@ const whatMatters = (status: SidecarRuntimeStatus | null) =>
   ]);
 
 /**
- * How far the agent runtime has come. Each of its processes begins anew: it gets what it needs, for as
- * long as that takes, and then says itself how it stands with the cloud service.
+ * Tracks the current process of the agent runtime: its preparation, which is retried until it succeeds, and
+ * then its connection to the cloud service.
  */
 export class RuntimeLife {
-  /** Moves with each life of the process: what was noted before is dropped. */
+  /** Increases with each new process, so that results for an earlier one can be discarded. */
   private epoch = 0;
   private preparing: Promise<void> | null = null;
-  /** How much of the preparation is done, and why the next step failed. */
+  /** The number of completed preparation steps. `failure` says why the next one failed. */
   private brought = 0;
   private failure: string | null = null;
   private readonly retry = new RetrySchedule();
-  /** Reports are applied one after the other. */
+  /** The queue in which reports are applied one after another. */
   private reports: Promise<unknown> = Promise.resolve();
   private report: SidecarRuntimeStatus | null = null;
   private hasBeenReady = false;
@@ -51,7 +51,7 @@ export class RuntimeLife {
   constructor(private readonly options: RuntimeLifeOptions) {}
 
   getReport = (): SidecarRuntimeStatus | null => this.report;
-  /** What the process has not been given yet. */
+  /** Returns the first preparation step that hasn't been completed; null if there is none. */
   getMissing(): MissingLink | null {
     const next = this.options.preparation[this.brought];
     return next
@@ -59,16 +59,16 @@ export class RuntimeLife {
       : null;
   }
 
-  /** Of the last runtime that reported; null while it has no session. */
+  /** Returns the session of the runtime that reported last; null while it has no session. */
   getIdentity(): RuntimeSessionIdentity | null {
     const { runtimeId = '', runtimeGeneration = 0 } = this.report ?? {};
     return runtimeId && runtimeGeneration > 0 ? { runtimeId, generation: runtimeGeneration } : null;
   }
 
-  /** The process is another one, or none. */
+  /** Resets the state, because the runtime's process has ended or been replaced. */
   begin(): void {
     this.epoch += 1;
-    // The next process must not wait for what was meant for this one.
+    // The next process must not wait for the preparation of this one.
     this.preparing = null;
     this.brought = 0;
     this.failure = null;
@@ -82,7 +82,7 @@ export class RuntimeLife {
     this.hasBeenReady = false;
   }
 
-  /** Until this process has all that it needs, which nothing else would bring, it is tried again. */
+  /** Performs the remaining preparation steps, and schedules a retry if one of them fails. */
   prepare(): Promise<void> {
     if (this.preparing) return this.preparing;
     const { epoch } = this;
@@ -141,7 +141,7 @@ export class RuntimeLife {
     const isReady = report.phase === 'ready';
     const isReconnected = isReady && this.hasBeenReady && before?.phase !== 'ready';
     this.hasBeenReady ||= isReady;
-    if (whatMatters(before) !== whatMatters(report)) {
+    if (serializeStatus(before) !== serializeStatus(report)) {
       console.info('[Backend] sidecar backend session status', {
         phase: report.phase,
         reasonCode: report.reasonCode,

@@ -7,7 +7,7 @@ import type {
 import type { Backend } from './backend';
 import { getReadySidecarClient } from './ready-sidecar-client';
 
-/** Has the agent runtime ask the provider whether the key is good. */
+/** Checks whether an API key is valid, by having the agent runtime ask the provider. */
 export async function validateProviderKey(
   backend: Backend | null,
   provider: ProviderId,

@@ -10,7 +10,7 @@ import {
   startAuthorizationCallbackServer,
 } from '../sign-in/authorization-callback';
 
-/** As it is usually registered with the issuer, which sends the sign-in to no other port. */
+/** The default port for the sign-in's callback. The issuer accepts only the port that is registered for the client. */
 export const CODEX_OAUTH_PORT = 1455;
 const CODEX_OAUTH_REDIRECT_PATH = '/auth/callback';
 const CODEX_OAUTH_SCOPE = 'openid profile email offline_access';
@@ -57,7 +57,7 @@ export const buildCodexAuthorizeUrl = (
     originator: 'vostrel',
   })}`;
 
-/** The sign-in that the code stands for; a free plan is none that agents could use. */
+/** Exchanges an authorization code for a credential. Fails for accounts with a free plan, which agents can't use. */
 export async function exchangeCodexCode(
   { issuer, clientId }: CodexOAuthClient,
   code: string,

@@ -49,7 +49,7 @@ async function connect(): Promise<object> {
 }
 
 describe('connecting ChatGPT', () => {
-  it('has one result for two who ask, and one stored sign-in for two times', async () => {
+  it('shares one sign-in between simultaneous calls, and stores only the latest', async () => {
     const both = [service.connect('ann'), service.connect('ann')];
     const first = await openedPage();
     const again = service.connect('ann');
@@ -65,7 +65,7 @@ describe('connecting ChatGPT', () => {
     expect(await storedFiles()).toEqual([expect.stringMatching(/\.disconnected$/)]);
   });
 
-  it('waits on when somebody else comes back, or something else is asked', async () => {
+  it('keeps waiting after a callback with a wrong state or a different path', async () => {
     const connected = service.connect('ann');
     const page = await openedPage();
     expect(await accounts.agreeAt(page, { state: 'foreign' })).toContain(
@@ -76,7 +76,7 @@ describe('connecting ChatGPT', () => {
     expect(await connected).toMatchObject({ connected: true });
   });
 
-  it('says what is in the way, and works the next time', async () => {
+  it('reports why it failed, and works once the cause is gone', async () => {
     const other = createServer().listen(port, 'localhost');
     await once(other, 'listening');
     await expect(service.connect('ann')).rejects.toThrow(
@@ -97,7 +97,7 @@ describe('connecting ChatGPT', () => {
     await expect(service.connect('ann')).rejects.toThrow('VOSTREL_CODEX_OAUTH_CLIENT_ID');
   });
 
-  it('ends with a disconnect, at whatever moment that comes', async () => {
+  it('fails after a disconnect, even during the token exchange', async () => {
     const waiting = service.connect('ann');
     waiting.catch(() => {});
     await openedPage();
@@ -120,8 +120,8 @@ describe('connecting ChatGPT', () => {
   });
 });
 
-describe('the store', () => {
-  it('gets over a damaged fence, and leaves no token behind', async () => {
+describe('the ChatGPT credential store', () => {
+  it('recovers from a damaged disconnection record, and leaves no tokens behind', async () => {
     await connect();
     const fence = (await storedFiles()).find((file) => file.endsWith('.disconnected'));
     await writeFile(join(folder, 'store', String(fence)), '{');
@@ -134,7 +134,7 @@ describe('the store', () => {
     expect(await storedFiles()).toEqual([fence]);
   });
 
-  it('follows no link to a foreign place', async () => {
+  it('rejects symbolic links in place of its folder and files', async () => {
     await symlink(tmpdir(), join(folder, 'store'));
     await expect(service.status('ann')).rejects.toThrow('must not be a symlink');
     await rm(join(folder, 'store'));

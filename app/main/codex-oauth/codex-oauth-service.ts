@@ -26,7 +26,7 @@ const redactAccountId = (id: string): string =>
     ? 'ChatGPT account'
     : `ChatGPT account •••${id.slice(-SHOWN_DIGITS)}`;
 
-/** What the window may know of a sign-in. */
+/** Returns what the window may know about a ChatGPT sign-in: no tokens, and only the end of the account ID. */
 export function redactedCodexOAuthStatus(
   credential: CodexOAuthCredential | null,
 ): CodexOAuthStatus {
@@ -85,7 +85,7 @@ export class CodexOAuthService {
     return this.status(accountId);
   }
 
-  /** Nobody waits for the browser any more. */
+  /** Cancels a sign-in that is still waiting for the browser. */
   cancel = (accountId: string): void => this.signIns.cancel(accountId);
 
   private client(): CodexOAuthClient {

@@ -5,43 +5,49 @@ import { isProjectId } from '../../../base/common/forge-remote';
 import { isThere } from '../../../base/node/is-there';
 import { ensurePrivateDirectory } from '../../../base/node/private-file';
 
-/** The id comes from a token: one that is more than a name would lead out of the folder. */
-const isPlainName = (id: string) => !/^\.{0,2}$|[\\/\0]/.test(id);
+/**
+ * Returns whether an account ID can be used as a folder name. IDs come from tokens, and one that contains a
+ * path would lead to another folder.
+ */
+const isSafeFolderName = (id: string) => !/^\.{0,2}$|[\\/\0]/.test(id);
 
 export type AccountFolders = ReturnType<typeof createAccountFolders>;
 
-/** What is kept on this computer for each account, whichever application of the user keeps it. */
+/**
+ * Creates functions that return where an account's files are stored. All copies of the application that a user
+ * runs share these files.
+ */
 export function createAccountFolders(homeFolder: string) {
   const accounts = join(homeFolder, '.vostrel', 'accounts');
 
   const accountDir = async (accountId: string): Promise<string> => {
     const digest = createHash('sha256').update(accountId).digest('hex');
     const folder = join(accounts, digest.slice(0, 32));
-    if (!isPlainName(accountId) || (await isThere(folder))) return folder;
-    // Earlier versions named it by the plain id.
-    const earlier = join(accounts, accountId);
-    if (!(await isThere(earlier))) return folder;
+    if (!isSafeFolderName(accountId) || (await isThere(folder))) return folder;
+    // Earlier versions named the folder after the plain account ID.
+    const earlierFolder = join(accounts, accountId);
+    if (!(await isThere(earlierFolder))) return folder;
     try {
       await ensurePrivateDirectory(accounts);
-      await rename(earlier, folder);
+      await rename(earlierFolder, folder);
     } catch {
-      // Another operation may have been faster.
-      if (!(await isThere(folder))) return earlier;
+      // Another operation may have renamed the folder in the meantime.
+      if (!(await isThere(folder))) return earlierFolder;
     }
     return folder;
   };
 
-  const inAccountDir =
+  const createPathGetter =
     (...path: string[]) =>
     async (accountId: string) =>
       join(await accountDir(accountId), ...path);
 
   return {
     accountDir,
-    providerCredentialPath: inAccountDir('credentials', 'providers.json'),
-    machineDetectionPath: inAccountDir('machine', 'detection.json'),
-    machineMetaPath: inAccountDir('machine', 'meta.json'),
-    machineCachePath: inAccountDir('machine', 'cache.json'),
+    providerCredentialPath: createPathGetter('credentials', 'providers.json'),
+    machineDetectionPath: createPathGetter('machine', 'detection.json'),
+    machineMetaPath: createPathGetter('machine', 'meta.json'),
+    machineCachePath: createPathGetter('machine', 'cache.json'),
     checkpointRepositoryPath: async (accountId: string, projectId: string): Promise<string> => {
       if (!isProjectId(projectId)) throw new Error(`Not a project id: ${projectId}`);
       return join(await accountDir(accountId), 'checkpoints', `${projectId}.git`);

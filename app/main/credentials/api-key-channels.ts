@@ -13,11 +13,11 @@ export interface ApiKeyIpcOptions {
     'saveLocalProviderCredentials' | 'deleteLocalProviderCredential'
   >;
   sessionCredentials: Pick<SessionCredentials, 'reload'>;
-  /** Brings what is saved now to the agent runtime, when there is one. */
+  /** Delivers the saved keys to the agent runtime, if it is running. */
   refreshRuntimeCredentials: () => Promise<void>;
 }
 
-/** The window's way to the saved API keys, which never lead back to it. */
+/** Handles the window's requests to save and delete API keys. The window can't read saved keys. */
 export function setupApiKeyIpc(
   channels: ChannelRegistry,
   { getAccessToken, store, sessionCredentials, refreshRuntimeCredentials }: ApiKeyIpcOptions,

@@ -20,7 +20,7 @@ let home: string;
 let programs: string;
 let program: string;
 
-/** Saves one key after the other, each with a label and a status that belong to it. */
+/** A program that saves one key after another, each with its own label and status. */
 const SAVING_PROGRAM = `
   import { createMemoryShell } from '../../shell/memory';
   import { createAccountFolders } from './account-folders';
@@ -39,7 +39,7 @@ const SAVING_PROGRAM = `
 
 beforeAll(async () => {
   home = await mkdtemp(join(tmpdir(), 'saves-'));
-  // Beside the packages.
+  // The program is placed in the project's folder, so that it finds the installed packages.
   await mkdir('dist', { recursive: true });
   programs = await mkdtemp(join('dist', 'saves-'));
   program = join(programs, 'save.mjs');
@@ -57,8 +57,8 @@ afterAll(async () => {
   await removeFolder(programs);
 });
 
-/** The number of the key that is there now, once all that is known of it fits. */
-async function savedNumber(): Promise<number> {
+/** Returns the number of the saved key, after checking that its label and status belong to it. */
+async function readSavedNumber(): Promise<number> {
   const secrets = createSealedSecrets(createMemoryShell().secrets);
   const store = createProviderCredentialStore(createAccountFolders(home), secrets);
   const { credentials, metadata } = await store.readLocalProviderCredentialSnapshot('ann');
@@ -70,7 +70,7 @@ async function savedNumber(): Promise<number> {
   return number;
 }
 
-it('leaves key, label and status together when the process is killed', async () => {
+it('a saved key matches its label and status even if the process was killed', async () => {
   for (let round = 0; round < 8; round++) {
     const first = 1 + round * 1000;
     const child = spawn(process.execPath, [program, home, String(first), '1000']);
@@ -81,17 +81,17 @@ it('leaves key, label and status together when the process is killed', async () 
     await delay(round);
     child.kill('SIGKILL');
     await ended;
-    expect(await savedNumber()).toBeGreaterThanOrEqual(first);
+    expect(await readSavedNumber()).toBeGreaterThanOrEqual(first);
   }
 });
 
-it('keeps the old key when nothing more can be written', async () => {
-  const before = await savedNumber();
-  // No file may grow beyond nothing, as on a full disk.
+it('the previous key is kept if the disk is full', async () => {
+  const before = await readSavedNumber();
+  // Limits the size of files to zero, which has the same effect as a full disk.
   const command = `ulimit -f 0; "${process.execPath}" "${program}" "${home}" 1000000 1`;
   const { stdout } = await run('sh', ['-c', command]);
   expect(stdout).toBe('EFBIG\n');
-  expect(await savedNumber()).toBe(before);
+  expect(await readSavedNumber()).toBe(before);
   await run(process.execPath, [program, home, '7', '1']);
   const path = await createAccountFolders(home).providerCredentialPath('ann');
   expect(await readdir(dirname(path))).toEqual(['providers.json']);

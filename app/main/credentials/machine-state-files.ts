@@ -9,10 +9,10 @@ import type { MachineCredentialDetection } from '../../shared/channels/credentia
 import type { MachineCacheState } from '../backend/credentials/credential-manager';
 import type { AccountFolders } from './account-folders';
 
-/** What was found on this computer, for the next start and for whoever looks into a problem. */
+/** Files that store which sign-ins were found on this computer, for the next start and for troubleshooting. */
 export interface MachineStateFiles {
   readMachineDetectionState(accountId: string): Promise<MachineCredentialDetection | null>;
-  /** Detection goes on without its file: a failure is logged. */
+  /** Logs an error instead of rejecting, because detection also works without this file. */
   writeMachineDetectionState(
     accountId: string,
     detection: MachineCredentialDetection,

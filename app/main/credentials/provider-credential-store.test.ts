@@ -20,7 +20,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-function open() {
+function createStore() {
   const { secrets } = createMemoryShell();
   const folders = createAccountFolders(home);
   return {
@@ -30,17 +30,17 @@ function open() {
   };
 }
 
-/** Writes the account's file as an earlier version or a hand would. */
-async function place(content: unknown): Promise<string> {
-  const path = await open().folders.providerCredentialPath('ann');
+/** Writes the account's file directly, as an earlier version or a manual change might have left it. */
+async function writeStoredFile(content: unknown): Promise<string> {
+  const path = await createStore().folders.providerCredentialPath('ann');
   await mkdir(dirname(path), { recursive: true });
   await writeFile(path, typeof content === 'string' ? content : JSON.stringify(content));
   return path;
 }
 
 describe('API keys', () => {
-  it('are kept sealed, for their owner only, with what is known of them', async () => {
-    const { store, folders } = open();
+  it('are stored encrypted in a private file, with the results of their validation', async () => {
+    const { store, folders } = createStore();
     const checked = { validation_status: 'valid', redacted_label: '' } as const;
     await Promise.all([
       store.saveLocalProviderCredentials('ann', { openai: ` ${OPENAI} ` }, { openai: checked }),
@@ -72,7 +72,7 @@ describe('API keys', () => {
   });
 
   it('are neither lost nor replaced while the key store is locked', async () => {
-    const { store, secrets, folders } = open();
+    const { store, secrets, folders } = createStore();
     await store.saveLocalProviderCredentials('ann', { openai: OPENAI });
     const before = await readFile(await folders.providerCredentialPath('ann'), 'utf8');
     secrets.available = false;
@@ -87,10 +87,10 @@ describe('API keys', () => {
     expect(credentials).toEqual({ openai: { api_key: OPENAI } });
   });
 
-  it('that nothing opens any more count as missing, and can be entered again', async () => {
-    const { store } = open();
+  it("that can't be decrypted anymore count as missing, and can be entered again", async () => {
+    const { store } = createStore();
     const entry = { redacted_label: 'a...b', validation_status: 'valid' };
-    await place({
+    await writeStoredFile({
       version: 2,
       providers: { openai: { ...entry, sealed_api_key: 'Zm9yZWlnbg==' } },
     });
@@ -103,10 +103,10 @@ describe('API keys', () => {
     expect(credentials.openai).toEqual({ api_key: OPENAI });
   });
 
-  it('of earlier versions are taken over and sealed', async () => {
-    const { store } = open();
+  it('that earlier versions stored unencrypted are kept, and encrypted', async () => {
+    const { store } = createStore();
     const entry = { redacted_label: 'x', validation_status: 'valid', last_validated_at: null };
-    const path = await place({
+    const path = await writeStoredFile({
       version: 1,
       providers: {
         openai: { ...entry, encryption: 'plain', api_key_blob: OPENAI },
@@ -124,7 +124,7 @@ describe('API keys', () => {
     expect(await readFile(path, 'utf8')).not.toContain(OPENAI);
     expect(await store.readLocalProviderCredentialSnapshot('ann')).toMatchObject(snapshot);
 
-    await place({ version: 2, providers: { openai: { ...entry, api_key: OPENAI } } });
+    await writeStoredFile({ version: 2, providers: { openai: { ...entry, api_key: OPENAI } } });
     expect((await store.readLocalProviderCredentialSnapshot('ann')).credentials).toEqual({
       openai: { api_key: OPENAI },
     });
@@ -136,7 +136,7 @@ describe('API keys', () => {
   });
 });
 
-it('an account’s folder of an earlier version is taken over, and only one of its own', async () => {
+it("an account's folder from an earlier version is renamed, but no other folder", async () => {
   const { accountDir, checkpointRepositoryPath } = createAccountFolders(home);
   const accounts = join(home, '.vostrel', 'accounts');
   await mkdir(join(accounts, 'ann'), { recursive: true });

@@ -23,7 +23,7 @@ export type KeyValidations = Partial<Record<ProviderId, Partial<KeyValidation>>>
 
 export interface ProviderCredentialStore {
   readLocalProviderCredentialSnapshot(accountId: string): Promise<LocalProviderCredentialSnapshot>;
-  /** A provider without a key keeps what it has. */
+  /** Saves the given keys. Providers without a new key keep their current one. */
   saveLocalProviderCredentials(
     accountId: string,
     updates: ProviderKeys,
@@ -32,7 +32,7 @@ export interface ProviderCredentialStore {
   deleteLocalProviderCredential(accountId: string, provider: ProviderId): Promise<void>;
 }
 
-function newEntry(key: string, validation: Partial<KeyValidation>, now: string): StoredProvider {
+function createEntry(key: string, validation: Partial<KeyValidation>, now: string): StoredProvider {
   const { validation_status = 'unverified', last_validated_at, redacted_label } = validation;
   return {
     api_key: key,
@@ -44,7 +44,7 @@ function newEntry(key: string, validation: Partial<KeyValidation>, now: string):
   };
 }
 
-/** Keeps each account's API keys, and what their providers said of them. */
+/** Creates the store for each account's API keys and the results of their validation. */
 export function createProviderCredentialStore(
   folders: Pick<AccountFolders, 'providerCredentialPath'>,
   secrets: SealedSecrets,
@@ -110,7 +110,7 @@ export function createProviderCredentialStore(
         for (const provider of PROVIDERS) {
           const key = updates[provider];
           if (!hasText(key)) continue;
-          file.providers[provider] = newEntry(key.trim(), validations[provider] ?? {}, now);
+          file.providers[provider] = createEntry(key.trim(), validations[provider] ?? {}, now);
         }
         await write(accountId, file);
       }),

@@ -8,17 +8,17 @@ interface ProviderSignIn<Status> {
 }
 
 export interface ProviderSignInIpcOptions<Status> {
-  /** As messages name it: "OpenRouter OAuth". */
+  /** The name of the sign-in for error messages, such as "OpenRouter OAuth". */
   signIn: string;
   getAccountId: () => string | null;
   service: ProviderSignIn<Status>;
   readStatus: (accountId: string) => Promise<Status>;
   notConnected: Status;
-  /** After the account has been connected or disconnected, and before the window hears of it. */
+  /** Called after the account has been connected or disconnected, before the window receives the new status. */
   onChanged: (accountId: string) => Promise<void>;
 }
 
-/** The window's way to one provider account of the user's. */
+/** Handles the window's requests to connect, disconnect and check the user's account with one AI provider. */
 export function setupProviderSignInIpc<Status>(
   channels: ChannelRegistry,
   family: Record<'status' | 'connect' | 'disconnect', RequestChannel<[], Status>>,
@@ -30,7 +30,7 @@ export function setupProviderSignInIpc<Status>(
     if (!accountId) throw new Error(`An authenticated account is required for ${signIn}.`);
     const status = await service[name](accountId);
     await onChanged(accountId);
-    // Somebody else may have signed in meanwhile.
+    // Another user may have signed in to Vostrel in the meantime.
     return getAccountId()?.trim() === accountId ? status : notConnected;
   };
   const cleanUps = new CleanUps();

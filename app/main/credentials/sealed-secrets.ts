@@ -1,12 +1,12 @@
 import type { KeyStoreAway, ShellSecrets } from '../../shell';
 
-/** The long-lived secrets of the user's accounts, in the form in which they lie in files. */
+/** Encrypts the long-lived secrets of the user's accounts, so that they can be stored in files. */
 export interface SealedSecrets {
-  /** Fails while the key store is locked. */
+  /** Encrypts a secret. Rejects while the key store is locked. */
   seal(secret: string): Promise<string>;
   /**
-   * Null when nothing will ever open it. While the key store is locked this fails: a secret that is
-   * not to be had for now must never pass for one that is gone.
+   * Decrypts a secret, or returns null if that will never be possible. Rejects while the key store is locked,
+   * so that a secret that is temporarily unavailable isn't mistaken for a lost one.
    */
   open(sealed: string): Promise<string | null>;
 }

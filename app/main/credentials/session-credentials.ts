@@ -2,7 +2,7 @@ import type { LocalProviderCredentialSnapshot } from '../backend/credentials/cre
 import type { OpenRouterModelAccess } from '../openrouter-oauth/openrouter-model-access';
 import type { ProviderCredentialStore } from './provider-credential-store';
 
-/** The saved keys of the account that is signed in, read once and again after each change. */
+/** Caches the saved API keys of the signed-in account. */
 export class SessionCredentials {
   private cached: { accountId: string; snapshot: Promise<LocalProviderCredentialSnapshot> } | null =
     null;
@@ -17,17 +17,17 @@ export class SessionCredentials {
   ): Promise<LocalProviderCredentialSnapshot> =>
     this.openRouter.snapshot(await this.read(accountId));
 
-  /** Asks OpenRouter first whether its key can pay, when that is not known. */
+  /** Returns the saved keys. If it isn't known whether the OpenRouter key has credits, this is checked first. */
   getCheckedSnapshot = async (accountId: string): Promise<LocalProviderCredentialSnapshot> =>
     this.openRouter.refresh(await this.read(accountId));
 
-  /** What the store holds has changed. */
+  /** Reads the saved keys again, after they have changed. */
   async reload(accountId: string): Promise<void> {
     this.cached = null;
     await this.read(accountId);
   }
 
-  /** Without an account, whatever it is. */
+  /** Clears the cache if it belongs to this account; null clears it in any case. */
   invalidateSessionCredentialCache = (accountId: string | null): void => {
     if (accountId === null || this.cached?.accountId === accountId) this.cached = null;
   };
@@ -38,7 +38,7 @@ export class SessionCredentials {
     const entry = { accountId, snapshot };
     this.cached = entry;
     snapshot.catch(() => {
-      // A key store that was locked may be open the next time.
+      // The key store may have been locked, so the next call tries again.
       if (this.cached === entry) this.cached = null;
     });
     return snapshot;

@@ -6,9 +6,9 @@ export const PROVIDERS: readonly ProviderId[] = ['anthropic', 'openai', 'google'
 const time = z.string().nullable().catch(null);
 
 const storedProvider = z.looseObject({
-  /** The key, sealed: so key, label and status change together or not at all. */
+  /** The encrypted key. It is stored together with its label and status, so that they always match. */
   sealed_api_key: z.string().optional().catch(undefined),
-  /** The plain key, as earlier versions wrote it; the next write seals it. */
+  /** The unencrypted key, as earlier versions stored it. The next write encrypts it. */
   api_key: z.string().optional().catch(undefined),
   redacted_label: z.string().catch(''),
   validation_status: z.enum(['unverified', 'valid', 'invalid']).catch('unverified'),
@@ -40,7 +40,7 @@ export interface StoredProviderFile {
   providers: Partial<Record<ProviderId, StoredProvider>>;
 }
 
-/** Of the first version only the plain keys can be read; the others have to be entered again. */
+/** Converts a file of version 1. Only its unencrypted keys can be read; the others have to be entered again. */
 export function migrateStoredProviderFile(stored: unknown): StoredProviderFile {
   const file: StoredProviderFile = { version: 2, providers: {} };
   const { data } = firstVersion.safeParse(stored);
@@ -60,7 +60,10 @@ export function migrateStoredProviderFile(stored: unknown): StoredProviderFile {
   return file;
 }
 
-/** What is no such file counts as empty; `isConverted` when it was of the first version. */
+/**
+ * Parses the file with the saved keys. Invalid content counts as an empty file. `isConverted` is true for a
+ * file of version 1.
+ */
 export function parseStoredProviderFile(text: string): {
   file: StoredProviderFile;
   isConverted: boolean;
@@ -69,7 +72,7 @@ export function parseStoredProviderFile(text: string): {
   try {
     content = JSON.parse(text);
   } catch {
-    // Damaged from outside: every write of ours is whole.
+    // Another program must have damaged the file, since Vostrel always replaces it as a whole.
   }
   const current = storedFile.safeParse(content);
   if (current.success) return { file: current.data, isConverted: false };
@@ -79,7 +82,7 @@ export function parseStoredProviderFile(text: string): {
   };
 }
 
-/** A form of the key that may be shown. */
+/** Returns a shortened form of the key that can be shown to the user. */
 export function redactSecret(secret: string): string {
   const key = secret.trim();
   return key.length <= 8 ? '********' : `${key.slice(0, 4)}...${key.slice(-4)}`;

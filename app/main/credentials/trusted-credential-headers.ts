@@ -1,7 +1,7 @@
 import type { MachineCredentialDetection } from '../../shared/channels/credentials';
 import type { LocalProviderCredentialSnapshot } from '../backend/credentials/credential-records';
 
-/** Only the main process may say these things of the user's accounts, and it never sends the last three. */
+/** Headers about the user's accounts, which only the main process may set. It never sends the last two. */
 const TRUSTED_CREDENTIAL_HEADER_NAMES = new Set([
   'x-vostrel-provider-state',
   'x-vostrel-machine-state',
@@ -17,7 +17,7 @@ const MACHINE_PATHS = [
   '/config/credentials/machine/recheck',
 ] as const;
 
-/** What the service answers here depends on what this computer knows. */
+/** Paths where the cloud service needs to know which keys and sign-ins this computer has. */
 const METADATA_PATHS = new Set<string>([
   '/auth/me/preferences',
   '/config/credentials/readiness',
@@ -27,8 +27,8 @@ const METADATA_PATHS = new Set<string>([
   '/config/model-routing/local-availability',
 ]);
 
-/** Answers here are about the computer itself: what was found before will not do. */
-const PATIENT_PATHS = new Set<string>([...MACHINE_PATHS, LOCAL_MODEL_CHOICE_PATH]);
+/** Paths that need the current sign-ins of this computer, rather than an earlier result. */
+const CURRENT_STATE_PATHS = new Set<string>([...MACHINE_PATHS, LOCAL_MODEL_CHOICE_PATH]);
 
 export const PROXY_PREFIX = '/qa-api';
 
@@ -43,8 +43,8 @@ export const stripTrustedCredentialHeaders = (headers: Headers): Headers =>
     ),
   );
 
-/** The service's own path of a request, also of one that the development server passes on. */
-function servicePath(address: string, developmentProxyOrigin?: string | null): string | null {
+/** Returns the path that the cloud service receives, without the prefix that the development server's proxy adds. */
+function getServicePath(address: string, developmentProxyOrigin?: string | null): string | null {
   if (!URL.canParse(address)) return null;
   const { origin, pathname } = new URL(address);
   const isProxied = origin === developmentProxyOrigin && pathname.startsWith(`${PROXY_PREFIX}/`);
@@ -53,9 +53,9 @@ function servicePath(address: string, developmentProxyOrigin?: string | null): s
 
 export interface CredentialHeaderMode {
   mode: 'metadata' | 'none';
-  /** The request waits until the computer has been looked at. */
+  /** Whether the request waits until the sign-ins of this computer have been detected. */
   isPatient: boolean;
-  /** It chooses a model. */
+  /** Whether the request chooses a model. */
   isRouting: boolean;
 }
 
@@ -63,10 +63,10 @@ export function credentialHeaderModeForUrl(
   address: string,
   developmentProxyOrigin?: string | null,
 ): CredentialHeaderMode {
-  const path = servicePath(address, developmentProxyOrigin) ?? '';
+  const path = getServicePath(address, developmentProxyOrigin) ?? '';
   return {
     mode: METADATA_PATHS.has(path) ? 'metadata' : 'none',
-    isPatient: PATIENT_PATHS.has(path),
+    isPatient: CURRENT_STATE_PATHS.has(path),
     isRouting: path === LOCAL_MODEL_CHOICE_PATH,
   };
 }
@@ -74,7 +74,7 @@ export function credentialHeaderModeForUrl(
 const encodeHeader = (value: unknown): string =>
   Buffer.from(JSON.stringify(value)).toString('base64url');
 
-/** Says what is known of keys and sign-ins, never a key. */
+/** Creates the headers that describe the user's keys and sign-ins. They never contain a key. */
 export const buildCredentialHeaders = (
   { metadata }: Pick<LocalProviderCredentialSnapshot, 'metadata'>,
   machineState: MachineCredentialDetection | null,

@@ -45,8 +45,8 @@ const OWN = {
 };
 const KEPT = { Authorization: 'Bearer page', 'X-Vostrel-Provider-Other': 'kept' };
 
-/** What the service hears; the states are decoded. */
-async function sent(url: string, method = 'GET'): Promise<Record<string, unknown>> {
+/** Returns the headers that the cloud service receives, with the encoded ones decoded. */
+async function getSentHeaders(url: string, method = 'GET'): Promise<Record<string, unknown>> {
   const headers = await shell.sessions.window.headersFor({ url, method, headers: OWN });
   return Object.fromEntries(
     Object.entries(headers).map(([name, value]) => [
@@ -77,23 +77,26 @@ it.each([
     withStates('routing'),
   ],
   ['another server', 'https://other.example/config/credentials/readiness', 'GET', OWN],
-])('%s', async (_, url, method, headers) => expect(await sent(url, method)).toEqual(headers));
+])(
+  "a request has the right headers about the user's accounts: %s",
+  async (_, url, method, headers) => expect(await getSentHeaders(url, method)).toEqual(headers),
+);
 
-it('nothing of one account goes with the request of another, or of nobody', async () => {
+it('a request contains no information about an account that has signed out', async () => {
   detect.mockImplementationOnce(async () => {
     token = createToken({ sub: 'bob' });
     return detection('of ann');
   });
-  expect(await sent(READINESS)).toEqual(KEPT);
+  expect(await getSentHeaders(READINESS)).toEqual(KEPT);
   token = null;
-  expect(await sent(READINESS)).toEqual(KEPT);
+  expect(await getSentHeaders(READINESS)).toEqual(KEPT);
 });
 
-it('a request that cannot wait goes with what was found before', async () => {
+it('most requests use saved sign-ins if detection is slow, but a model choice waits', async () => {
   vi.useFakeTimers();
   try {
     detect.mockImplementation(() => new Promise(() => {}));
-    const [quick, patient] = [sent(READINESS), sent(CHOICE, 'POST')];
+    const [quick, patient] = [getSentHeaders(READINESS), getSentHeaders(CHOICE, 'POST')];
     const settled = vi.fn();
     patient.then(settled);
     await vi.advanceTimersByTimeAsync(2000);

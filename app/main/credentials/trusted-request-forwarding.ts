@@ -16,8 +16,11 @@ import {
   stripTrustedCredentialHeaders,
 } from './trusted-credential-headers';
 
-/** The window starts with these requests: what was known before has to do when news takes longer. */
-const PATIENCE_MS = 2000;
+/**
+ * How long most requests wait for current information before they use an earlier result. The window sends them
+ * when it starts, and must not be held up.
+ */
+const DETECTION_TIMEOUT_MS = 2000;
 
 export interface TrustedHeaderSources {
   getAccessToken: () => string | null;
@@ -35,7 +38,10 @@ export interface TrustedHeaderSources {
 
 const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]'];
 
-/** The development server, which passes the interface's requests on to the service. */
+/**
+ * Returns the origin of the development server, which forwards the window's requests to the cloud service; null
+ * outside of development.
+ */
 export function resolveLocalDevApiProxyOrigin(env: Environment): string | null {
   const address = env[SETTING.developmentServerUrl];
   if (!isDevelopmentRun(env) || !address || !URL.canParse(address)) return null;
@@ -44,8 +50,8 @@ export function resolveLocalDevApiProxyOrigin(env: Environment): string | null {
 }
 
 /**
- * Answers the headers with which a request of the window leaves. Whatever a page says of the user's
- * accounts is taken away; the service hears it from this process, where it depends on it.
+ * Creates a function that changes the headers of the window's requests. It removes everything that a page
+ * claims about the user's accounts, and adds the correct information where the cloud service needs it.
  */
 export function createTrustedHeaderHook(
   sources: TrustedHeaderSources,
@@ -54,16 +60,16 @@ export function createTrustedHeaderHook(
   const { sessionCredentials } = sources;
   const currentAccount = () => resolveAccountId(sources.getAccessToken());
 
-  const gather = (accountId: string, isPatient: boolean, isRouting: boolean) => {
+  const collectCredentialState = (accountId: string, isPatient: boolean, isRouting: boolean) => {
     const known = () => sessionCredentials.getSessionCredentialSnapshot(accountId);
     const checked = () => sessionCredentials.getCheckedSnapshot(accountId);
     const saved = () => sources.readMachineDetectionState(accountId);
     const detected = () => sources.currentMachineDetectionState(accountId, isRouting);
     if (isPatient) return Promise.all([checked(), detected()]);
-    const late = 'Not known in time.';
+    const timeoutMessage = 'Not known in time.';
     return Promise.all([
-      withDeadline(checked, PATIENCE_MS, late).catch(known),
-      withDeadline(detected, PATIENCE_MS, late).catch(saved),
+      withDeadline(checked, DETECTION_TIMEOUT_MS, timeoutMessage).catch(known),
+      withDeadline(detected, DETECTION_TIMEOUT_MS, timeoutMessage).catch(saved),
     ]);
   };
 
@@ -73,7 +79,11 @@ export function createTrustedHeaderHook(
     const { mode, isPatient, isRouting } = credentialHeaderModeForUrl(url, developmentProxyOrigin);
     if (mode === 'none' || !accountId || method === 'OPTIONS') return stripped;
     try {
-      const [snapshot, machineState] = await gather(accountId, isPatient, isRouting);
+      const [snapshot, machineState] = await collectCredentialState(
+        accountId,
+        isPatient,
+        isRouting,
+      );
       if (currentAccount() !== accountId) return stripped;
       return {
         ...stripped,

@@ -41,7 +41,7 @@ afterEach(async () => {
   await removeFolder(folder);
 });
 
-it('what is saved or disconnected is so, also when the agents hear of it only later', async () => {
+it("changing keys and accounts succeeds even if the runtime can't be updated yet", async () => {
   refreshCredentials.mockRejectedValue(new Error('The runtime is busy.'));
   const { saveApiKeys, deleteApiKey, codexOAuth } = credentialChannels;
   const keys = { anthropic_api_key: 'a-key' };
@@ -55,7 +55,7 @@ it('what is saved or disconnected is so, also when the agents hear of it only la
   );
 });
 
-it('no program keeps the agents waiting for their keys, and what it says in the end follows', async () => {
+it("a slow Claude Code doesn't delay API keys, and its sign-in is delivered later", async () => {
   refreshCredentials.mockReset().mockResolvedValue();
   env.VOSTREL_CLAUDE_CLI_PATH = join(folder, 'claude');
   const answer = join(folder, 'answer');

@@ -9,7 +9,7 @@ import { setupMockedE2eRuntimeIpc } from './mocked-runtime';
 
 const ON = { VOSTREL_RUN_MODE: 'development', VOSTREL_HEADLESS_OUTAGE_CONTROL: '1' };
 
-it('lets a driver use the bridge, and tells it no secret', async () => {
+it('headless control lets another program call the bridge, and returns no secrets', async () => {
   const shell = createMemoryShell();
   const window = shell.windows.create({ title: 'Vostrel', width: 1200, height: 800 });
   const input = new PassThrough();
@@ -60,7 +60,7 @@ it('lets a driver use the bridge, and tells it no secret', async () => {
   await vi.waitFor(() => expect(requestShutdown).toHaveBeenCalledOnce());
 });
 
-it('answers in the place of the agent runtime, as the key and the count say', async () => {
+it('the simulated agent runtime validates keys by their text and numbers the prompts', async () => {
   const shell = createMemoryShell();
   setupMockedE2eRuntimeIpc(shell.channels, () => null, {
     VOSTREL_RUN_MODE: 'development',

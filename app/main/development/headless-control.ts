@@ -9,36 +9,36 @@ import { isHeadlessControlEnabled } from './switches';
 const RESULT_PREFIX = 'VOSTREL_HEADLESS_OUTAGE_RESULT:';
 
 interface Action {
-  /** The bridge operation, as the page reaches it. */
+  /** The path of the method in `window.DesktopBridge`, such as `auth.getSession`. */
   operation: string;
-  /** Answers hold tokens and keys: only what is named here leaves the process. */
+  /** Keeps only the fields that may leave this process, because results can contain tokens and keys. */
   reduce: (answer: unknown) => unknown;
 }
 
 const field = (answer: unknown, name: string) =>
   (answer as Record<string, unknown> | null | undefined)?.[name];
-const whole = (answer: unknown) => answer;
+const unchanged = (answer: unknown) => answer;
 const statusOnly = (answer: unknown) => ({ status: field(answer, 'status') });
 
 const ACTIONS: Record<string, Action> = {
   bootstrap: { operation: 'auth.bootstrapSession', reduce: statusOnly },
-  status: { operation: 'getStatus', reduce: whole },
+  status: { operation: 'getStatus', reduce: unchanged },
   session: { operation: 'auth.getSession', reduce: statusOnly },
-  device: { operation: 'getDeviceIdentity', reduce: whole },
-  registerProject: { operation: 'registerProjectPath', reduce: whole },
+  device: { operation: 'getDeviceIdentity', reduce: unchanged },
+  registerProject: { operation: 'registerProjectPath', reduce: unchanged },
   saveCredentials: {
     operation: 'credentials.saveApiKeys',
     reduce: (answer) => ({ success: field(answer, 'success') === true }),
   },
-  submit: { operation: 'sidecar.submitPrompt', reduce: whole },
-  cancel: { operation: 'sidecar.cancelConversation', reduce: whole },
+  submit: { operation: 'sidecar.submitPrompt', reduce: unchanged },
+  cancel: { operation: 'sidecar.cancelConversation', reduce: unchanged },
 };
 
-const identified = z.object({ id: z.string().regex(/^[A-Za-z0-9-]{1,64}$/) });
-const named = z.object({
+const requestWithId = z.object({ id: z.string().regex(/^[A-Za-z0-9-]{1,64}$/) });
+const requestWithAction = z.object({
   action: z.string().refine((name) => name === 'shutdown' || Object.hasOwn(ACTIONS, name)),
 });
-const argued = z.object({ args: z.array(z.json()).max(2) });
+const requestWithArguments = z.object({ args: z.array(z.json()).max(2) });
 
 export interface HeadlessControlOptions {
   application: Pick<ShellApplication, 'isPackaged'>;
@@ -49,7 +49,7 @@ export interface HeadlessControlOptions {
   output?: Writable;
 }
 
-/** Lets another program use the window's bridge, one JSON line for each request. */
+/** Lets another program call the window's bridge, with one JSON request per line of standard input. */
 export function setupHeadlessOutageControl({
   application,
   getMainWindow,
@@ -79,8 +79,8 @@ export function setupHeadlessOutageControl({
     let action = '';
     try {
       const request: unknown = JSON.parse(line);
-      id = identified.parse(request).id;
-      action = named.parse(request).action;
+      id = requestWithId.parse(request).id;
+      action = requestWithAction.parse(request).action;
       if (action === 'shutdown') {
         reply({ id, result: true });
         requestShutdown();
@@ -88,7 +88,7 @@ export function setupHeadlessOutageControl({
       }
       const known = ACTIONS[action];
       if (!known) throw new Error('Unknown action.');
-      reply({ id, result: (await call(known, argued.parse(request).args)) ?? null });
+      reply({ id, result: (await call(known, requestWithArguments.parse(request).args)) ?? null });
     } catch {
       reply({ id, error: action ? `${action}_failed` : 'request_failed' });
     }

@@ -20,7 +20,7 @@ const DEFAULT_RUNTIME_ID = 'mocked-runtime';
 const REVIEW_PAUSE_MS = 500;
 const CHECKED_AT = '2026-08-25T00:00:00.000Z';
 
-/** What a driver inside this process reads and calls. */
+/** Global variables through which a test driver in this process reads recorded calls and triggers events. */
 interface DriverHooks {
   __VOSTREL_E2E_PROVIDER_VALIDATION_CALLS__?: Record<string, number>;
   __VOSTREL_E2E_EMIT_RUNTIME_READY__?: () => void;
@@ -52,7 +52,7 @@ export function mockedE2eRuntimeStatus(env: Environment = process.env): BackendS
   };
 }
 
-/** The key's text chooses how its validation ends. */
+/** Returns a fixed validation result that depends on words in the key, such as "timeout" or "rejected". */
 function cannedValidation(provider: string, apiKey: string): ProviderValidation {
   const answer = (status: ValidationStatus, message: string, label: string | null = null) => ({
     provider,
@@ -75,10 +75,10 @@ function cannedValidation(provider: string, apiKey: string): ProviderValidation 
   return answer('valid', 'Key is valid', 'review-…-key');
 }
 
-/** Tells the window that the played runtime is there; a driver in this process may call it too. */
+/** Tells the window that the simulated agent runtime is ready. */
 export const emitMockedRuntimeReady = () => hooks.__VOSTREL_E2E_EMIT_RUNTIME_READY__?.();
 
-/** Answers in the agent runtime's place, so that the interface can be tried without one. */
+/** Registers handlers that simulate the agent runtime, so that the interface can be tested without one. */
 export function setupMockedE2eRuntimeIpc(
   channels: DesktopShell['channels'],
   getMainWindow: WindowGetter,

@@ -1,7 +1,7 @@
 import { type Environment, isDevelopmentRun } from '../../../base/common/setting-names';
 import type { ShellApplication } from '../../shell';
 
-/** Another program drives the application over standard input; the window stays hidden. */
+/** Returns whether another program controls the application over standard input, while the window stays hidden. */
 export function isHeadlessControlEnabled(
   application: Pick<ShellApplication, 'isPackaged'>,
   env: Environment = process.env,
@@ -11,7 +11,7 @@ export function isHeadlessControlEnabled(
   );
 }
 
-/** The agent runtime's channels answer fixed values, so that screens can be tried without one. */
+/** Returns whether the agent runtime is simulated, so that screens can be tested without one. */
 export function isMockedE2eRuntimeIpcEnabled(env: Environment = process.env): boolean {
   return env.VOSTREL_E2E_MOCK_RUNTIME_READY === '1' && isDevelopmentRun(env);
 }
@@ -20,7 +20,7 @@ export function bootstrapsBlankPage(env: Environment = process.env): boolean {
   return env.VOSTREL_E2E_BOOTSTRAP_BLANK === '1';
 }
 
-/** The size and ground of windows that are recorded for a review. */
+/** Returns the size and background color of windows that are recorded for a review, or null in normal use. */
 export function reviewWindow(env: Environment = process.env) {
   if (env.VOSTREL_E2E_UX_REVIEW !== '1') return null;
   return { width: 1440, height: 820, background: '#f7f7f7' };

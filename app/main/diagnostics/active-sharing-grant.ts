@@ -20,7 +20,7 @@ export interface SharingOptions {
   scopeOfToken: (accessToken: string) => Promise<string>;
 }
 
-/** The collector of one grant, and the relay by which its batches leave the computer. */
+/** Runs the collector for one sharing grant, and the local relay that uploads its batches to the cloud service. */
 export class ActiveSharingGrant {
   private readonly relayToken = randomBytes(32).toString('hex');
   private readonly stopping = new AbortController();
@@ -40,7 +40,7 @@ export class ActiveSharingGrant {
     void this.relay(request, response);
   });
 
-  /** Answers once the collector runs; `ended` settles when it does no more. */
+  /** Starts the relay and the collector. `ended` resolves when the collector process has ended. */
   async start(): Promise<{ ended: Promise<void> }> {
     const { store, options, relayToken } = this;
     this.server.listen(0, '127.0.0.1');
@@ -66,7 +66,7 @@ export class ActiveSharingGrant {
     this.collector?.renew(expiresAt);
   }
 
-  /** From this moment nothing leaves; the answer tells when the collector is gone. */
+  /** Stops uploading immediately. Resolves when the collector process has ended. */
   stop(): Promise<void> {
     this.stopped ??= this.end();
     return this.stopped;

@@ -1,7 +1,10 @@
-/** A longer delay would fire at once. */
+/** The longest delay that Node.js supports. A timer with a longer delay would fire immediately. */
 const LONGEST_DELAY_MS = 2 ** 31 - 1;
 
-/** Calls once the moment has come, however far it is; the answer takes it back. */
+/**
+ * Calls a function at the given time, even if that is further away than the longest timer delay. Returns a function
+ * that cancels the call.
+ */
 export function callAt(time: number, call: () => void): () => void {
   let timer: NodeJS.Timeout;
   const wait = () => {

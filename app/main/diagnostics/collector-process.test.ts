@@ -14,7 +14,7 @@ beforeEach(async () => {
 });
 afterEach(() => removeFolder(folder));
 
-it('ends a collector that does not hear, with all that it started', async () => {
+it('stopping a collector that ignores SIGTERM kills it and its child processes', async () => {
   const script = join(folder, 'deaf.mjs');
   await writeFile(
     script,
@@ -34,7 +34,7 @@ it('ends a collector that does not hear, with all that it started', async () => 
   await eventually(async () => expect(await processesWith(script)).toEqual([]));
 });
 
-it('is started again after longer and longer pauses', () => {
+it('the pause before restarting a collector doubles up to one minute', () => {
   const pauses = [0, 1, 2, 3, 4, 5, 6, 7].map(restartPause);
   expect(pauses).toEqual([1000, 2000, 4000, 8000, 16_000, 32_000, 60_000, 60_000]);
 });

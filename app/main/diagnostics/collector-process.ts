@@ -3,10 +3,10 @@ import { withDeadline } from '../../../base/common/deadline';
 import type { Environment } from '../../../base/common/setting-names';
 import type { ShellApplication } from '../../shell';
 
-const PATIENCE_MS = 5000;
+const STOP_TIMEOUT_MS = 5000;
 
-/** The collector reads what users allowed it to: it gets nothing else of the user's settings. */
-const PASSED_ON = ['HOME', 'LANG', 'PATH', 'TMPDIR', 'SYSTEMROOT'];
+/** The only environment variables that the collector inherits, because it must not see other settings of the user. */
+const INHERITED_VARIABLES = ['HOME', 'LANG', 'PATH', 'TMPDIR', 'SYSTEMROOT'];
 
 export interface CollectorOrder {
   logFolder: string;
@@ -16,10 +16,10 @@ export interface CollectorOrder {
   expiresAt: number;
 }
 
-/** The process that cleans and batches the logs of one grant. */
+/** The child process that redacts and batches the logs of one sharing grant. */
 export class CollectorProcess {
   private readonly child: ChildProcess;
-  /** Settles when the process is gone or never came to be. */
+  /** Resolves when the process has ended, or couldn't be started. */
   readonly ended: Promise<void>;
   private hasEnded = false;
 
@@ -29,10 +29,10 @@ export class CollectorProcess {
     order: CollectorOrder,
     env: Environment = process.env,
   ) {
-    const passedOn = PASSED_ON.flatMap((name) => (env[name] ? [[name, env[name]]] : []));
+    const inherited = INHERITED_VARIABLES.flatMap((name) => (env[name] ? [[name, env[name]]] : []));
     this.child = spawn(executable, [script], {
       env: {
-        ...Object.fromEntries(passedOn),
+        ...Object.fromEntries(inherited),
         ...environment,
         DIAG_LOG_DIR: order.logFolder,
         DIAG_STORAGE_DIR: order.storageFolder,
@@ -41,7 +41,7 @@ export class CollectorProcess {
         DIAG_BATCH_FLUSH_TIMEOUT: '60s',
         DIAG_PROOF_EXPIRES_AT: String(order.expiresAt),
       },
-      // It ends when the message channel closes, however we end.
+      // The collector ends when this IPC channel closes, so that it never outlives the main process.
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       detached: process.platform !== 'win32',
       windowsHide: true,
@@ -58,10 +58,10 @@ export class CollectorProcess {
     if (this.child.connected) this.child.send({ expiresAt }, () => {});
   }
 
-  async stop(patienceMs = PATIENCE_MS): Promise<void> {
+  async stop(timeoutMs = STOP_TIMEOUT_MS): Promise<void> {
     if (this.hasEnded) return;
     this.child.kill('SIGTERM');
-    await withDeadline(() => this.ended, patienceMs, 'deaf').catch(() => this.kill());
+    await withDeadline(() => this.ended, timeoutMs, 'deaf').catch(() => this.kill());
     await this.ended;
   }
 
@@ -71,7 +71,7 @@ export class CollectorProcess {
       if (pid && process.platform !== 'win32') process.kill(-pid, 'SIGKILL');
       else this.child.kill('SIGKILL');
     } catch {
-      // Gone already.
+      // The process has already ended.
     }
   }
 }

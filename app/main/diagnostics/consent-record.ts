@@ -1,19 +1,19 @@
 import { z } from 'zod';
 import type { DiagnosticsConsentStatus } from '../../shared/channels/diagnostics';
 
-/** What users of this build are asked to agree to. */
+/** The version of the privacy terms that users of this build are asked to accept. */
 export const DIAGNOSTICS_POLICY = 'diagnostics-v3-logs';
 
 export const localConsentRecord = z.object({
   state: z.enum(['unset', 'allowed', 'denied', 'denied_pending_sync']).default('unset'),
-  /** The cloud service's, which a change must name. */
+  /** The cloud service's revision of the consent. A change must name the current one. */
   revision: z.number().default(0),
   policyVersion: z.string().default(''),
-  /** Which grant this is; a new one begins with each allowance. */
+  /** The ID of the sharing grant. Each time the user allows sharing, a new one begins. */
   consentEpoch: z.string().nullable().default(null),
   proofExpiresAt: z.number().nullable().default(null),
   uploadAvailable: z.boolean().default(false),
-  /** Of the denial that the cloud service has yet to hear of. */
+  /** The ID of a denial that hasn't reached the cloud service yet. */
   pendingChangeId: z.string().optional(),
 });
 export type LocalConsentRecord = z.output<typeof localConsentRecord>;
@@ -40,7 +40,10 @@ export const fromRemote = (remote: RemoteDiagnosticsConsent, now: number): Local
   uploadAvailable: remote.upload_available,
 });
 
-/** An allowance that was given elsewhere, or for other words, starts nothing on this computer. */
+/**
+ * Returns the cloud service's record without a consent that was given on another computer or for other terms, because
+ * such a consent must not start sharing on this computer.
+ */
 export function withoutForeignAllowance(
   answer: LocalConsentRecord,
   local: LocalConsentRecord,

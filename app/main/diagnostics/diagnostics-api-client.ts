@@ -30,7 +30,7 @@ export interface ConsentChange {
   changeId: string;
 }
 
-/** The cloud service's side of sharing: the decision, and the logs themselves. */
+/** Reads and changes the consent to diagnostic sharing in the cloud service, and uploads the logs. */
 export class DiagnosticsApiClient {
   private consentRequests = new AbortController();
 
@@ -52,13 +52,13 @@ export class DiagnosticsApiClient {
       },
     });
 
-  /** Of requests about the decision; logs on their way have signals of their own. */
+  /** Cancels requests about the consent. Uploads of logs have their own abort signals. */
   cancel(): void {
     this.consentRequests.abort();
     this.consentRequests = new AbortController();
   }
 
-  /** Answers whatever the cloud service says. */
+  /** Uploads a batch of logs, and returns the response whatever its status is. */
   uploadLogs = (
     token: string,
     deviceId: string,

@@ -28,7 +28,7 @@ export interface ConsentControllerOptions {
   store: Pick<LocalConsentStore, 'read' | 'write' | 'remove'>;
   runtime: Pick<DiagnosticsRuntime, 'apply' | 'deactivate'>;
   getAccessToken: () => string | null;
-  /** Who is signed in, also while the cloud service is away and there is no access token. */
+  /** Returns the signed-in account, even while the cloud service is unreachable and there is no access token. */
   getAccountId: () => string | null;
   now?: () => number;
 }
@@ -36,25 +36,25 @@ export interface ConsentControllerOptions {
 const SIGNED_OUT = 'Authentication is required';
 const UNREADABLE = 'Cannot check diagnostic sharing. Please try again.';
 
-/** The token is not good for this, which no second attempt changes. */
+/** Returns whether the cloud service rejected the access token, in which case trying again wouldn't help. */
 const isUnauthorized = (error: unknown) =>
   error instanceof DiagnosticsApiError && [401, 403].includes(error.status);
 
 /**
- * Whether the signed-in account shares this computer's logs. The cloud service holds the decision, and
- * only its latest answer lets sharing run; switching off takes effect here at once, and is sent until
- * the service has heard of it.
+ * Manages whether the signed-in account shares this computer's logs. The cloud service stores the decision, and sharing
+ * runs only after it has confirmed the consent. Turning sharing off takes effect on this computer immediately. The
+ * cloud service is told repeatedly until it has received the decision.
  */
 export class DiagnosticsConsentController {
-  /** Reads and changes, one after the other. */
+  /** Runs reads and changes of the consent one after another. */
   private readonly turns = new InTurn();
-  /** Moves with everything that makes an answer under way worthless. */
+  /** Increases whenever the responses to pending requests are no longer valid. */
   private generation = 0;
   private latestChange = 0;
   private scope: string | null = null;
-  /** Those for whom the cloud service has answered since the start. */
+  /** The scopes of accounts whose consent the cloud service has confirmed since the application started. */
   private readonly verified = new Set<string>();
-  /** Kept here too: a denial holds even when the disk is full. */
+  /** Denials by account scope. They are also kept in memory, so that they hold even if the disk is full. */
   private readonly pendingDenials = new Map<string, LocalConsentRecord>();
   private isDisposed = false;
   private cancelProofRefresh = () => {};
@@ -84,7 +84,7 @@ export class DiagnosticsConsentController {
         if (isOvertaken()) return null;
         throw error;
       });
-    // The user has changed their mind meanwhile: what came of that is the answer.
+    // If the user has changed the decision again in the meantime, returns the result of that change.
     return status && !isOvertaken() ? status : this.getConsent();
   };
 
@@ -140,7 +140,10 @@ export class DiagnosticsConsentController {
     return this.accept(scope, withoutForeignAllowance(fromRemote(answer, this.now()), local));
   }
 
-  /** What is known without the cloud service: only that somebody wants no sharing. */
+  /**
+   * Reads the consent while there is no access token. Returns a stored denial, and fails for any other state, because
+   * only the cloud service can confirm it.
+   */
   private async readAlone(): Promise<DiagnosticsConsentStatus> {
     const accountId = this.options.getAccountId();
     if (!accountId) return this.forgetAccount();
@@ -174,7 +177,7 @@ export class DiagnosticsConsentController {
     return this.accept(scope, fromRemote(answer, this.now()));
   }
 
-  /** Ends sharing on this computer, whether the cloud service can be reached or not. */
+  /** Ends sharing on this computer, even if the cloud service can't be reached. */
   private async denyHere(
     scope: string,
     current: LocalConsentRecord,
@@ -193,10 +196,10 @@ export class DiagnosticsConsentController {
     try {
       await this.options.store.write(scope, denial);
     } catch {
-      // An old allowance must not outlive the denial.
+      // If the denial can't be stored, at least removes an earlier consent.
       await this.options.store.remove(scope).catch(() => {});
     }
-    // The decision is safe before what takes long: the user may quit meanwhile.
+    // Waits only after the denial is stored, because the user may quit before sharing has ended.
     await ended;
   }
 
@@ -223,7 +226,10 @@ export class DiagnosticsConsentController {
     return this.accept(scope, fromRemote(answer, this.now()));
   }
 
-  /** An answer that was lost leaves us with an old revision: the service says the one that counts. */
+  /**
+   * Sends a change. If the known revision is outdated, for example after a lost response, sends it again with the
+   * current one.
+   */
   private async send(token: string, change: ConsentChange): Promise<RemoteDiagnosticsConsent> {
     const { api, device } = this.options;
     const deviceId = await device.getDeviceId();
@@ -250,7 +256,7 @@ export class DiagnosticsConsentController {
     return scope;
   }
 
-  /** Nothing leaves any more, even where files of the past grant cannot be removed. */
+  /** Stops sharing. If its files can't be removed, only logs a warning. */
   private async endSharing(): Promise<void> {
     await this.options.runtime.deactivate().catch((error) => {
       console.warn('[diagnostics] The files of a past grant could not be removed', error);
@@ -280,13 +286,13 @@ export class DiagnosticsConsentController {
       this.pendingDenials.delete(scope);
     } catch (error) {
       if (record.state === 'allowed') throw error;
-      // Without a record nothing is shared, which is all that the others say.
+      // Nothing is shared without a stored record, so removing it has the same effect as storing a denial.
       await this.options.store.remove(scope).catch(() => {});
     }
     return this.sync(scope, record);
   }
 
-  /** Lets sharing follow the record. */
+  /** Starts or stops sharing according to the record. */
   private async sync(scope: string, record: LocalConsentRecord): Promise<DiagnosticsConsentStatus> {
     const { runtime } = this.options;
     const status = toStatus(record, this.now());

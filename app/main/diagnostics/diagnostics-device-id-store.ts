@@ -15,7 +15,7 @@ const deviceRecord = z.object({
 });
 type DiagnosticsDeviceRecord = z.output<typeof deviceRecord>;
 
-/** Who this installation is to the cloud service, and the key under which accounts are told apart. */
+/** Stores the ID by which the cloud service knows this installation, and the key for hashing account IDs. */
 export class DiagnosticsDeviceIdStore {
   private readonly path: string;
   private readonly reads = new SharedFlights<DiagnosticsDeviceRecord>();
@@ -26,13 +26,13 @@ export class DiagnosticsDeviceIdStore {
 
   getDeviceId = async (): Promise<string> => (await this.record()).deviceId;
 
-  /** Names an account on this computer; without the key nobody can tell whose name it is. */
+  /** Returns a name for an account on this computer. Without the key, it can't be traced back to the account. */
   accountScope = async (subject: string): Promise<string> => {
     const { installKey } = await this.record();
     return createHmac('sha256', Buffer.from(installKey, 'base64')).update(subject).digest('hex');
   };
 
-  /** One read at a time: two that found nothing would make two records. */
+  /** Shares one read between simultaneous callers: otherwise, two of them could each create a record. */
   private record = () =>
     this.reads.run(
       'record',

@@ -31,7 +31,7 @@ const read = async (name: string) =>
     .trimEnd()
     .split('\n');
 
-it('records what the main process prints, and prints it as before', async () => {
+it('DiagnosticsHarness records console output of the main process and prints it', async () => {
   const output = fakeConsole();
   const bare = { ...output };
   const harness = new DiagnosticsHarness(folder, output);
@@ -66,7 +66,7 @@ it('records what the main process prints, and prints it as before', async () => 
   expect(sink.capture).toHaveBeenCalledTimes(4);
 });
 
-it('records what becomes of the window, without the secrets of its address', async () => {
+it('DiagnosticsHarness records window events without the secrets in addresses', async () => {
   const harness = new DiagnosticsHarness(folder, fakeConsole());
   const { windows } = createMemoryShell();
   const window = windows.create({ title: '', width: 1, height: 1 } as never);
@@ -100,7 +100,7 @@ it('records what becomes of the window, without the secrets of its address', asy
 it.each([
   ['a crash', `setTimeout(() => { throw new Error('the last error'); }, 1)`, 'the last error'],
   ['an early end', `console.error('the last line'); process.exit(1)`, 'the last line'],
-])('has the last words before %s on the disk', async (_name, end, words) => {
+])('DiagnosticsHarness writes the last log lines to disk before %s', async (_name, end, words) => {
   const program = join(folder, 'program.mjs');
   await build({
     stdin: {

@@ -10,10 +10,10 @@ import type { LogLevel, LogSource, LogStream, WriteLog } from './raw-log-record'
 import { RawLogStore } from './raw-log-store';
 import { formatRendererDiagnostic } from './renderer-diagnostic';
 
-/** Where every record goes besides the local files. */
+/** Receives every log record in addition to the local files. */
 export interface LogSink {
   capture: WriteLog;
-  /** The process ends right after this. */
+  /** Writes pending records synchronously, because the process ends right after this call. */
   flushNow(): void;
 }
 
@@ -28,16 +28,16 @@ const LEVEL_OF_METHOD = {
 type ConsoleMethod = keyof typeof LEVEL_OF_METHOD;
 const METHODS = Object.keys(LEVEL_OF_METHOD) as ConsoleMethod[];
 
-/** Addresses can carry tokens in their query, and some carry a whole page. */
-const addressOf = (url: string) => (url.startsWith('data:') ? 'data:' : redactUrl(url));
+/** Shortens an address for the log: its query can contain tokens, and a data URL a whole page. */
+const shortenAddress = (url: string) => (url.startsWith('data:') ? 'data:' : redactUrl(url));
 
-/** Without the error's own line and the console's wrapper. */
+/** Returns the current call stack without this function and the console wrapper. */
 const callStack = () => new Error().stack?.split('\n').slice(3).join('\n') ?? '';
 
 export const shouldMirrorSidecarLogs = (env: Environment): boolean =>
   isDevelopmentRun(env) || env.VOSTREL_SIDECAR_VERBOSE === 'true';
 
-/** Records what the main process, its window and its agent runtime say, from the first line on. */
+/** Records the output of the main process, its window and the agent runtime, from the first line on. */
 export class DiagnosticsHarness {
   readonly store: RawLogStore;
   private readonly bareConsole: Pick<Console, ConsoleMethod>;
@@ -50,7 +50,7 @@ export class DiagnosticsHarness {
   ) {
     this.store = new RawLogStore({
       rootDir: join(diagnosticsFolder, 'raw'),
-      // Not by the console: what it prints comes back here.
+      // Doesn't use the console, whose output would be recorded here again.
       onWriteFailure: () => process.stderr.write('[Diagnostics] raw_log_write_failed\n'),
     });
     const { log, info, warn, error, debug, trace } = output;
@@ -87,12 +87,12 @@ export class DiagnosticsHarness {
       record(name, source ? `${text}\nLocation: ${redactUrl(source)}:${line}` : text);
     });
     contents.on('load-finished', () =>
-      record('info', `did-finish-load ${addressOf(contents.url())}`),
+      record('info', `did-finish-load ${shortenAddress(contents.url())}`),
     );
     contents.on('load-failed', ({ code, description, url, isMainFrame }) =>
       record(
         'error',
-        `did-fail-load code=${code} mainFrame=${isMainFrame}\nDescription: ${description}\nURL: ${addressOf(url)}`,
+        `did-fail-load code=${code} mainFrame=${isMainFrame}\nDescription: ${description}\nURL: ${shortenAddress(url)}`,
       ),
     );
     contents.on('process-gone', (details) =>
@@ -104,7 +104,7 @@ export class DiagnosticsHarness {
   captureSidecarLog = (stream: 'stdout' | 'stderr', level: LogLevel, message: string): void =>
     this.writeEntry('sidecar', stream, level, message);
 
-  /** Shows a line that is recorded already. */
+  /** Prints a line of the agent runtime that was already recorded. */
   mirrorSidecarLogToConsole(level: LogLevel, message: string): void {
     const method = level === 'error' || level === 'warn' ? level : 'debug';
     this.bareConsole[method]('[vostrel-sidecar]', message);
@@ -117,18 +117,18 @@ export class DiagnosticsHarness {
   }
 
   private captureConsole(method: ConsoleMethod): void {
-    const bare = this.bareConsole[method];
+    const original = this.bareConsole[method];
     const level = LEVEL_OF_METHOD[method];
     const captured = (...values: unknown[]) => {
       const message = formatConsoleArguments(values);
       const text = method === 'trace' ? `${message}\n${callStack()}` : message;
       this.writeEntry('main', 'none', level, text);
-      bare.apply(this.output, values);
+      original.apply(this.output, values);
     };
     this.output[method] = captured;
     this.cleanUps.add(() => {
-      // Somebody may have put his own in front of it.
-      if (this.output[method] === captured) this.output[method] = bare;
+      // Other code may have replaced the method in the meantime.
+      if (this.output[method] === captured) this.output[method] = original;
     });
   }
 
@@ -145,7 +145,7 @@ export class DiagnosticsHarness {
     const rejection = (reason: unknown) => record(`unhandledRejection ${formatValue(reason)}`);
     process.on('uncaughtExceptionMonitor', crash);
     process.on('unhandledRejection', rejection);
-    // Whoever ends the process early says why right before.
+    // Writes pending records on exit too, because the reason for an early exit is often logged right before it.
     process.on('exit', flushNow);
     this.cleanUps.add(() => {
       process.off('uncaughtExceptionMonitor', crash);

@@ -10,7 +10,7 @@ import { type GrantIdentity, SharingStore } from './sharing-store';
 
 export interface DiagnosticsRuntimeOptions extends SharingOptions {
   rootFolder: string;
-  /** Nothing that began before this moment may be recorded after it. */
+  /** Called when sharing begins or ends. Lines that began before must not be recorded afterwards. */
   captureBoundary: () => void;
 }
 
@@ -23,7 +23,7 @@ const LONGEST_PAUSE_MS = 60_000;
 export const restartPause = (restarts: number): number =>
   Math.min(1000 * 2 ** Math.min(restarts, 6), LONGEST_PAUSE_MS);
 
-/** The grant that a consent stands for; null when it allows nothing. */
+/** Returns the sharing grant for a consent, or null if the consent doesn't allow sharing. */
 function toGrant(scope: string, consent: DiagnosticsConsentStatus): SharingGrant | null {
   const { enabled, policyVersion, consentEpoch, proofExpiresAt } = consent;
   const isValid = enabled && policyVersion === DIAGNOSTICS_POLICY && consentEpoch && proofExpiresAt;
@@ -31,8 +31,8 @@ function toGrant(scope: string, consent: DiagnosticsConsentStatus): SharingGrant
 }
 
 /**
- * Shares logs while a grant is wanted. What opens, ends or removes something runs in one queue; the
- * generation tells a step that it has been overtaken.
+ * Shares logs while there is a valid grant. Steps that start, stop or remove something run one after another. Each step
+ * compares `generation` to notice that a newer request has replaced it.
  */
 export class DiagnosticsRuntime implements LogSink {
   private readonly steps = new InTurn();
@@ -40,7 +40,7 @@ export class DiagnosticsRuntime implements LogSink {
   private desired: SharingGrant | null = null;
   private store: SharingStore | null = null;
   private active: ActiveSharingGrant | null = null;
-  /** Every collector that was told to end. */
+  /** Resolves when all collectors that were told to stop have ended. */
   private stops: Promise<unknown> = Promise.resolve();
   private restarts = 0;
   private cancelRestart = () => {};
@@ -70,11 +70,11 @@ export class DiagnosticsRuntime implements LogSink {
     await this.inTurn(() => this.reconcile(generation));
   }
 
-  /** With an epoch only that grant is meant: one that followed it goes on. */
+  /** Stops sharing and removes its files. If an epoch is given, this affects only the grant with that epoch. */
   async deactivate(epoch?: string): Promise<void> {
     const current = this.desired?.epoch ?? this.store?.identity.epoch;
     if (epoch !== undefined && current !== undefined && epoch !== current) return;
-    // The local log keeps its lines where nothing was shared.
+    // If nothing was shared, the local log can keep lines that have already begun.
     if (current !== undefined) this.options.captureBoundary();
     this.want(null);
     this.stopActive();
@@ -85,7 +85,7 @@ export class DiagnosticsRuntime implements LogSink {
     });
   }
 
-  /** Ends with the application; the next start goes on with the same files. */
+  /** Stops sharing when the application quits, but keeps the files for the next start. */
   async suspend(): Promise<void> {
     this.want(null);
     this.stopActive();
@@ -122,7 +122,7 @@ export class DiagnosticsRuntime implements LogSink {
     await store?.purge();
   }
 
-  /** Brings what runs in line with what is wanted. */
+  /** Starts, renews or replaces the collector according to the current grant. */
   private async reconcile(generation: number): Promise<void> {
     const wanted = () => (this.generation === generation ? this.validGrant() : null);
     await this.stops;

@@ -7,7 +7,7 @@ import {
 import { readRecord } from '../read-record';
 import { type LocalConsentRecord, localConsentRecord, NO_CONSENT } from './consent-record';
 
-/** Each account's decision, in a file named after the account's scope. */
+/** Stores each account's decision in a file that is named after the account's scope. */
 export class LocalConsentStore {
   constructor(private readonly folder: string) {}
 

@@ -1,6 +1,6 @@
 import { formatWithOptions, type InspectOptions, inspect } from 'node:util';
 
-/** How much of a value a log line shows. */
+/** Limits how much of a value appears in the log. */
 export const INSPECT_OPTIONS: InspectOptions = {
   depth: 6,
   breakLength: 120,
@@ -16,7 +16,7 @@ export function formatValue(value: unknown): string {
   return typeof value === 'string' ? value : inspect(value, INSPECT_OPTIONS);
 }
 
-/** What a console call says, in one text. */
+/** Formats the arguments of a console call as one text. */
 export function formatConsoleArguments(values: readonly unknown[]): string {
   if (values.length === 0) return '(no arguments)';
   const plain = values.map((value) => (value instanceof Error ? describeError(value) : value));

@@ -13,7 +13,7 @@ import { readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LogSource } from './raw-log-record';
 
-/** What "app" records go to the main process's file. */
+/** The sources with their own log files. Records of "app" go to the main process's file. */
 export type PhysicalSource = Exclude<LogSource, 'app'>;
 export const PHYSICAL_SOURCES: readonly PhysicalSource[] = ['main', 'renderer', 'sidecar'];
 
@@ -30,13 +30,13 @@ interface Segment {
 const isSegmentOf = (source: PhysicalSource, name: string) =>
   name.startsWith(`${source}.`) && /^[a-z]+\.[0-9a-f-]{36}\.\d+\.log$/.test(name);
 
-/** The rotated files beyond the number that stays beside the active one, oldest first. */
-function surplus(segments: Segment[], maxSegmentsPerSource: number): Segment[] {
+/** Returns the oldest rotated files that exceed the limit, which also counts the active file. */
+function findSurplusSegments(segments: Segment[], maxSegmentsPerSource: number): Segment[] {
   const count = Math.max(0, segments.length - (maxSegmentsPerSource - 1));
   return segments.sort((one, other) => one.modifiedAt - other.modifiedAt).slice(0, count);
 }
 
-/** The files of one store: an active one for each source, and those that were rotated away. */
+/** The log files of one store: an active one for each source, and rotated ones. */
 export class RawLogFiles {
   private readonly rotations = new Map<PhysicalSource, number>();
 
@@ -48,7 +48,7 @@ export class RawLogFiles {
 
   active = (source: PhysicalSource): string => join(this.rootDir, `${source}.log`);
 
-  /** Puts away what the last launch left, and makes an empty file for each source. */
+  /** Rotates the previous launch's files, removes old ones, and creates an empty file for each source. */
   initialize(now: number): void {
     mkdirSync(this.rootDir, { recursive: true, mode: 0o700 });
     chmodSync(this.rootDir, 0o700);
@@ -63,7 +63,7 @@ export class RawLogFiles {
     }
   }
 
-  /** The active file becomes a rotated one while the application runs. */
+  /** Renames the active file, creates an empty one in its place, and removes surplus files. */
   async rotate(source: PhysicalSource): Promise<void> {
     await rename(this.active(source), this.nextSegment(source));
     await writeFile(this.active(source), '', { mode: 0o600 });
@@ -74,7 +74,8 @@ export class RawLogFiles {
         return { path, modifiedAt: (await stat(path)).mtimeMs };
       }),
     );
-    for (const { path } of surplus(segments, this.limits.maxSegmentsPerSource)) await rm(path);
+    for (const { path } of findSurplusSegments(segments, this.limits.maxSegmentsPerSource))
+      await rm(path);
   }
 
   private nextSegment(source: PhysicalSource): string {
@@ -103,6 +104,7 @@ export class RawLogFiles {
       .filter((name) => isSegmentOf(source, name))
       .map((name) => join(this.rootDir, name))
       .map((path) => ({ path, modifiedAt: statSync(path).mtimeMs }));
-    for (const { path } of surplus(segments, this.limits.maxSegmentsPerSource)) rmSync(path);
+    for (const { path } of findSurplusSegments(segments, this.limits.maxSegmentsPerSource))
+      rmSync(path);
   }
 }

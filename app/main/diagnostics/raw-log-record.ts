@@ -2,7 +2,7 @@ export type LogSource = 'app' | 'main' | 'renderer' | 'sidecar';
 export type LogStream = 'none' | 'stdout' | 'stderr';
 export type LogLevel = 'debug' | 'info' | 'warn' | 'error';
 
-/** Takes one record; whoever writes never waits for the disk. */
+/** Writes one log record, without making the caller wait for the disk. */
 export type WriteLog = (
   source: LogSource,
   stream: LogStream,
@@ -10,7 +10,7 @@ export type WriteLog = (
   message: string,
 ) => unknown;
 
-/** Of header and message together. */
+/** The maximum size of a record, including its header. */
 export const MAX_RAW_RECORD_BYTES = 262_144;
 
 export interface RawLogRecord {
@@ -23,9 +23,9 @@ export interface RawLogRecord {
   message: string;
 }
 
-/** The beginning of the text that fits, without half a character at its end. */
+/** Returns the beginning of a text that fits into the given number of bytes, without cutting a character in half. */
 export function clampUtf8(text: string, mostBytes: number): string {
-  // No character of a text takes more than three bytes, so most need no counting.
+  // Each UTF-16 code unit takes at most three bytes in UTF-8, so most texts don't have to be measured.
   if (text.length * 3 <= mostBytes || Buffer.byteLength(text) <= mostBytes) return text;
   const bytes = Buffer.from(text);
   let end = mostBytes;
@@ -33,7 +33,10 @@ export function clampUtf8(text: string, mostBytes: number): string {
   return bytes.toString('utf8', 0, end);
 }
 
-/** One line, and two spaces before each further one: a line that begins with "[" begins a record. */
+/**
+ * Formats a record with its header. Further lines of the message are indented, so a "[" at the start of a line always
+ * begins a new record.
+ */
 export function formatRawLogRecord(record: RawLogRecord): string {
   const { time, launchId, number, source, stream, level } = record;
   const header = `[${time.toISOString()}] [launch=${launchId}] [record=${number}] [source=${source}] [stream=${stream}] [level=${level}]`;

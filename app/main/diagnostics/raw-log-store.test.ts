@@ -19,7 +19,7 @@ const read = (name: string) => readFile(join(rootDir, name), 'utf8');
 const header = (number: number, source: string, level: string) =>
   `[2026-01-02T03:04:05.006Z] [launch=${LAUNCH}] [record=${number}] [source=${source}] [stream=none] [level=${level}]`;
 
-it('writes records that can be read and told apart', async () => {
+it('RawLogStore writes records with headers and indented lines to private files', async () => {
   const store = open();
   store.write('main', 'none', 'warn', 'a\r\nb\nc\rd');
   store.write('renderer', 'none', 'info', '');
@@ -32,7 +32,7 @@ it('writes records that can be read and told apart', async () => {
   expect((await stat(rootDir)).mode & 0o777).toBe(0o700);
 });
 
-it('cuts a long message between two characters', async () => {
+it('RawLogStore truncates a long message between two characters', async () => {
   const store = open();
   await store.flush();
   store.write('sidecar', 'none', 'info', 'ä'.repeat(200_000));
@@ -42,7 +42,7 @@ it('cuts a long message between two characters', async () => {
   expect(262_144 - Buffer.byteLength(line)).toBeLessThan(2);
 });
 
-it('drops what the disk cannot follow, and numbers what it keeps', async () => {
+it('RawLogStore drops records while the queue is full, and numbers only the others', async () => {
   const store = open();
   await store.flush();
   const accepted = Array.from({ length: 5 }, () =>
@@ -55,7 +55,7 @@ it('drops what the disk cannot follow, and numbers what it keeps', async () => {
   expect(await read('main.log')).toContain(`${header(5, 'main', 'info')} next`);
 });
 
-it('keeps four files of a source, and none that is old', async () => {
+it('RawLogStore keeps at most four files for each source, and removes old ones', async () => {
   const first = open({ maxSegmentBytes: 300 });
   for (let index = 0; index < 9; index++) {
     first.write('main', 'none', 'info', `${index} ${'.'.repeat(150)}`);
@@ -65,7 +65,7 @@ it('keeps four files of a source, and none that is old', async () => {
   expect(files).toHaveLength(4);
   expect(await read('main.log')).toContain('] 8 .');
 
-  // The next start finds what a crash left.
+  // The next start rotates the files that a crash has left.
   await writeFile(join(rootDir, 'sidecar.log'), 'left');
   await writeFile(join(rootDir, 'notes.txt'), '');
   const old = TIME / 1000 - 8 * 24 * 60 * 60;
@@ -76,7 +76,7 @@ it('keeps four files of a source, and none that is old', async () => {
   expect((await readdir(rootDir)).filter((name) => name.startsWith('main'))).toHaveLength(4);
 });
 
-it('goes on without a disk, says so once, and writes again when it can', async () => {
+it('RawLogStore reports only the first failure, and recovers when the disk works', async () => {
   const onWriteFailure = vi.fn();
   await writeFile(rootDir, 'no folder');
   const store = open({ onWriteFailure });
@@ -92,7 +92,7 @@ it('goes on without a disk, says so once, and writes again when it can', async (
   expect(await read('main.log')).toContain('found');
 });
 
-it('goes on after somebody has removed a full file', async () => {
+it('RawLogStore keeps logging after a full log file was deleted', async () => {
   const store = open({ maxSegmentBytes: 300, onWriteFailure: () => {} });
   await store.flush();
   await rm(store.paths.main);
@@ -104,7 +104,7 @@ it('goes on after somebody has removed a full file', async () => {
   expect(await read(`main.${LAUNCH}.1.log`)).toContain('first');
 });
 
-it('loses nothing of what was on its way when the process ends', async () => {
+it('RawLogStore writes all pending records when the process ends', async () => {
   const store = open({ append: () => new Promise(() => {}) });
   store.write('main', 'none', 'info', 'on its way');
   void store.flush();
@@ -117,7 +117,7 @@ it('loses nothing of what was on its way when the process ends', async () => {
   ]);
 });
 
-it('takes nothing more once it is closed', async () => {
+it('RawLogStore discards queued records when it is closed, and rejects new ones', async () => {
   const store = open();
   await store.flush();
   store.write('main', 'none', 'info', 'unwanted');

@@ -18,7 +18,7 @@ export interface RawLogStoreOptions {
   maxSegmentBytes?: number;
   maxSegmentsPerSource?: number;
   maxSegmentAgeMs?: number;
-  /** Called at the first failure only. */
+  /** Called only for the first failure. */
   onWriteFailure?: (error: unknown) => void;
   append?: (path: string, text: string) => Promise<void>;
 }
@@ -32,8 +32,8 @@ interface QueuedRecord {
 const appendPrivately = (path: string, text: string) => appendFile(path, text, { mode: 0o600 });
 
 /**
- * Keeps log records in readable files, in the order in which they came. Writing neither waits for
- * the disk nor fails; when the disk cannot follow, records are dropped.
+ * Writes log records to text files, in the order in which they arrive. Callers never wait for the disk and never get an
+ * error. If the disk is too slow, records are dropped.
  */
 export class RawLogStore {
   readonly launchId: string;
@@ -45,7 +45,7 @@ export class RawLogStore {
   private nextRecord = 0;
   private queue: QueuedRecord[] = [];
   private queuedBytes = 0;
-  /** Taken from the queue, and not known to have reached its file. */
+  /** Records that were taken from the queue, but may not have reached their file yet. */
   private unwritten: QueuedRecord[] = [];
   private flushTimer: NodeJS.Timeout | undefined;
   private draining: Promise<void> | null = null;
@@ -79,7 +79,7 @@ export class RawLogStore {
     };
   }
 
-  /** False when the record was dropped. */
+  /** Queues a record. Returns false if the record was dropped. */
   write = (...[source, stream, level, message]: Parameters<WriteLog>): boolean => {
     if (this.isClosed) return false;
     try {
@@ -110,8 +110,8 @@ export class RawLogStore {
   }
 
   /**
-   * For a process that is about to end: no asynchronous write would still happen. What is on its way to
-   * the disk may come twice, under the same record number.
+   * Writes all pending records synchronously, for a process that is about to end. Records that were just being written
+   * may appear twice, with the same record number.
    */
   flushNow(): void {
     this.disarm();
@@ -162,26 +162,26 @@ export class RawLogStore {
   }
 
   private async appendRecords(source: PhysicalSource, records: QueuedRecord[]): Promise<void> {
-    let gathered: string[] = [];
+    let pendingTexts: string[] = [];
     let size = this.sizes.get(source) ?? 0;
-    const appendGathered = async () => {
-      if (gathered.length === 0) return;
-      await this.append(this.files.active(source), gathered.join(''));
-      gathered = [];
+    const appendPendingTexts = async () => {
+      if (pendingTexts.length === 0) return;
+      await this.append(this.files.active(source), pendingTexts.join(''));
+      pendingTexts = [];
       this.sizes.set(source, size);
     };
     for (const { text, bytes } of records) {
       if (size + bytes > this.maxSegmentBytes) {
-        await appendGathered();
+        await appendPendingTexts();
         size = 0;
         this.sizes.set(source, size);
-        // A file that cannot be put away, or that somebody has removed, must not end the log.
+        // Keeps logging even if the file can't be renamed, for example because it was deleted.
         await this.files.rotate(source).catch((error) => this.reportWriteFailure(error));
       }
-      gathered.push(text);
+      pendingTexts.push(text);
       size += bytes;
     }
-    await appendGathered();
+    await appendPendingTexts();
   }
 
   private reportWriteFailure(error: unknown): void {

@@ -48,7 +48,7 @@ async function send(
   return answer.status;
 }
 
-it('is deaf to all but the collector', async () => {
+it('the relay rejects all requests except valid batches from the collector', async () => {
   expect(await send({ Authorization: 'Bearer other' })).toBe(403);
   expect(await send({ 'Content-Encoding': 'gzip' })).toBe(403);
   expect(await send({ 'Content-Type': 'text/plain' })).toBe(403);
@@ -59,13 +59,13 @@ it('is deaf to all but the collector', async () => {
   expect(upload).not.toHaveBeenCalled();
 });
 
-it('sends in the name of nobody else', async () => {
+it('the relay rejects batches if the account that allowed sharing is not signed in', async () => {
   accessToken.mockResolvedValue(null);
   expect(await send()).toBe(403);
   expect(upload).not.toHaveBeenCalled();
 });
 
-it('asks for a new token once, and says when nothing more is taken', async () => {
+it('the relay retries once with a new token, and reports a final rejection', async () => {
   upload.mockResolvedValueOnce(401);
   expect(await send()).toBe(200);
   expect(upload.mock.calls.map(([token]) => token)).toEqual(['token', 'renewed']);
@@ -76,7 +76,7 @@ it('asks for a new token once, and says when nothing more is taken', async () =>
   await eventually(() => expect(onRefused).toHaveBeenCalledTimes(1));
 });
 
-it('lets the collector keep what cannot be sent now', async () => {
+it('the relay returns status 503 if an upload fails', async () => {
   upload.mockRejectedValue(new Error('The service is away.'));
   expect(await send()).toBe(503);
 });

@@ -1,22 +1,22 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isSameSecret } from '../../../base/node/same-secret';
 
-/** The largest batch that a collector may send. */
+/** The maximum size of a batch from the collector. */
 export const MAX_OTLP_BYTES = 262_144;
 
 export interface RelayOptions {
   relayToken: string;
-  /** The grant goes on. */
+  /** Returns whether the grant is still valid. */
   isCurrent: () => boolean;
-  /** The access token of the account that allowed sharing; null when it is not signed in. */
+  /** Returns the access token of the account that allowed sharing, or null if that account isn't signed in. */
   accessToken: (options: { force: boolean }) => Promise<string | null>;
-  /** The cloud service's status. */
+  /** Uploads a batch, and returns the HTTP status of the cloud service's response. */
   upload: (accessToken: string, batch: Uint8Array) => Promise<number>;
-  /** The cloud service takes nothing more for this grant. */
+  /** Called when the cloud service accepts no more logs for this grant. */
   onRefused: () => void;
 }
 
-/** Null once there is more than a batch can have. */
+/** Reads the request's body, or returns null if it is larger than the maximum size of a batch. */
 async function readBatch(request: IncomingMessage): Promise<Buffer | null> {
   const chunks: Buffer[] = [];
   let size = 0;
@@ -28,7 +28,9 @@ async function readBatch(request: IncomingMessage): Promise<Buffer | null> {
   return Buffer.concat(chunks);
 }
 
-/** Carries the collector's batches to the cloud service, in the user's name and unread. */
+/**
+ * Creates a request handler that forwards the collector's batches to the cloud service with the user's access token.
+ */
 export function createRelay(options: RelayOptions) {
   const { relayToken, isCurrent, accessToken, upload, onRefused } = options;
 
@@ -48,7 +50,7 @@ export function createRelay(options: RelayOptions) {
       const token = await accessToken({ force });
       if (!token || !isCurrent()) return 403;
       status = await upload(token, batch);
-      // The token may have run out: a new one gets one more try.
+      // The token may have expired, so the upload is tried once more with a new one.
       if (status !== 401) break;
     }
     if (!isCurrent()) return 403;
@@ -57,9 +59,9 @@ export function createRelay(options: RelayOptions) {
   }
 
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
-    // The collector keeps the batch, and comes again.
+    // After status 503, the collector keeps the batch and sends it again later.
     const status = await forward(request, response).catch(() => 503);
-    // Of a request that is refused half-way, the rest is not worth reading.
+    // If the request was rejected before it was complete, there is no need to read the rest.
     if (!request.complete) response.setHeader('Connection', 'close');
     response.writeHead(status, { 'Content-Type': 'application/x-protobuf' }).end();
   };

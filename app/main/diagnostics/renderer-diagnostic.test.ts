@@ -21,6 +21,6 @@ it.each<[unknown, string | null]>([
   ],
   [{ kind: 'other', message: 'text' }, null],
   ['text', null],
-])('makes of %j a record, or nothing', (payload, message) => {
+])('formatRendererDiagnostic(%j) returns the message %j', (payload, message) => {
   expect(formatRendererDiagnostic(payload)?.message ?? null).toBe(message);
 });

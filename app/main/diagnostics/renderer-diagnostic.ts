@@ -17,7 +17,7 @@ function formatLocation({ source, line, column }: Record<string, unknown>): stri
   return [source, ...[line, column].filter(isCount)].join(':');
 }
 
-/** A report of the window's page as a log record; null for one that is malformed or says nothing. */
+/** Converts a report from the window's page to a log record. Returns null if the report is malformed or unimportant. */
 export function formatRendererDiagnostic(payload: unknown): {
   kind: RendererDiagnosticEvent['kind'];
   level: LogLevel;

@@ -16,7 +16,7 @@ const sharingGrantRecord = z.object({
 });
 type SharingGrantRecord = z.output<typeof sharingGrantRecord>;
 
-/** Which account allowed it, and which of its allowances this is. */
+/** Identifies a sharing grant by the account that allowed it (`scope`) and the ID of the consent (`epoch`). */
 export interface GrantIdentity {
   scope: string;
   epoch: string;
@@ -24,7 +24,7 @@ export interface GrantIdentity {
 
 const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 3 });
 
-/** What one grant shares: the log files that are read for it, and what has been read of them. */
+/** The files of one sharing grant: the logs to be shared, and the collector's own data. */
 export class SharingStore {
   private constructor(
     readonly folder: string,
@@ -34,7 +34,7 @@ export class SharingStore {
 
   expiresAt = 0;
 
-  /** Of all grants only this one keeps its files, and only while its last proof holds. */
+  /** Opens the files of a grant. Removes those of all other grants, and this grant's old files if they have expired. */
   static async open(
     root: string,
     identity: GrantIdentity,
@@ -69,7 +69,7 @@ export class SharingStore {
     this.expiresAt = expiresAt;
   }
 
-  /** Leaves the files for the next start. */
+  /** Closes the logs, but keeps the files for the next start. */
   suspend = (): Promise<void> => this.logs.close();
 
   async purge(): Promise<void> {

@@ -62,7 +62,7 @@ afterEach(async () => {
   await removeFolder(folder);
 });
 
-/** The sharing of one start of the application; all starts have the same folder. */
+/** Sets up diagnostic sharing as one start of the application does. All starts use the same folder. */
 function start() {
   const api = new DiagnosticsApiClient(service.address, (...request) =>
     isAway ? Promise.reject(new TypeError('fetch failed')) : fetch(...request),
@@ -104,19 +104,19 @@ function start() {
 const namesIn = (name: string) => readdir(join(folder, name)).catch(() => []);
 const collectors = () => processesWith(collectorScript);
 const arrived = async () => {
-  // Another one may just be written, and gets its name when it is whole.
+  // Skips files that are still being written: they get this extension when they are complete.
   const files = (await namesIn('arrived')).filter((name) => name.endsWith('.otlp'));
   const texts = files.map((name) => readFile(join(folder, 'arrived', name), 'latin1'));
   return (await Promise.all(texts)).join('');
 };
-/** Enough for a batch, which otherwise waits for a minute. */
+/** Writes enough records to fill a batch. Smaller batches are sent only after a minute. */
 const fill = (runtime: DiagnosticsRuntime, word: string) => {
   for (let index = 0; index < 60; index++) {
     runtime.capture('main', 'none', 'info', `${word} ${'.'.repeat(5000)}`);
   }
 };
 
-it('shares from the click that allows it to the click that ends it', async () => {
+it('logs are shared from the moment the user allows it until the user turns it off', async () => {
   const { runtime, controller, change } = start();
   fill(runtime, 'before');
   expect(await controller.getConsent()).toMatchObject({ state: 'unset', enabled: false });
@@ -126,7 +126,7 @@ it('shares from the click that allows it to the click that ends it', async () =>
   expect(await arrived()).not.toContain('before');
   expect(await collectors()).toHaveLength(1);
 
-  // The service cannot be reached, and has another revision when it can.
+  // The cloud service can't be reached. Once it can, it has a newer revision of the consent.
   isAway = true;
   await expect(controller.setConsent(false)).rejects.toThrow(
     'The cloud service cannot be reached.',
@@ -142,11 +142,11 @@ it('shares from the click that allows it to the click that ends it', async () =>
   expect(await next.setConsent(true)).toMatchObject({ state: 'allowed', enabled: true });
 });
 
-it('can be ended after a start without the service, which hears of it later', async () => {
+it('log sharing can be turned off while offline, and the cloud service is told later', async () => {
   const first = start();
   await first.controller.setConsent(true);
   await first.runtime.suspend();
-  // Who is signed in is known; the access token comes from the service.
+  // The account is known, but there is no access token while the cloud service is unreachable.
   token = null;
   const { controller } = start();
   await expect(controller.getConsent()).rejects.toThrow('Cannot check diagnostic sharing.');
@@ -157,7 +157,7 @@ it('can be ended after a start without the service, which hears of it later', as
   expect(await start().controller.getConsent()).toMatchObject({ state: 'denied', revision: 2 });
 });
 
-it('can be ended while the disk is full', async () => {
+it('log sharing can be turned off while the disk is full', async () => {
   const { controller } = start();
   await controller.setConsent(true);
   isDiskFull = true;
@@ -170,7 +170,7 @@ it('can be ended while the disk is full', async () => {
   expect(await start().controller.getConsent()).toMatchObject({ enabled: false });
 });
 
-it('ends when another computer ended it, though the disk is full', async () => {
+it('log sharing ends if another computer turned it off, even if the disk is full', async () => {
   const first = start();
   await first.controller.setConsent(true);
   await first.runtime.suspend();
@@ -181,32 +181,32 @@ it('ends when another computer ended it, though the disk is full', async () => {
   expect(await controller.getConsent()).toMatchObject({ enabled: false });
 });
 
-it('tells the service of the end even where files cannot be removed', async () => {
+it('turning off log sharing reaches the service even if files cannot be removed', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { runtime, controller, change } = start();
   await controller.setConsent(true);
   const removal = vi.spyOn(runtime, 'deactivate').mockRejectedValue(new Error('No right.'));
   await expect(controller.setConsent(false)).rejects.toThrow('No right.');
-  // The service takes only the revision after the denial.
+  // This succeeds only if the cloud service has received the denial as revision 2.
   expect(await change('allowed', 2)).toMatchObject({ revision: 3 });
   removal.mockRestore();
 });
 
-it('does not begin with an allowance that was given elsewhere', async () => {
+it('log sharing does not start when it was allowed on another computer', async () => {
   const { controller, change } = start();
   await change('allowed', 0);
   expect(await controller.getConsent()).toMatchObject({ state: 'unset', enabled: false });
   expect(await namesIn('sharing')).toEqual([]);
 });
 
-it('does what was wished for last', async () => {
+it('log sharing follows the last of several simultaneous decisions', async () => {
   const { controller } = start();
   const answers = await Promise.all([true, false, true, false].map(controller.setConsent));
   expect(answers.map(({ state }) => state)).toEqual(['denied', 'denied', 'denied', 'denied']);
   expect(await collectors()).toEqual([]);
 });
 
-it('ends with the account that allowed it', async () => {
+it('log sharing ends when another account signs in', async () => {
   const { runtime, controller } = start();
   await controller.setConsent(true);
   const [own] = await namesIn('sharing');
@@ -221,12 +221,12 @@ it('ends with the account that allowed it', async () => {
   expect(await arrived()).toBe('');
 });
 
-it('goes on with the same files after a restart, and after its collector was killed', async () => {
+it('log sharing keeps its files after a restart or a crash of its collector', async () => {
   const first = start();
   await first.controller.setConsent(true);
   const [grant] = await namesIn('sharing');
   const [id] = await collectors();
-  // No id at all would stand for every process of this run.
+  // Without this check, `process.kill` could end the whole test run.
   if (!id) throw new Error('There is no collector.');
   process.kill(id, 'SIGKILL');
   await eventually(async () => {

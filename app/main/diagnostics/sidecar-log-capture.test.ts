@@ -13,7 +13,7 @@ function start() {
   return { capture, take, lines };
 }
 
-it('cuts the output into lines, and tells how grave each is', () => {
+it('SidecarLogCapture splits the output into lines and recognizes their log levels', () => {
   const { capture, take, lines } = start();
   expect(take('abc', 'def\r\nx [ERROR] y [DEBUG]\n[WARNING] z\n')).toEqual([
     'stdout info abcdef',
@@ -25,14 +25,14 @@ it('cuts the output into lines, and tells how grave each is', () => {
   expect(lines).toEqual(['stdout info no end']);
 });
 
-it('cuts a line that does not end, and keeps nothing of its rest', () => {
+it('SidecarLogCapture truncates a line that is too long, and discards the rest of it', () => {
   const { take } = start();
   const megabytes = Array.from({ length: 160 }, () => 'x'.repeat(65_536));
   expect(take(...megabytes)).toEqual(['stdout info 262144']);
   expect(take('rest\nnext\n')).toEqual(['stdout info next']);
 });
 
-it('records no line that began before the boundary', () => {
+it('SidecarLogCapture discards all of a line that began before discardPending was called', () => {
   const { capture, take } = start();
   take('begun');
   capture.discardPending();

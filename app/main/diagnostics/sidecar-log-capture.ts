@@ -17,11 +17,11 @@ const TAG = /\[(?:DEBUG|INFO|WARNING|WARN|ERROR|CRITICAL)\]/;
 
 const levelOf = (line: string): LogLevel => LEVEL_OF_TAG[TAG.exec(line)?.[0] ?? ''] ?? 'info';
 
-/** The beginning of a line whose end is still to come. */
+/** The beginning of a line whose end hasn't arrived yet. */
 class UnfinishedLine {
   private parts: Buffer[] = [];
   private size = 0;
-  /** The rest of the line is dropped, up to its line feed. */
+  /** Whether the rest of the line is discarded, up to its line feed. */
   isDiscarding = false;
 
   add(part: Buffer): void {
@@ -42,7 +42,7 @@ class UnfinishedLine {
   }
 }
 
-/** Cuts the agent runtime's output into lines; a line without an end takes little memory. */
+/** Splits the agent runtime's output into lines. Truncates very long lines to limit the memory that they use. */
 export class SidecarLogCapture {
   private readonly unfinished = { stdout: new UnfinishedLine(), stderr: new UnfinishedLine() };
 
@@ -68,7 +68,7 @@ export class SidecarLogCapture {
     line.isDiscarding = true;
   }
 
-  /** No line that began before this moment is recorded after it. */
+  /** Discards lines that have already begun, including the parts that haven't arrived yet. */
   discardPending = (): void => {
     for (const line of Object.values(this.unfinished)) {
       if (line.isEmpty()) continue;
@@ -77,7 +77,7 @@ export class SidecarLogCapture {
     }
   };
 
-  /** The output has ended, and with it the last line. */
+  /** Records the last line, which may have no line feed, after the output has ended. */
   flush = (): void => {
     for (const stream of ['stdout', 'stderr'] as const) {
       const line = this.unfinished[stream];

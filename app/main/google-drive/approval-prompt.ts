@@ -14,7 +14,7 @@ const OPERATION_LABELS: Record<string, string> = {
   googleDriveDelete: 'delete a file',
 };
 
-/** A call as the user has to judge it. */
+/** The details of a tool call that the user needs for a decision. */
 export interface DriveToolCall {
   toolName: string;
   input: Record<string, unknown>;
@@ -29,7 +29,7 @@ export interface DriveToolCall {
 const texts = (...values: unknown[]): string[] =>
   values.flat().filter((value): value is string => nonEmptyText(value) !== null);
 
-/** The folders that the call puts something into, and takes it out of. */
+/** Returns the IDs of the folders that a call adds the file to, and of those that it removes the file from. */
 export function folderIdsForOperation(toolName: string, input: Record<string, unknown>) {
   const added = { googleDriveCreate: 'parentIds', googleDriveMove: 'addParentId' }[toolName];
   const isUpdate = toolName === 'googleDriveUpdate';
@@ -41,7 +41,7 @@ export function folderIdsForOperation(toolName: string, input: Record<string, un
   };
 }
 
-/** Null for the call of another tool, or one without arguments. */
+/** Reads the details of a Google Drive call. Returns null for other tools and for calls without arguments. */
 export function readDriveToolCall({ params }: ToolRequest): DriveToolCall | null {
   if (!params?.$case.startsWith('googleDrive')) return null;
   const toolName = params.$case;
@@ -69,12 +69,12 @@ export interface DriveCallFacts {
   requestId: string;
   conversationId?: string;
   context: ApprovalContext;
-  /** As they are called in Drive. */
+  /** The folders' names in Google Drive. */
   addedFolderNames: string[];
   removedFolderNames: string[];
 }
 
-/** What the user reads before the call, and the one button that allows it. */
+/** Builds the permission prompt for a call. Its only choice is to allow the call once. */
 export function buildDrivePrompt(
   { toolName, input, fileId, name, isPermanentDelete }: DriveToolCall,
   { requestId, conversationId, context, addedFolderNames, removedFolderNames }: DriveCallFacts,

@@ -21,7 +21,7 @@ export interface GoogleSignIn {
   credential: GoogleDriveCredential;
 }
 
-/** What the browser brought back, and what the sign-in began with. */
+/** The authorization code from the browser, and the values with which the sign-in began. */
 export interface GoogleAuthorization {
   client: GoogleClient;
   env: Environment;
@@ -31,7 +31,7 @@ export interface GoogleAuthorization {
   signal: AbortSignal;
 }
 
-/** Google's name for an error, fit for a log and a page; null for what is none. */
+/** Returns an error code from Google in a form that is safe to log and to show, or null if there is none. */
 export function safeGoogleDriveOAuthCode(value: unknown): string | null {
   if (typeof value !== 'string') return null;
   return (
@@ -56,29 +56,39 @@ function fail(
   throw new GoogleDriveConnectPhaseError(phase, { safeReason, statusCode, cause });
 }
 
-/** One question to Google; what cannot be asked or read fails the phase. */
-async function ask(
+/** Sends a request to Google and reads the JSON response. If either fails, throws an error for the given phase. */
+async function requestJson(
   phase: GoogleDriveConnectPhase,
   url: string,
   request: RequestInit,
-  words: { unasked: string; unreadable: string },
+  messages: { unasked: string; unreadable: string },
 ): Promise<{ statusCode: number; isOk: boolean; body: unknown }> {
   const response = await fetch(url, request).catch((error) =>
-    fail(phase, words.unasked, { reason: 'request_failed', errorName: errorNameOf(error) }, error),
+    fail(
+      phase,
+      messages.unasked,
+      { reason: 'request_failed', errorName: errorNameOf(error) },
+      error,
+    ),
   );
   const { status: statusCode, ok: isOk } = response;
   const body: unknown = await response.json().catch((error) => {
-    // The account's look-up tells a refusal by its status alone.
+    // If the account lookup was rejected, the caller only needs the status.
     if (!isOk && phase === 'drive_about_lookup') return null;
     const errorName = errorNameOf(error);
-    return fail(phase, words.unreadable, { reason: 'invalid_json', statusCode, errorName }, error);
+    return fail(
+      phase,
+      messages.unreadable,
+      { reason: 'invalid_json', statusCode, errorName },
+      error,
+    );
   });
   return { statusCode, isOk, body };
 }
 
 async function exchangeCodeForToken(authorization: GoogleAuthorization) {
   const { client, env, code, codeVerifier, redirectUri, signal } = authorization;
-  const { statusCode, isOk, body } = await ask(
+  const { statusCode, isOk, body } = await requestJson(
     'token_exchange',
     googleUrls(env).token,
     {
@@ -103,10 +113,10 @@ async function exchangeCodeForToken(authorization: GoogleAuthorization) {
   if (!isOk || answer.error) {
     const errorCode = safeGoogleDriveOAuthCode(answer.error);
     const description = nonEmptyText(answer.error_description);
-    const said = `Google returned ${errorCode ?? 'an OAuth error'}`;
+    const summary = `Google returned ${errorCode ?? 'an OAuth error'}`;
     const reason =
-      (description && `${said}: ${description}`) ||
-      (errorCode ? `${said}.` : 'Google rejected the token request.');
+      (description && `${summary}: ${description}`) ||
+      (errorCode ? `${summary}.` : 'Google rejected the token request.');
     const redirect = new URL(redirectUri);
     return fail('token_exchange', reason, {
       reason: 'oauth_error',
@@ -133,10 +143,13 @@ async function exchangeCodeForToken(authorization: GoogleAuthorization) {
   return answer;
 }
 
-/** Whose Drive it is: known by Google's id, not by the address, which can change. */
+/**
+ * Fetches the Google account that a token belongs to. Accounts are identified by Google's ID, because the email address
+ * can change.
+ */
 async function fetchDriveAccount(accessToken: string, env: Environment, signal: AbortSignal) {
   const phase = 'drive_about_lookup';
-  const { statusCode, isOk, body } = await ask(
+  const { statusCode, isOk, body } = await requestJson(
     phase,
     `${googleUrls(env).drive}/about?${new URLSearchParams({ fields: ACCOUNT_FIELDS })}`,
     { headers: { Authorization: `Bearer ${accessToken}` }, signal },
@@ -156,20 +169,20 @@ async function fetchDriveAccount(accessToken: string, env: Environment, signal: 
     displayName: nonEmptyText(user.displayName) ?? '',
     avatarUrl: nonEmptyText(user.photoLink) ?? '',
   };
-  const known = {
+  const logDetails = {
     statusCode,
     emailPresent: account.googleAccountEmail !== '',
     displayNamePresent: account.displayName !== '',
   };
   if (!account.googleAccountId) {
     const reason = 'Google did not return a Drive account identifier.';
-    return fail(phase, reason, { reason: 'missing_account_id', ...known });
+    return fail(phase, reason, { reason: 'missing_account_id', ...logDetails });
   }
-  logGoogleDriveConnectPhase(phase, 'success', { accountIdPresent: true, ...known });
+  logGoogleDriveConnectPhase(phase, 'success', { accountIdPresent: true, ...logDetails });
   return account;
 }
 
-/** From the code of the browser's callback to a connection that can be saved. */
+/** Exchanges the authorization code for tokens, and returns a connection that is ready to be saved. */
 export async function completeGoogleDriveOAuth(
   authorization: GoogleAuthorization,
 ): Promise<GoogleSignIn> {
@@ -199,7 +212,7 @@ export async function completeGoogleDriveOAuth(
   };
 }
 
-/** Whether Google has taken it back. */
+/** Revokes a refresh token. Returns whether Google confirmed this. */
 export async function revokeGoogleDriveToken(
   refreshToken: string,
   env: Environment,

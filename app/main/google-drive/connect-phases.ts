@@ -19,14 +19,14 @@ const PHASE_LABELS: Record<GoogleDriveConnectPhase, string> = {
 };
 
 interface PhaseFailure {
-  /** A sentence that may be shown. */
+  /** A sentence that may be shown to the user. */
   safeReason?: string;
-  /** Google's answer, where there was one. */
+  /** The HTTP status of Google's response, if there was one. */
   statusCode?: number;
   cause?: unknown;
 }
 
-/** A sign-in with Google that failed, and in which of its steps. */
+/** An error in one of the phases of a sign-in with Google. */
 export class GoogleDriveConnectPhaseError extends Error {
   override name = 'GoogleDriveConnectPhaseError';
   readonly safeReason?: string;
@@ -42,7 +42,10 @@ export class GoogleDriveConnectPhaseError extends Error {
   }
 }
 
-/** Tokens, codes and secrets never stand among the details, only whether they are there. */
+/**
+ * Logs how a phase of the sign-in ended. The details say only whether tokens, codes and secrets are present, and never
+ * contain them.
+ */
 export function logGoogleDriveConnectPhase(
   phase: GoogleDriveConnectPhase,
   status: 'success' | 'failure',
@@ -67,6 +70,6 @@ export function formatGoogleDriveConnectError(error: unknown): string {
 export const googleDriveConnectPhase = (error: unknown): GoogleDriveConnectPhase | undefined =>
   error instanceof GoogleDriveConnectPhaseError ? error.phase : undefined;
 
-/** What kind of failure it was, for the log. */
+/** Returns the name of an error's class for the log. */
 export const errorNameOf = (error: unknown): string =>
   error instanceof Error ? error.name || 'Error' : typeof error;

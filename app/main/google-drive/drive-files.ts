@@ -3,7 +3,7 @@ import type { GoogleDriveFile } from 'vostrel-sidecar-runtime/proto/generated/vo
 import { nonEmptyText } from '../../../base/common/non-empty-text';
 import type { DriveRequest, LimitedBytes } from './drive-requests';
 
-/** What is asked of Drive about a file. */
+/** The fields that are requested for each file. */
 export const FILE_FIELDS =
   'id,name,mimeType,webViewLink,iconLink,size,trashed,parents,modifiedTime,createdTime';
 
@@ -15,7 +15,7 @@ const EXPORT_TYPES: Record<string, string> = {
 
 const text = (value: unknown): string => nonEmptyText(value) ?? '';
 
-/** Drive's record of a file as agents read it; what Drive leaves out is empty. */
+/** Converts a file resource of the Google Drive API to the format for agents. Missing fields become empty. */
 export const fileView = (file: Record<string, unknown> = {}): GoogleDriveFile => ({
   id: text(file.id),
   name: text(file.name),
@@ -29,11 +29,14 @@ export const fileView = (file: Record<string, unknown> = {}): GoogleDriveFile =>
   createdTime: text(file.createdTime),
 });
 
-/** For Google's own documents, which have no bytes to download: the type that they turn into. */
+/**
+ * Returns the MIME type to which a Google document is exported, because it has no content to download. Returns an empty
+ * text for all other files.
+ */
 export const exportTypeOf = (mimeType: string, wanted: string): string =>
   mimeType.startsWith(NATIVE_TYPE) ? wanted || EXPORT_TYPES[mimeType] || 'text/plain' : '';
 
-/** Office files have "xml" in the middle of their type, and are anything but text. */
+/** Returns whether a MIME type stands for text. Office files don't, although their types have "xml" in the middle. */
 export function isTextType(type: string): boolean {
   const [name = ''] = type.toLowerCase().split(';');
   return /^text\/|\/.*(json|xml|csv)$/.test(name.trim());
@@ -45,7 +48,7 @@ export function readContent({ bytes }: LimitedBytes, type: string) {
     : { content: bytes.toString('base64'), contentEncoding: 'base64' };
 }
 
-/** A text within a term of Drive's query language. */
+/** Quotes a text for Google Drive's query language. */
 export const quoted = (value: string): string =>
   `'${value.replaceAll('\\', '\\\\').replaceAll("'", "\\'")}'`;
 
@@ -55,13 +58,13 @@ interface FileContent {
   mimeType: string;
 }
 
-/** A file's record and its bytes in one request. */
+/** Builds a request that uploads a file's metadata and content together. */
 export function uploadMultipart(
   metadata: object,
   { content, contentEncoding, mimeType }: FileContent,
 ): Required<Pick<DriveRequest, 'root' | 'body'>> {
   const type = mimeType || 'application/octet-stream';
-  // It stands in a line of its own, where a line break could begin another one.
+  // The type becomes a header line, in which a line break could add further headers.
   if (!/^[\x20-\x7e]+$/.test(type)) throw new Error('The MIME type is not valid.');
   const boundary = `vostrel-${randomBytes(8).toString('hex')}`;
   const head = [

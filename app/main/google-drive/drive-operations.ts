@@ -22,7 +22,10 @@ const LIST_FIELDS = `nextPageToken,files(${FILE_FIELDS})`;
 const DEFAULT_PAGE_SIZE = 50;
 const DEFAULT_MAX_READ_BYTES = 1_000_000;
 
-/** One thing that agents can do in a Drive: what it answers, and what when it has failed. */
+/**
+ * A Google Drive operation for agents. `run` carries it out, and `nothing` returns empty fields for the result of a
+ * failed call.
+ */
 interface Operation<Params, Fields> {
   run(drive: DriveRequests, params: Params): Promise<Fields>;
   nothing(params: Params): Fields;
@@ -55,16 +58,16 @@ async function listFiles(drive: DriveRequests, { pageSize, pageToken }: Page, te
   return { files, nextPageToken: String(answer.nextPageToken ?? '') };
 }
 
-const unlessTrashed = (includeTrashed: boolean) => (includeTrashed ? '' : 'trashed = false');
+const trashFilter = (includeTrashed: boolean) => (includeTrashed ? '' : 'trashed = false');
 
-/** Only what is given changes. */
-const given = <Value extends object>(values: Value): Partial<Value> =>
+/** Removes empty values, so that a request changes only the given fields. */
+const withoutEmptyValues = <Value extends object>(values: Value): Partial<Value> =>
   Object.fromEntries(
     Object.entries(values).filter(([, value]) => value && value.length !== 0),
   ) as Partial<Value>;
 
-/** A file's record alone, or together with new content. */
-const withContent = (
+/** Builds a request for a file's metadata, and for its content if there is any. */
+const buildFileRequest = (
   metadata: Record<string, unknown>,
   file: Parameters<typeof uploadMultipart>[1],
   query: DriveRequest['query'],
@@ -77,7 +80,7 @@ export const DRIVE_OPERATIONS = {
   list: operation(
     (drive, params: GoogleDriveListParams) =>
       listFiles(drive, params, [
-        unlessTrashed(params.includeTrashed),
+        trashFilter(params.includeTrashed),
         params.parentId && `${quoted(params.parentId)} in parents`,
       ]),
     noFiles,
@@ -89,7 +92,7 @@ export const DRIVE_OPERATIONS = {
         params.query,
         params.nameContains && `name contains ${quoted(params.nameContains)}`,
         params.mimeType && `mimeType = ${quoted(params.mimeType)}`,
-        unlessTrashed(params.includeTrashed),
+        trashFilter(params.includeTrashed),
       ]),
     noFiles,
   ),
@@ -125,14 +128,14 @@ export const DRIVE_OPERATIONS = {
 
   create: operation(async (drive, params: GoogleDriveCreateParams) => {
     const { name, mimeType, parentIds: parents } = params;
-    const metadata = { name, ...given({ mimeType, parents }) };
-    const request = withContent(metadata, params, { fields: FILE_FIELDS });
+    const metadata = { name, ...withoutEmptyValues({ mimeType, parents }) };
+    const request = buildFileRequest(metadata, params, { fields: FILE_FIELDS });
     return { file: fileView(await drive.driveJson('/files', { method: 'POST', ...request })) };
   }, noFile),
 
   update: operation(async (drive, params: GoogleDriveUpdateParams) => {
     const { fileId, name, mimeType, addParentIds, removeParentIds } = params;
-    const request = withContent(given({ name, mimeType }), params, {
+    const request = buildFileRequest(withoutEmptyValues({ name, mimeType }), params, {
       fields: FILE_FIELDS,
       addParents: addParentIds.join(','),
       removeParents: removeParentIds.join(','),
@@ -146,7 +149,7 @@ export const DRIVE_OPERATIONS = {
     const answer = await drive.driveJson(filePath(fileId), {
       method: 'PATCH',
       query: { fields: FILE_FIELDS, addParents, removeParents },
-      json: given({ name }),
+      json: withoutEmptyValues({ name }),
     });
     return { file: fileView(answer) };
   }, noFile),

@@ -5,15 +5,15 @@ import { googleUrls } from './google-services';
 
 export interface DriveRequest {
   method?: 'GET' | 'POST' | 'PATCH' | 'DELETE';
-  /** Content goes another way than everything else. */
+  /** The API that the request goes to. Uploads of content have their own address. */
   root?: 'drive' | 'upload';
-  /** In this order; what is empty is left out. */
+  /** The query parameters, in this order. Empty ones are left out. */
   query?: Record<string, string | undefined>;
   json?: Record<string, unknown>;
   body?: { type: string; bytes: Uint8Array<ArrayBuffer> };
 }
 
-/** The answer's bytes up to a limit, and whether there are more. */
+/** The beginning of a response, up to a size limit. `truncated` tells whether there was more. */
 export interface LimitedBytes {
   bytes: Buffer;
   truncated: boolean;
@@ -25,28 +25,28 @@ export function assertNotCancelled(signal: AbortSignal): void {
   if (signal.aborted) throw new Error(CANCELLED);
 }
 
-/** Reads no more than it has to: a file can be larger than this computer's memory. */
+/** Reads a response up to a size limit, because a file can be larger than this computer's memory. */
 async function readLimited(response: Response, limit: number): Promise<LimitedBytes> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of response.body ?? []) {
     chunks.push(chunk);
     size += chunk.length;
-    // Leaving the loop ends the download.
+    // Leaving the loop cancels the download.
     if (size > limit) break;
   }
   return { bytes: Buffer.concat(chunks).subarray(0, limit), truncated: size > limit };
 }
 
-async function failureOf(response: Response): Promise<Error> {
+async function readDriveError(response: Response): Promise<Error> {
   const body: unknown = await response.json().catch(() => null);
-  const said = isRecord(body) && isRecord(body.error) ? nonEmptyText(body.error.message) : null;
-  return new Error(said ?? `Google Drive API failed: ${response.status}`);
+  const message = isRecord(body) && isRecord(body.error) ? nonEmptyText(body.error.message) : null;
+  return new Error(message ?? `Google Drive API failed: ${response.status}`);
 }
 
 export type DriveRequests = ReturnType<typeof createDriveRequests>;
 
-/** Google's Drive for one account, for as long as its access token lasts. */
+/** Creates functions that send requests to the Google Drive API with one account's access token. */
 export function createDriveRequests(env: Environment, accessToken: string, signal: AbortSignal) {
   const driveFetch = async (
     path: string,
@@ -67,7 +67,7 @@ export function createDriveRequests(env: Environment, accessToken: string, signa
       assertNotCancelled(signal);
       throw error;
     });
-    if (!response.ok) throw await failureOf(response);
+    if (!response.ok) throw await readDriveError(response);
     return response;
   };
   return {

@@ -21,11 +21,14 @@ const connectedIds = ({ connections }: GoogleDriveStatus): string =>
     .sort()
     .join('\n');
 
-/** The window's way to the user's Google accounts. It always has an answer, never an error. */
+/**
+ * Registers the IPC channels for the user's Google accounts. They return failures as results instead of throwing
+ * errors.
+ */
 export function setupGoogleDriveIpc(
   channels: ChannelRegistry,
   service: ConnectionService,
-  /** Agents have the tools for Drive only while there is a connection. */
+  /** Updates the agents' tools, which include those for Google Drive only while an account is connected. */
   onConnectionsChanged: (reason: string) => Promise<void>,
 ): Unsubscribe {
   const answer = async (

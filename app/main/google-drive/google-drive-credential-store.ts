@@ -13,7 +13,7 @@ import {
 import type { GoogleDriveConnectionMetadata } from '../../shared/channels/google-drive';
 import type { SealedSecrets } from '../credentials/sealed-secrets';
 
-/** A Google account that an account of ours has connected. */
+/** A Google account that is connected to a Vostrel account, with its refresh token. */
 export interface GoogleDriveCredential extends GoogleDriveConnectionMetadata {
   refreshToken: string;
 }
@@ -28,8 +28,8 @@ const withoutToken = ({
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 /**
- * Keeps the Google accounts that each account has connected, their refresh tokens sealed. While the key
- * store is locked every operation fails: no connection may pass for one that is gone.
+ * Stores the Google accounts that are connected to each Vostrel account, with encrypted refresh tokens. While the
+ * system's key store is locked, every operation fails. Otherwise, existing connections would seem to be missing.
  */
 export class GoogleDriveCredentialStore {
   private readonly accounts = new InTurn();
@@ -43,7 +43,7 @@ export class GoogleDriveCredentialStore {
     return (await this.inTurn(accountId, this.readStore)).map(withoutToken);
   }
 
-  /** Without a Google account id, the only connection there is. */
+  /** Returns the connection to the given Google account, or the only connection if no ID is given. */
   async getCredential(
     accountId: string,
     googleAccountId = '',
@@ -87,7 +87,7 @@ export class GoogleDriveCredentialStore {
     });
   }
 
-  /** False when there was none. */
+  /** Deletes a connection. Returns false if there was none. */
   deleteCredential(accountId: string, googleAccountId: string): Promise<boolean> {
     return this.inTurn(accountId, async (path) => {
       const connections = await this.readStore(path);
@@ -119,11 +119,11 @@ export class GoogleDriveCredentialStore {
     return connections.filter((connection) => connection !== null);
   };
 
-  /** Null for a record without an account or a token, which is no connection. */
+  /** Reads a stored connection. Returns null if its account ID or token is missing. */
   private async readRecord(record: unknown): Promise<GoogleDriveCredential | null> {
     if (!isRecord(record) || !hasText(record.googleAccountId)) return null;
     const { sealedRefreshToken: sealed, grantedScopes } = record;
-    // Earlier versions wrote it plainly; the next write seals it.
+    // Earlier versions stored the token unencrypted. The next write encrypts it.
     const refreshToken =
       nonEmptyText(record.refreshToken) ?? (hasText(sealed) && (await this.secrets.open(sealed)));
     if (!refreshToken) return null;

@@ -27,7 +27,7 @@ import {
 } from './google-services';
 import { runGoogleDriveOAuth } from './run-google-drive-oauth';
 
-/** A token that ends sooner is not used any more. */
+/** Access tokens that expire within this time are no longer used. */
 const TOKEN_MARGIN_MS = 60_000;
 
 export interface GoogleDriveServiceOptions {
@@ -40,7 +40,7 @@ export interface GoogleDriveServiceOptions {
   openUrl: (url: string) => Promise<void>;
 }
 
-/** In whose Drive the user has allowed a call. */
+/** The accounts for which the user has allowed a call. */
 export interface ApprovedAccount {
   vostrelAccountId: string;
   googleAccountId: string;
@@ -48,11 +48,11 @@ export interface ApprovedAccount {
 
 export interface DriveCall {
   signal: AbortSignal;
-  /** Left out for what needs no approval. */
+  /** Undefined for requests that need no approval. */
   approved?: ApprovedAccount;
 }
 
-/** What the user is told before a call. */
+/** The details of a call that the user sees before allowing it. */
 export interface ApprovalContext extends ApprovedAccount {
   googleAccountEmail: string;
   displayName: string;
@@ -60,7 +60,7 @@ export interface ApprovalContext extends ApprovedAccount {
   fileName: string;
 }
 
-/** Another account would serve the call than the one that the user has allowed it for. */
+/** The error code for a call that would use a different account than the one that the user has allowed. */
 export const ACCOUNT_CHANGED = 'google_drive_account_changed';
 
 class DriveFailure extends Error {
@@ -83,9 +83,9 @@ const NO_CONNECTION: GoogleDriveConnection = {
   updatedAt: '',
 };
 
-/** The Google Drives that the user has connected: what is there, and all that agents do in them. */
+/** Manages the user's connections to Google Drive, and carries out the agents' calls. */
 export class GoogleDriveService {
-  /** By the two accounts. */
+  /** The access tokens by Vostrel account and Google account. */
   private readonly accessTokens = new Map<string, { accessToken: string; expiresAt: number }>();
 
   constructor(private readonly options: GoogleDriveServiceOptions) {}
@@ -103,7 +103,10 @@ export class GoogleDriveService {
     };
   }
 
-  /** The connection is the account's that asked for it, whoever is signed in when it is there. */
+  /**
+   * Connects a Google account to the current Vostrel account, even if another one is signed in by the time the user has
+   * finished.
+   */
   async connect(): Promise<GoogleDriveStatus> {
     const accountId = this.requireAccount();
     const { env, openUrl } = this.options;
@@ -119,7 +122,7 @@ export class GoogleDriveService {
     return this.status();
   }
 
-  /** Without an id, every connection goes. */
+  /** Removes the connection to the given Google account, or all connections if no ID is given. */
   async disconnect(googleAccountId?: string): Promise<GoogleDriveStatus> {
     const { store, env } = this.options;
     const accountId = this.requireAccount();
@@ -129,7 +132,7 @@ export class GoogleDriveService {
     for (const id of ids) {
       const target = await store.getCredential(accountId, id);
       if (!target) continue;
-      // What Google says, or that it says nothing, keeps no connection here.
+      // The connection is removed here even if Google doesn't revoke the token.
       await revokeGoogleDriveToken(target.refreshToken, env).catch(() => false);
       await store.deleteCredential(accountId, target.googleAccountId);
       this.accessTokens.delete(tokenKey(accountId, target.googleAccountId));
@@ -137,14 +140,17 @@ export class GoogleDriveService {
     return this.status();
   }
 
-  /** Without an account, those of all. */
+  /** Forgets the access tokens of the given Vostrel account, or of all accounts. */
   clearAccessTokens(accountId: string | null): void {
     for (const key of Array.from(this.accessTokens.keys())) {
       if (!accountId || key.startsWith(tokenKey(accountId, ''))) this.accessTokens.delete(key);
     }
   }
 
-  /** Fails when the call would have no connection, or Drive does not know the file. */
+  /**
+   * Returns the details of a call for the user. Fails if no account is connected, or if Google Drive doesn't know the
+   * file.
+   */
   async approvalContext(
     googleAccountId: string,
     fileId: string,
@@ -175,7 +181,7 @@ export class GoogleDriveService {
   readonly move = this.offer(DRIVE_OPERATIONS.move);
   readonly delete = this.offer(DRIVE_OPERATIONS.delete);
 
-  /** These never throw: agents read of a failure in the result. */
+  /** Turns an operation into a method that never throws. Agents get failures as part of the result. */
   private offer<Params extends { googleAccountId: string }, Fields>({
     run,
     nothing,
@@ -244,8 +250,8 @@ export class GoogleDriveService {
     const body: unknown = await response.json();
     const answer = isRecord(body) ? body : {};
     if (!response.ok || answer.error || !hasText(answer.access_token)) {
-      const said = nonEmptyText(answer.error_description) ?? nonEmptyText(answer.error);
-      throw new Error(said ?? 'Google Drive token refresh failed');
+      const reason = nonEmptyText(answer.error_description) ?? nonEmptyText(answer.error);
+      throw new Error(reason ?? 'Google Drive token refresh failed');
     }
     const fresh = {
       accessToken: answer.access_token,

@@ -18,7 +18,7 @@ export type DriveApproval = (
 
 type DriveOutcome = NonNullable<ToolResult['outcome']>;
 
-/** Null for a call that is none of Drive's. */
+/** Carries out a Google Drive call. Returns null for calls of other tools. */
 async function carryOut(
   service: GoogleDriveService,
   params: NonNullable<ToolRequest['params']>,
@@ -45,7 +45,7 @@ async function carryOut(
   }
 }
 
-/** Carries out the agents' calls in Drive, each once the user has allowed it. */
+/** Carries out the agents' Google Drive calls after the user has allowed them. */
 export class GoogleDriveToolAdapter {
   constructor(
     private readonly service: GoogleDriveService,

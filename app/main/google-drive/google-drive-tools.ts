@@ -34,7 +34,7 @@ interface DriveTool {
   required?: string[];
 }
 
-/** Their names and properties are those of the requests on the wire, in snake case. */
+/** The tools for agents. Their names and properties are those of the protocol's messages, in snake case. */
 const TOOLS: DriveTool[] = [
   {
     name: 'google_drive_list',

@@ -53,7 +53,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-/** What the window hears when the user connects an account and answers in the browser. */
+/** Connects a Google account by answering in the browser. Returns what the window and the browser get. */
 async function connect(googleAccount = 'g-1', answer = {}) {
   accounts.googleAccount = googleAccount;
   const connected = shell.call(googleDriveChannels.connect);
@@ -72,7 +72,7 @@ const connectionsFile = async () => {
 };
 
 describe('connecting Google Drive', () => {
-  it('keeps each account once, sealed, until it is disconnected', async () => {
+  it('stores each account once, with an encrypted token, until it is disconnected', async () => {
     expect(await connect()).toMatchObject({
       success: true,
       configured: true,
@@ -104,7 +104,7 @@ describe('connecting Google Drive', () => {
     await expect(readFile(await connectionsFile())).rejects.toThrow('ENOENT');
   });
 
-  it('ends also when Google never answers', async () => {
+  it('removes a connection on request even if Google does not respond', async () => {
     await connect();
     accounts.ignoresRevocations = true;
     const { timeout } = AbortSignal;
@@ -127,14 +127,17 @@ describe('connecting Google Drive', () => {
       { error: expect.stringContaining('HTTP 400'), errorPhase: 'token_exchange' },
       'token exchange',
     ],
-  ])('says why it failed with %j, and works the next time', async (answer, expected, shown) => {
-    const failed = await connect('g-1', answer);
-    expect(failed).toMatchObject({ success: false, ...expected });
-    expect(failed.shown).toContain(shown);
-    expect(await connect()).toMatchObject({ success: true });
-  });
+  ])(
+    'reports the failure after the callback %j, and works the next time',
+    async (answer, expected, shown) => {
+      const failed = await connect('g-1', answer);
+      expect(failed).toMatchObject({ success: false, ...expected });
+      expect(failed.shown).toContain(shown);
+      expect(await connect()).toMatchObject({ success: true });
+    },
+  );
 
-  it('goes to the account that asked for it, and needs a client of the application', async () => {
+  it('saves the connection for the account that began it, and needs an OAuth client', async () => {
     const connected = shell.call(googleDriveChannels.connect);
     await vi.waitFor(() => expect(shell.opener.openedUrls).toHaveLength(1));
     account = 'bob';
@@ -151,12 +154,12 @@ describe('connecting Google Drive', () => {
   });
 });
 
-describe('an agent in the Drive', () => {
+describe('the Google Drive tools', () => {
   const adapter = () =>
     new GoogleDriveToolAdapter(service, (request, { requestId, signal }) =>
       requestGoogleDriveToolApproval(request, { service, broker, requestId, signal }),
     );
-  /** Calls a tool with its arguments on the wire. */
+  /** Calls a tool. The arguments have the same format as in a message from the agent runtime. */
   const call = (tool: string, args: object = {}, signal = new AbortController().signal) =>
     adapter().execute(ToolRequest.fromJSON({ [tool]: args, toolCallId: 't' }), {
       requestId: 'r',
@@ -188,7 +191,7 @@ describe('an agent in the Drive', () => {
     accounts.files.set('dir', { id: 'dir', name: 'Work', mimeType: 'folder' });
   });
 
-  it('does what the user has read and allowed', async () => {
+  it('show the user what a call will do, and carry it out after approval', async () => {
     const { prompt, result } = await allow('google_drive_list');
     expect(prompt).toMatchObject({
       command: 'list files: Google Drive',
@@ -233,7 +236,7 @@ describe('an agent in the Drive', () => {
     expect(accounts.files.has('f1')).toBe(false);
   });
 
-  it('does nothing that was refused, withdrawn, or allowed for another account', async () => {
+  it('change nothing if the call was denied, canceled or allowed for another account', async () => {
     const remove = (signal?: AbortSignal) =>
       call('google_drive_delete', { file_id: 'f1', permanent: true }, signal);
     for (const refuse of [() => answer(false), () => answer(true, 'something_else')]) {
@@ -269,7 +272,7 @@ describe('an agent in the Drive', () => {
     await expect(remove()).rejects.toThrow('Connect Google Drive in desktop settings first.');
   });
 
-  it('is told what Drive says, and asks nothing in vain', async () => {
+  it('fail for unknown files, invalid MIME types and ambiguous accounts', async () => {
     await expect(call('google_drive_read', { file_id: 'none' })).rejects.toThrow('File not found');
     const forged = { name: 'a', content: 'b', mime_type: 'text/plain\r\nX: y' };
     expect((await allow('google_drive_create', forged)).result).toMatchObject({
@@ -288,4 +291,4 @@ it.each([
   ['image/svg+xml', true],
   ['application/vnd.openxmlformats-officedocument.wordprocessingml.document', false],
   ['application/pdf', false],
-])('%s is text: %s', (type, isText) => expect(isTextType(type)).toBe(isText));
+])('isTextType(%s) returns %s', (type, isText) => expect(isTextType(type)).toBe(isText));

@@ -1,7 +1,7 @@
 import { accountServiceUrl } from '../../../base/common/account-services';
 import { type Environment, SETTING } from '../../../base/common/setting-names';
 
-/** All of the user's Drive files, to read and to write. */
+/** The OAuth scope for reading and changing all files in the user's Google Drive. */
 export const GOOGLE_DRIVE_SCOPE = 'https://www.googleapis.com/auth/drive';
 
 export interface GoogleClient {
@@ -15,7 +15,7 @@ export const resolveGoogleDriveClientId = (env: Environment): string =>
 export const resolveGoogleDriveClientSecret = (env: Environment): string =>
   (env[SETTING.googleDriveClientSecret] || env.GOOGLE_DRIVE_OAUTH_CLIENT_SECRET || '').trim();
 
-/** As Google knows this application; null when the build has no client, or only half of one. */
+/** Returns the OAuth client of this build, or null if its ID or secret is missing. */
 export function readGoogleClient(env: Environment): GoogleClient | null {
   const clientId = resolveGoogleDriveClientId(env);
   const clientSecret = resolveGoogleDriveClientSecret(env);

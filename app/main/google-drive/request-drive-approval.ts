@@ -12,8 +12,9 @@ export interface DriveApprovalOptions {
 }
 
 /**
- * Asks the user about one call, with the names that Drive has for what it touches. Answers in whose
- * Drive it is allowed, or null; fails before any question when the call could not be carried out.
+ * Asks the user to allow a call, with the names of the files and folders that it concerns. Returns the accounts for
+ * which the user allowed the call, or null if it was denied. Fails without asking if the call couldn't be carried out
+ * anyway.
  */
 export async function requestGoogleDriveToolApproval(
   request: ToolRequest,

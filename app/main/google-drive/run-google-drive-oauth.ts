@@ -25,7 +25,7 @@ export interface GoogleSignInOptions {
   client: GoogleClient;
   env: Environment;
   openUrl: (url: string) => Promise<void>;
-  /** Saves the connection; the browser hears of success only afterwards. */
+  /** Saves the connection. The browser's page reports success only after this. */
   onCredentialReady: (signIn: GoogleSignIn) => Promise<void>;
   timeoutMs?: number;
 }
@@ -35,7 +35,7 @@ function callbackFailure(reason: string, safeReason: string, details = {}): Erro
   return new GoogleDriveConnectPhaseError('callback_receipt', { safeReason });
 }
 
-/** The code that the browser brought, or why there is none. */
+/** Returns the authorization code from the browser's callback, or an error that says why there is none. */
 function readCallback(query: URLSearchParams, state: string): string | Error {
   if (query.get('state') !== state) {
     logGoogleDriveConnectPhase('callback_receipt', 'failure', { reason: 'state_mismatch' });
@@ -68,8 +68,8 @@ const UNKNOWN_FAILURE = 'Google Drive connection failed. Return to Vostrel and t
 const isPhaseError = (error: unknown) => error instanceof GoogleDriveConnectPhaseError;
 
 /**
- * Connects a Google account through the system browser. Whatever comes first decides how the attempt
- * ends: success, a failure, the time, or a browser that no longer waits.
+ * Connects a Google account through the system browser. Fails if the sign-in is rejected, takes too long, or if the
+ * browser closes its request early.
  */
 export async function runGoogleDriveOAuth({
   client,
@@ -80,8 +80,8 @@ export async function runGoogleDriveOAuth({
 }: GoogleSignInOptions): Promise<GoogleSignIn> {
   const codeVerifier = randomToken(VERIFIER_BYTES);
   const state = randomToken(STATE_BYTES);
-  const ending = new AbortController();
-  const { signal } = ending;
+  const attempt = new AbortController();
+  const { signal } = attempt;
   let succeed: (signIn: GoogleSignIn) => void = () => {};
   const outcome = new Promise<GoogleSignIn>((resolve, reject) => {
     succeed = resolve;
@@ -105,7 +105,7 @@ export async function runGoogleDriveOAuth({
       return { status: 200, body: authReturnPage({ title, message, autoOpen: true }) };
     } catch (error) {
       const isLate = signal.aborted;
-      ending.abort(error);
+      attempt.abort(error);
       return failurePage(
         isLate ? 504 : 500,
         isPhaseError(error) ? messageOf(error) : UNKNOWN_FAILURE,
@@ -117,21 +117,21 @@ export async function runGoogleDriveOAuth({
     path: CALLBACK_PATH,
     timeoutMs,
     onTimeout: () =>
-      ending.abort(callbackFailure('timeout', 'The Google Drive connection timed out.')),
+      attempt.abort(callbackFailure('timeout', 'The Google Drive connection timed out.')),
     refuse: () => ({ status: 404, body: 'Not found' }),
-    async answer(query, gone) {
-      // The browser may repeat its request; a code is good for one exchange.
+    async answer(query, connectionClosed) {
+      // The browser may repeat its request, but a code can be exchanged only once.
       if (isCompleting) return failurePage(400, FOREIGN_CALLBACK);
       const code = readCallback(query, state);
       if (code instanceof Error) {
-        ending.abort(code);
+        attempt.abort(code);
         return failurePage(400, isPhaseError(code) ? code.message : FOREIGN_CALLBACK);
       }
       isCompleting = true;
-      gone.addEventListener('abort', () => {
+      connectionClosed.addEventListener('abort', () => {
         if (!isCompleting) return;
         const reason = 'The browser callback window was closed before the connection completed.';
-        ending.abort(callbackFailure('request_closed', reason));
+        attempt.abort(callbackFailure('request_closed', reason));
       });
       const reply = await complete(code);
       isCompleting = false;

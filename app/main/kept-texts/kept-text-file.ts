@@ -8,13 +8,15 @@ import {
 } from '../../../base/node/private-file';
 import { isUnsentText, type KeptTexts, type TextChanges } from '../../shared/channels/kept-texts';
 
-/** From the first change to the write: a crash takes no more than this and the write itself. */
+/**
+ * How long to wait between a change and writing it. A crash loses only changes of this time and of the write itself.
+ */
 const WRITE_AFTER_MS = 300;
-/** A full disk may have room again without anybody typing. */
+/** How long to wait before repeating a failed write, for example because the disk was full. */
 const RETRY_AFTER_MS = 5000;
 
-/** One text a line, so that a change costs no more than its own text. */
-const lineOf = (name: string, text: string) => JSON.stringify([name, text]);
+/** Formats a text as one line of the file, so that a change has to format only its own text. */
+const formatLine = (name: string, text: string) => JSON.stringify([name, text]);
 
 function readLine(line: string): [name: string, line: string] | null {
   try {
@@ -25,20 +27,23 @@ function readLine(line: string): [name: string, line: string] | null {
   }
 }
 
-/** One account's texts: in memory at once, and on the disk soon after. */
+/**
+ * The drafts and other remembered texts of one account. Changes apply in memory first, and are written to disk soon
+ * after.
+ */
 export class KeptTextFile {
   private lines: Promise<Map<string, string>> | null = null;
   private timer: NodeJS.Timeout | undefined;
   private saving = Promise.resolve(true);
   private isChanged = false;
-  /** What the disk has of them. */
+  /** The lines that the file on disk contains. */
   private written = new Map<string, string>();
-  /** What cannot be read takes nothing in, either. */
+  /** Whether the file could be read. If not, changes are rejected too. */
   private isReadable = true;
 
   constructor(
     private readonly path: string,
-    /** Called after each write. */
+    /** Called after each attempt to write the file, and when it can't be read. */
     private readonly onWritten: (isSaved: boolean) => void,
   ) {}
 
@@ -51,13 +56,13 @@ export class KeptTextFile {
     const lines = await this.load();
     for (const [name, text] of Object.entries(changes)) {
       if (text === null) lines.delete(name);
-      else lines.set(name, lineOf(name, text));
+      else lines.set(name, formatLine(name, text));
     }
     this.isChanged = true;
     this.timer ??= setTimeout(this.save, WRITE_AFTER_MS);
   }
 
-  /** Answers whether everything kept so far is on the disk. */
+  /** Writes pending changes. Returns whether all changes so far are on disk. */
   save = (): Promise<boolean> => {
     clearTimeout(this.timer);
     this.timer = undefined;
@@ -65,10 +70,10 @@ export class KeptTextFile {
     return this.saving;
   };
 
-  /** Whether something that the user wrote does not get to the disk. */
+  /** Returns whether unsent text would be lost at the end of the process, because it can't be written to disk. */
   async losesWords(): Promise<boolean> {
     if (await this.save()) return false;
-    // Nothing is taken in while the file can't be read.
+    // There are no lines if the file couldn't be read. New text was rejected then.
     if (!this.lines) return true;
     const lines = [...(await this.lines)];
     return lines.some(([name, line]) => isUnsentText(name) && this.written.get(name) !== line);
@@ -96,7 +101,7 @@ export class KeptTextFile {
 
   private load(): Promise<Map<string, string>> {
     this.lines ??= this.readFile().catch((error: unknown) => {
-      // Writing now would put the new texts in the place of all others.
+      // Writing the file now would replace all earlier texts with the new ones.
       this.lines = null;
       this.isReadable = false;
       this.onWritten(false);

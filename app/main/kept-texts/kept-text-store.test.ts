@@ -20,7 +20,7 @@ async function contents(): Promise<string> {
   return (await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8')))).join();
 }
 
-it('has what was written a moment before the process was lost, for each account its own', async () => {
+it('drafts are on disk shortly after a change, separately for each account', async () => {
   const store = open();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
@@ -29,7 +29,7 @@ it('has what was written a moment before the process was lost, for each account 
   await store.keep('ada', { other: 'Forgotten' });
   await store.keep('ada', { other: null });
   await store.keep('../bob', { chat: 'A letter' });
-  // Nobody asks for a write, and nobody closes the store.
+  // The texts are written although neither `save` nor `close` is called.
   vi.advanceTimersByTime(500);
   vi.useRealTimers();
   await eventually(async () => {
@@ -43,7 +43,7 @@ it('has what was written a moment before the process was lost, for each account 
   expect((await stat(join(folder, name))).mode & 0o777).toBe(0o600);
 });
 
-it('leaves nothing of a forgotten text, also where a process was lost while it wrote', async () => {
+it('deleted drafts leave nothing on disk, not even in unfinished files', async () => {
   const store = open();
   await store.keep('ada', { chat: 'secret plan' });
   await store.close();
@@ -55,7 +55,7 @@ it('leaves nothing of a forgotten text, also where a process was lost while it w
   expect(await contents()).not.toContain('secret');
 });
 
-it('knows whether an end would lose words, or only what is remembered', async () => {
+it('quitting would lose text only if an unsent draft cannot be written to disk', async () => {
   const store = open();
   await store.keep('ada', { 'draft/chat': 'Fix the shop', 'draft/other': 'Later' });
   expect(await store.losesWords()).toBe(false);
@@ -69,7 +69,7 @@ it('knows whether an end would lose words, or only what is remembered', async ()
   expect(await store.losesWords()).toBe(false);
 });
 
-it('says when texts do not reach the disk, and brings them there once it can', async () => {
+it('drafts that could not be written are reported, and written later', async () => {
   await writeFile(folder, 'no folder');
   const onSavingChanged = vi.fn();
   const store = open(onSavingChanged);

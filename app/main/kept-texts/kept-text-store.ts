@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { KeptTexts, TextChanges } from '../../shared/channels/kept-texts';
 import { KeptTextFile } from './kept-text-file';
 
-/** What people wrote here and have not given away yet: one file for each account. */
+/** Keeps the drafts and other remembered texts of each account in a file of its own. */
 export class KeptTextStore {
   private readonly files = new Map<string, KeptTextFile>();
   private isSaved = true;
@@ -20,7 +20,7 @@ export class KeptTextStore {
 
   save = (accountId: string): Promise<boolean> => this.fileOf(accountId).save();
 
-  /** Whether the application's end would take something along that a user wrote. */
+  /** Returns whether quitting the application now would lose unsent text. */
   async losesWords(): Promise<boolean> {
     const answers = await Promise.all([...this.files.values()].map((file) => file.losesWords()));
     return answers.includes(true);

@@ -4,16 +4,16 @@ import type { LocalProviderCredentialSnapshot } from '../backend/credentials/cre
 const CACHE_TTL_MS = 60_000;
 
 export interface ModelAccessOptions {
-  /** Null when OpenRouter does not say. */
+  /** Returns whether the key has credits, or null if OpenRouter doesn't say. */
   discoverPaidAccess: (apiKey: string) => Promise<boolean | null>;
-  /** OpenRouter's models have come within reach, or gone out of it. */
+  /** Called when OpenRouter's models become available or unavailable. */
   onChanged: () => void;
   now?: () => number;
 }
 
 /**
- * OpenRouter's models are offered only while the saved key is known to have credits. Of several checks
- * at once the one that began last decides.
+ * Decides whether OpenRouter's models are available: only while the saved key is known to have credits. If several
+ * checks run at the same time, the one that began last counts.
  */
 export class OpenRouterModelAccess {
   private cache: { apiKey: string; paid: boolean; checkedAt: number } | null = null;
@@ -25,7 +25,7 @@ export class OpenRouterModelAccess {
     this.now = options.now ?? Date.now;
   }
 
-  /** As far as it is known now. */
+  /** Marks OpenRouter's models as unavailable unless a recent check found credits. */
   snapshot(snapshot: LocalProviderCredentialSnapshot): LocalProviderCredentialSnapshot {
     const apiKey = snapshot.credentials.openrouter?.api_key;
     const saved = snapshot.metadata.openrouter;
@@ -35,7 +35,7 @@ export class OpenRouterModelAccess {
     return { ...snapshot, metadata: { ...snapshot.metadata, openrouter } };
   }
 
-  /** Asks OpenRouter first when it is not known. */
+  /** Does the same as `snapshot`, but asks OpenRouter first if there is no recent check. */
   async refresh(
     snapshot: LocalProviderCredentialSnapshot,
   ): Promise<LocalProviderCredentialSnapshot> {
@@ -46,7 +46,7 @@ export class OpenRouterModelAccess {
     return this.snapshot(snapshot);
   }
 
-  /** Asks OpenRouter in any case. */
+  /** Asks OpenRouter whether the key has credits, even if there is a recent check. */
   async check(apiKey: string): Promise<boolean | null> {
     this.generation += 1;
     const { generation } = this;

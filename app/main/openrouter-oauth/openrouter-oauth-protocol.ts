@@ -6,12 +6,15 @@ import {
 } from '../sign-in/authorization-callback';
 
 const OPENROUTER_OAUTH_CODE_CHALLENGE_METHOD = 'S256';
-/** What OpenRouter calls the key that it makes. */
+/** The name of the new API key in the user's OpenRouter account. */
 const OPENROUTER_OAUTH_DEFAULT_KEY_LABEL = 'Vostrel';
 const OPENROUTER_OAUTH_TIMEOUT_MS = 600_000;
 const EXCHANGE_TIMEOUT_MS = 30_000;
 
-/** OpenRouter sends no state back: the path, which nobody can guess, stands for it. */
+/**
+ * Starts the server that receives OpenRouter's callback. OpenRouter doesn't return a `state` parameter, so an
+ * unguessable path takes its place.
+ */
 export const startOpenRouterOAuthCallbackServer = (
   callbackPathToken: string,
 ): Promise<CallbackServer> =>
@@ -35,7 +38,7 @@ export const buildOpenRouterAuthorizeUrl = (
     key_label: OPENROUTER_OAUTH_DEFAULT_KEY_LABEL,
   })}`;
 
-/** The API key that the code stands for. */
+/** Exchanges an authorization code for an API key. */
 export async function exchangeOpenRouterCode(
   site: string,
   code: string,

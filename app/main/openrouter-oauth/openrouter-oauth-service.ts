@@ -22,12 +22,12 @@ export interface OpenRouterOAuthOptions {
   store: ProviderCredentialStore;
   openUrl: (url: string) => Promise<void>;
   env: Environment;
-  /** Whether the key can pay for answers; null when OpenRouter does not say. */
+  /** Returns whether the key has credits, or null if OpenRouter doesn't say. */
   discoverPaidAccess: (apiKey: string) => Promise<boolean | null>;
   validateCredential: (apiKey: string) => Promise<ProviderValidation>;
 }
 
-/** What the window may know of the saved key. */
+/** Returns what the window may know about the saved key. */
 export function redactedOpenRouterOAuthStatus({
   credentials,
   metadata,
@@ -49,7 +49,7 @@ const creditsError = (paid: boolean | null): string | null => {
   return paid === null ? OPENROUTER_CREDITS_UNAVAILABLE : OPENROUTER_CREDITS_REQUIRED;
 };
 
-/** Connects the user's OpenRouter account: a key that OpenRouter makes, and credits that pay. */
+/** Connects the user's OpenRouter account, for which OpenRouter creates an API key. The account needs credits. */
 export class OpenRouterOAuthService {
   private readonly signIns: PendingSignIns<OpenRouterOAuthStatus>;
 
@@ -61,7 +61,7 @@ export class OpenRouterOAuthService {
     return redactedOpenRouterOAuthStatus(await this.read(accountId));
   }
 
-  /** With a fresh look at the credits, which the user may have added meanwhile. */
+  /** Returns the status after a new check of the credits, because the user may have added some. */
   async checkedStatus(accountId: string): Promise<OpenRouterOAuthStatus> {
     const before = await this.read(accountId);
     const key = before.credentials.openrouter?.api_key;
@@ -98,7 +98,7 @@ export class OpenRouterOAuthService {
     return this.status(accountId);
   }
 
-  /** Nobody waits for the browser any more. */
+  /** Cancels a sign-in that is still waiting for the browser. */
   cancel = (accountId: string): void => this.signIns.cancel(accountId);
 
   private async save(accountId: string, apiKey: string, assertWanted: () => void): Promise<void> {

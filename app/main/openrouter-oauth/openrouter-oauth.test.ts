@@ -24,7 +24,7 @@ it.each([
   [{ limit: 5, limit_remaining: null }, { total_credits: 10, total_usage: 0 }, null],
   [{ limit: null, limit_remaining: null }, { total_credits: 10, total_usage: -1 }, null],
   [null, { total_credits: 10, total_usage: 0 }, null],
-])('a key with %j and %j can pay: %s', (key, credits, paid) => {
+])('an OpenRouter key with the limits %j and the credits %j can pay: %s', (key, credits, paid) => {
   const data: [unknown, unknown] = [key, credits];
   expect(hasCreditResponseShape(data) ? hasOpenRouterCredits(...data) : null).toBe(paid);
 });
@@ -33,7 +33,7 @@ describe('OpenRouter’s models', () => {
   const saved = (api_key: string) =>
     ({ credentials: { openrouter: { api_key } }, metadata: { openrouter: {} } }) as never;
 
-  it('are offered while the key is known to pay, as the newest check says', async () => {
+  it('are available only if the latest check found credits less than a minute ago', async () => {
     let now = 0;
     const answers: ((paid: boolean | null) => void)[] = [];
     const onChanged = vi.fn();
@@ -79,7 +79,7 @@ describe('connecting OpenRouter', () => {
     await rm(home, { recursive: true });
   });
 
-  it('saves a key that is good and can pay, and no other', async () => {
+  it('saves only a valid key with credits', async () => {
     const env = await accounts.start();
     const { opener, secrets } = createMemoryShell();
     const store = createProviderCredentialStore(

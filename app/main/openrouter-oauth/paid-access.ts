@@ -15,7 +15,7 @@ interface CreditsData {
 
 const isNumber = (value: unknown): value is number => Number.isFinite(value);
 
-/** Of the key's record and the account's credits. */
+/** Returns whether OpenRouter's data about the key and the credits have the expected format. */
 export function hasCreditResponseShape(data: [unknown, unknown]): data is [KeyData, CreditsData] {
   const [key, credits] = data;
   if (!isRecord(key) || !isRecord(credits)) return false;
@@ -32,7 +32,7 @@ export const hasOpenRouterCredits = (
   { total_credits, total_usage }: CreditsData,
 ): boolean => total_credits - total_usage > 0 && (limit_remaining === null || limit_remaining > 0);
 
-/** Whether the key can pay for an answer; null when OpenRouter does not say. */
+/** Returns whether the key has credits, or null if OpenRouter doesn't say. */
 export async function discoverOpenRouterPaidAccess(
   apiKey: string,
   env: Environment,

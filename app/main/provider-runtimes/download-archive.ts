@@ -4,7 +4,7 @@ import type { ProviderRuntime } from './runtime-manifest';
 
 const TIMEOUT_MS = 15 * 60 * 1000;
 
-/** Writes the archive to a new file; fails unless it is the pinned one to the last byte. */
+/** Downloads an archive to a new file. Fails unless its size and checksum match the pinned ones. */
 export async function downloadArchive(
   { url, size, sha256 }: ProviderRuntime['archive'],
   path: string,
@@ -25,7 +25,7 @@ export async function downloadArchive(
   const digest = createHash('sha256');
   let received = 0;
   try {
-    // A loop that ends early cancels the body.
+    // Leaving the loop early cancels the download.
     for await (const chunk of response.body) {
       received += chunk.length;
       if (received > size) throw new Error('Runtime download exceeds pinned size');

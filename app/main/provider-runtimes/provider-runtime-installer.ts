@@ -21,14 +21,14 @@ export type ProviderName = 'claude' | 'codex';
 export interface InstallerOptions {
   resourcesPath: string;
   userDataPath: string;
-  /** What every archive's address begins with. */
+  /** The beginning that the URL of every archive must have. */
   downloadPrefix: string;
   signal: AbortSignal;
   onProgress: (provider: ProviderName, progress: ProviderRuntimeProgress) => void;
   fetch?: typeof globalThis.fetch;
   env?: Environment;
   arch?: string;
-  /** Tells which processes hold files open. */
+  /** The path of `lsof`, which lists the processes that have files open. */
   openFilesTool?: string;
 }
 
@@ -38,7 +38,7 @@ async function run(program: string, parameters: string[], options: RunOptions): 
   throw new Error(`${program} failed: ${stderr.trim() || reason || failure || `code ${code}`}`);
 }
 
-/** Brings the agents' programs that this package pins onto the computer, and checks them each time. */
+/** Installs the pinned versions of the agents' programs, and verifies them at each start. */
 export class ProviderRuntimeInstaller {
   private readonly passes = new SharedFlights<Record<string, string>>();
   private readonly env: Environment;
@@ -51,7 +51,7 @@ export class ProviderRuntimeInstaller {
     this.manifestPath = join(options.resourcesPath, 'provider-runtime-manifest.json');
   }
 
-  /** Answers the settings by which the agent runtime finds the programs. */
+  /** Installs missing programs. Returns the environment variables by which the agent runtime finds them. */
   ensure = (): Promise<Record<string, string>> => this.passes.run('install', () => this.install());
 
   private async install(): Promise<Record<string, string>> {
@@ -59,7 +59,7 @@ export class ProviderRuntimeInstaller {
     const root = join(this.options.userDataPath, 'runtimes');
     await mkdir(root, { recursive: true });
     if (!(await isRealFolder(root))) throw new Error('Runtime storage must be a directory');
-    // Each to its end: what one has installed is there for the next pass.
+    // Waits for all programs even if one fails, so that the next attempt only has to install the rest.
     const results = await Promise.allSettled(runtimes.map((each) => this.provide(each, root)));
     return Object.assign(
       {},
@@ -131,7 +131,7 @@ export class ProviderRuntimeInstaller {
     try {
       const unpacked = join(working, 'unpacked');
       await this.unpack(runtime, join(working, 'runtime.tgz'), unpacked);
-      // Only a whole one ever has its name.
+      // The folder gets its final name only when it is complete.
       await rename(unpacked, folder);
     } finally {
       await removeTree(working).catch(() => {});
@@ -166,17 +166,17 @@ export class ProviderRuntimeInstaller {
     if (!(await verifyInstalled(folder, runtime))) {
       throw new Error('Installed runtime verification failed');
     }
-    const said = await run(containedPath(folder, runtime.entrypoint), ['--version'], {
+    const output = await run(containedPath(folder, runtime.entrypoint), ['--version'], {
       timeoutMs: PROBE_MS,
       signal,
       env: { ...this.env, DISABLE_AUTOUPDATER: '1' },
     });
-    if (!said.trim().split(/\s+/).includes(runtime.version)) {
+    if (!output.trim().split(/\s+/).includes(runtime.version)) {
       throw new Error('Provider runtime version does not match its pin');
     }
   }
 
-  /** Keeps one older version: the user may go back to the package before. */
+  /** Removes older versions except the latest one, which is needed if the user goes back to the previous release. */
   private async pruneOlder(providerFolder: string, current: string): Promise<void> {
     const names = (await readdir(providerFolder)).filter((name) => VERSION_FOLDER.test(name));
     const older = await Promise.all(
@@ -194,7 +194,9 @@ export class ProviderRuntimeInstaller {
     }
   }
 
-  /** Whatever else the tool says, or that it is missing, counts as in use. */
+  /**
+   * Returns whether no process has files in the folder open. If `lsof` fails or is missing, the folder counts as used.
+   */
   private async isUnused(folder: string): Promise<boolean> {
     const tool = this.options.openFilesTool ?? '/usr/sbin/lsof';
     const answer = await runProgram(tool, ['-t', '+D', folder], { timeoutMs: OPEN_FILES_MS });

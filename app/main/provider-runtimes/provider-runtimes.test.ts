@@ -25,7 +25,7 @@ const digest = (content: Buffer | string) => createHash('sha256').update(content
 
 let folder: string;
 let asked: string[];
-/** What the download host has, by name. */
+/** The archives on the download server, by URL path. */
 let archives: Map<string, Buffer>;
 const server = createServer(({ url = '' }, response) => {
   asked.push(url);
@@ -39,7 +39,7 @@ beforeEach(async () => {
   asked = [];
   archives = new Map();
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  // The extractor of this package: it only unpacks.
+  // A replacement for the packaged Python, which only unpacks the archive.
   const python = join(folder, 'resources/vostrel-sidecar-runtime/python/bin');
   await mkdir(python, { recursive: true });
   await writeFile(join(python, 'python3'), '#!/bin/sh\nexec tar -xzf "$2" -C "$3"\n', {
@@ -54,7 +54,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** Packs a small program that answers with its version; answers its line of the manifest. */
+/** Packs a small program that prints its version. Returns the program's entry for the manifest. */
 async function pin(provider: string, version: string, change = async (_program: string) => {}) {
   const built = await mkdtemp(join(folder, 'built-'));
   const text = `#!/bin/sh\necho "${provider} ${version}"\n`;
@@ -113,7 +113,7 @@ async function setUp(
 
 const installed = (provider: string) => readdir(join(folder, 'runtimes', provider));
 
-it('fetches, checks and tries the programs once, and knows them at the next start', async () => {
+it('agent programs are downloaded and verified once, and reused at the next start', async () => {
   const pins = [await pin('claude', '2.0.1'), await pin('codex', '0.9.0')];
   const { environment, phases } = await setUp(pins);
   expect(phases).toContain('downloading');
@@ -129,7 +129,7 @@ it('fetches, checks and tries the programs once, and knows them at the next star
   expect((await setUp(pins)).environment).toEqual(environment);
   expect(asked).toHaveLength(2);
 
-  // A damaged one is replaced, alone.
+  // Only the damaged program is downloaded again.
   await writeFile(join(claude, 'bin/claude'), 'damaged');
   expect((await setUp(pins)).environment).toEqual(environment);
   expect(asked).toHaveLength(3);
@@ -146,16 +146,16 @@ it.each<[string, (program: string) => Promise<void>]>([
   ],
   ['has other rights', (program) => chmod(program, 0o777)],
   ['has another content', (program) => writeFile(program, '#!/bin/sh\necho "claude 2.0.2"\n')],
-])('installs nothing when a file %s', async (_name, change) => {
+])('an agent program is not installed if its file %s', async (_name, change) => {
   const pins = [await pin('claude', '2.0.1', change), await pin('codex', '0.9.0')];
   const { environment, phases } = await setUp(pins);
   expect([environment, phases.at(-1)]).toEqual([null, 'retrying']);
   expect(await installed('claude')).toEqual([]);
-  // The other one has come to its end.
+  // The other program was installed nevertheless.
   expect(await installed('codex')).toHaveLength(1);
 });
 
-it('tries again until the download host has them, and takes no other archive', async () => {
+it('the download of an agent program is repeated until its archive is correct', async () => {
   const pins = [await pin('claude', '2.0.1'), await pin('codex', '0.9.0')];
   const whole = archives.get('/codex.tgz') ?? Buffer.alloc(0);
   const answers = [Buffer.concat([whole, whole]), whole.subarray(1), undefined, whole];
@@ -178,7 +178,7 @@ it('tries again until the download host has them, and takes no other archive', a
   expect(asked.filter((url) => url === '/claude.tgz')).toHaveLength(1);
 });
 
-it('uses the program that the user names, and keeps one older version of the others', async () => {
+it('a program chosen by the user is used, and one older version of others is kept', async () => {
   const own = join(folder, 'lsof');
   const pins = [await pin('claude', '2.0.1'), await pin('codex', '0.9.0')];
   for (const [minor, age] of [

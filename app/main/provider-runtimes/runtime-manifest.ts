@@ -17,12 +17,12 @@ const entry = z.object({
     z.object({ path: z.string(), size: z.number(), mode: z.number(), sha256: z.string() }),
   ),
 });
-/** One version of an agent's program, with everything that its folder must hold. */
+/** One version of an agent's program, with all files that its folder must contain. */
 export type ProviderRuntime = z.output<typeof entry>;
 
 const manifest = z.object({ schemaVersion: z.unknown(), runtimes: z.array(entry) });
 
-/** The two runtimes that this package pins for this computer. */
+/** Reads the manifest's entries for this computer: one for each of the two agent programs. */
 export async function readPinnedRuntimes(path: string, arch: string): Promise<ProviderRuntime[]> {
   const { schemaVersion, runtimes } = manifest.parse(JSON.parse(await readFile(path, 'utf8')));
   const own = runtimes.filter((each) => each.platform === 'darwin' && each.arch === arch);

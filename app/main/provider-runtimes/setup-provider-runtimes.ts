@@ -4,7 +4,7 @@ import { type InstallerOptions, ProviderRuntimeInstaller } from './provider-runt
 
 const RETRY_MS = 30_000;
 
-/** What the window would draw in the same way. */
+/** Returns a text that changes only when the window would show the progress differently. */
 const fingerprint = ({ phase, providers }: DesktopSetupStatus) =>
   JSON.stringify([
     phase,
@@ -20,7 +20,7 @@ export interface ProviderSetupOptions extends Omit<InstallerOptions, 'onProgress
   retryMs?: number;
 }
 
-/** Tries until the programs are here; null when the application quits first. */
+/** Tries to install the agents' programs until that succeeds. Returns null if the application quits first. */
 export async function setupProviderRuntimes({
   onStatus,
   retryMs = RETRY_MS,

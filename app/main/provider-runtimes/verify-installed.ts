@@ -3,7 +3,7 @@ import { dirname, isAbsolute, resolve, sep } from 'node:path';
 import { digestOfFile } from '../../../base/node/file-digest';
 import type { ProviderRuntime } from './runtime-manifest';
 
-/** The place of a listed file, which no list can put outside the folder. */
+/** Returns the path of a file in the manifest. Fails if that path is outside the folder. */
 export function containedPath(root: string, relativePath: string): string {
   const folder = resolve(root);
   const path = resolve(folder, relativePath);
@@ -23,7 +23,7 @@ async function isInRealFolders(path: string, root: string): Promise<boolean> {
   return true;
 }
 
-/** Whether the folder holds every file as it is listed; others may be there, too. */
+/** Returns whether the folder contains all listed files unchanged. Other files are allowed. */
 export async function verifyInstalled(
   folder: string,
   { files }: Pick<ProviderRuntime, 'files'>,

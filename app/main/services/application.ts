@@ -11,12 +11,15 @@ import type { Updates } from './updates';
 export const applicationRequests: Service<void, { updates: Updates }> = {
   create: ({ shell, mainWindow, restart }, { updates }) =>
     setupApplicationIpc(shell, mainWindow.current, () => {
-      // It is on its way out, and the new version opens by itself.
+      // The application is already quitting, and the new version starts by itself.
       if (!updates.updater.isInstalling()) restart();
     }),
 };
 
-/** Held until the process ends: what closes before may still need the cloud service. */
+/**
+ * Keeps the local cloud service running until this process ends, because other services may need it while they
+ * close.
+ */
 export const cloudServiceLease: Service<void> = {
   create({ env, openingLinks }) {
     const address = env[SETTING.cloudLeaseUrl];

@@ -71,7 +71,7 @@ export const permissions: Service<Permissions> = {
   create: ({ mainWindow }) => createPermissions(mainWindow.current),
 };
 
-/** What agents can do with this computer besides their own tools. */
+/** The tools that the desktop offers to agents, in addition to those of the agent runtime. */
 export const desktopTools: Service<
   DesktopTools,
   {
@@ -95,7 +95,7 @@ export const desktopTools: Service<
     ),
 };
 
-/** Programs that come later are found after a restart. */
+/** The environment variables for the agent runtime. Programs installed later are found only after a restart. */
 export const runtimeEnvironment: Service<
   RuntimeEnvironment,
   { providerRuntimes: ProviderRuntimes }
@@ -166,7 +166,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             isProjectRootRegistered: services.projectRoots.isRegistered,
             hostOperations: services.hostOperations,
             sidecarLog: services.sidecarLog,
-            // It can't say any more that its turns are over, and their commands may outlive it.
+            // The runtime can no longer report the end of its turns, and their commands may still be running.
             onRuntimeLost: () => void services.agentRepositories.host.dispose(),
             onTurnEnded: (conversationId) =>
               void services.codeBackups.backups.turnEnded(conversationId),
@@ -191,7 +191,7 @@ export const wakeRecovery: Service<Unsubscribe, { backendLifecycle: BackendLifec
   close: (stop) => stop(),
 };
 
-/** Nothing that was asked stays open, and the runtime hears the refusals before it ends. */
+/** Denies all open permission prompts when the application quits, before the runtime stops. */
 export const openPermissionPrompts: Service<
   () => Promise<void>,
   { permissions: Permissions; backendLifecycle: BackendLifecycle<Backend> }

@@ -31,13 +31,13 @@ export const browserWorkspaces: Service<BrowserWorkspaceService> = {
   close: (service) => service.dispose(),
 };
 
-/** What agents can do in the in-app browser. */
+/** Returns the tools with which agents use the built-in browser. */
 export const browserTools = ({ tools }: BrowserWorkspaceService): DesktopToolGroup => ({
   definitions: createBrowserToolDefinitions,
   execute: (request, { projectPath, signal }) => tools.execute(request, projectPath, signal),
 });
 
-/** How agents run the project's app, and ask for the values that it needs. */
+/** Returns the tools with which agents run the project's app, and ask the user for values that it needs. */
 export const previewTools = (service: BrowserWorkspaceService): DesktopToolGroup => ({
   ...browserTools(service),
   definitions: createPreviewToolDefinitions,
@@ -57,7 +57,7 @@ export const browserWorkspaceRequests: Service<
   close: (cleanUp) => cleanUp(),
 };
 
-/** What users mark on pages. */
+/** Lets users annotate pages in the built-in browser. */
 export const browserAnnotations: Service<
   Unsubscribe,
   { browserWorkspaces: BrowserWorkspaceService }

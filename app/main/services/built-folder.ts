@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { StartupContext } from './service';
 
-/** Holds the programs and scripts that the build has made. */
+/** Returns the folder that contains the programs and scripts created by the build. */
 export const builtFolderOf = ({
   shell: { application },
   isPackagedApp,

@@ -10,8 +10,8 @@ export interface QuitDeadlines {
 const DEADLINES: QuitDeadlines = { serviceMs: 10_000, allMs: 20_000 };
 
 /**
- * Closes the services one after the other. One that fails or hangs keeps nothing from the others:
- * an agent that nobody ends would work on without its window.
+ * Closes the services one after another. If one fails or takes too long, the others are closed nevertheless: an
+ * agent must not continue to work after its window has closed.
  */
 export async function closeServices<
   Entries extends { [Name in keyof Entries]: Service<unknown, never> },
@@ -24,15 +24,15 @@ export async function closeServices<
   const start = performance.now();
   const failures: Error[] = [];
   for (const name of order) {
-    const left = Math.max(0, deadlines.allMs - (performance.now() - start));
-    const patience = Math.min(deadlines.serviceMs, left);
+    const remainingMs = Math.max(0, deadlines.allMs - (performance.now() - start));
+    const timeoutMs = Math.min(deadlines.serviceMs, remainingMs);
     try {
       const closing = entries[name].close?.(services[name]);
       if (!closing) continue;
       await withDeadline(
         () => closing,
-        patience,
-        `It did not end within ${Math.round(patience)} ms.`,
+        timeoutMs,
+        `It did not end within ${Math.round(timeoutMs)} ms.`,
       );
     } catch (error) {
       failures.push(new Error(`Closing "${name}" failed.`, { cause: error }));

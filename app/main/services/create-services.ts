@@ -6,7 +6,7 @@ export type Built<Entries> = {
     : never;
 };
 
-/** Builds the services in the order of the list. Asking for one before its turn fails. */
+/** Creates the services in the order of the list. Throws if one of them uses a service that comes later. */
 export function createServices<
   Entries extends { [Name in keyof Entries]: Service<unknown, Built<Entries>> },
 >(entries: Entries, context: StartupContext): Built<Entries> {

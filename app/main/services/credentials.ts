@@ -44,18 +44,18 @@ import type { DesktopSessionSupervisor } from '../session/desktop-session-superv
 import type { ProviderRuntimes } from './provider-runtimes';
 import type { Service } from './service';
 
-/** The agents' programs are asked for their sign-ins, and some take their time. */
-const DETECTION_PATIENCE_MS = 2000;
+/** How long to wait for the agents' programs to report their sign-ins, before an earlier result is used. */
+const DETECTION_TIMEOUT_MS = 2000;
 
-/** Whether two detections say the same, whenever that was. */
+/** Returns whether the results of several detections are equal, apart from their times. */
 const isSameDetection = (...detections: (MachineCredentialDetection | null)[]): boolean => {
-  const said = detections.map((detection) =>
+  const serialized = detections.map((detection) =>
     JSON.stringify(detection, (name, value) => (name === 'checked_at' ? undefined : value)),
   );
-  return new Set(said).size === 1;
+  return new Set(serialized).size === 1;
 };
 
-/** With what the user's agents can be paid, as far as this computer knows. */
+/** The account's API keys and provider sign-ins, which agents can use. */
 export interface AccountCredentials {
   currentAccountId: () => string | null;
   store: ProviderCredentialStore;
@@ -64,21 +64,21 @@ export interface AccountCredentials {
   codexOAuth: CodexOAuthService;
   openRouterOAuth: OpenRouterOAuthService;
   getRuntimeEnv: () => Promise<Environment>;
-  /** Called for the account that was and for the one that is; null is nobody. */
+  /** Called with the ID of the previous account, and then with that of the new one; null means signed out. */
   accountChanged: (accountId: string | null) => void;
-  /** What was found last stands in for a detection that fails. */
+  /** Detects the sign-ins on this computer. If that fails, returns the last saved result. */
   currentMachineDetectionState: (
     accountId: string,
     isRouting: boolean,
   ) => Promise<MachineCredentialDetection | null>;
   readMachineDetectionState: (accountId: string) => Promise<MachineCredentialDetection | null>;
-  /** Fails when nobody is signed in. */
+  /** Rejects if the user is signed out. */
   getSavedProviderCredential: (provider: ProviderId) => Promise<string | null>;
-  /** What the link to the agent runtime asks for. */
+  /** The functions that the connection to the agent runtime needs. */
   forRuntime: NonNullable<BackendConfig['credentials']>;
   /**
-   * Brings a change to the agent runtime, when there is one. The change stands whatever becomes of that:
-   * a delivery that fails is tried again.
+   * Delivers changed credentials to the agent runtime, if it is running. Never rejects: a failed delivery is
+   * repeated later.
    */
   refreshRuntimeCredentials: (options?: { forceMachineRecheck: boolean }) => Promise<void>;
 }
@@ -98,7 +98,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
       options,
     ) => {
       const backend = services.backendLifecycle.current();
-      // A runtime that is only starting gets them with its configuration.
+      // A runtime that is still starting receives the credentials with its configuration.
       if (!backend?.isSidecarReady()) return;
       await backend.refreshCredentials({ ...options, retryOnFailure: true }).catch((error) => {
         console.warn('[credentials] The agents get the change later:', messageOf(error));
@@ -137,7 +137,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         [SETTING.codexOAuthClientId]: env[SETTING.codexOAuthClientId],
       }),
     );
-    const detectOrRemember = async (
+    const detectOrReadSaved = async (
       accountId: string | null,
       detect: (env: Environment) => Promise<MachineCredentialDetection>,
     ) => {
@@ -166,7 +166,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         openRouterOAuth.cancel(accountId);
       },
       currentMachineDetectionState: (accountId, isRouting) =>
-        detectOrRemember(accountId, (runtimeEnv) =>
+        detectOrReadSaved(accountId, (runtimeEnv) =>
           isRouting
             ? machineCredentials.getRoutingMachineCredentials(accountId, runtimeEnv)
             : machineCredentials.getMachineCredentials(accountId, runtimeEnv),
@@ -180,14 +180,19 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         return credentials[provider]?.api_key ?? null;
       },
       forRuntime: {
-        // Keys reach the runtime also when nothing can be found out about this computer, or not soon.
+        // Returns an earlier result if detection fails or takes too long, because the API keys are delivered only after
+        // this.
         async detectMachineCredentials(force) {
           const accountId = currentAccountId();
-          const detection = detectOrRemember(accountId, (runtimeEnv) =>
+          const detection = detectOrReadSaved(accountId, (runtimeEnv) =>
             machineCredentials.getMachineCredentials(accountId, runtimeEnv, force),
           );
-          const soon = withDeadline(() => detection, DETECTION_PATIENCE_MS, 'Still looking.');
-          const found = await soon.catch(async () => {
+          const detectionWithTimeout = withDeadline(
+            () => detection,
+            DETECTION_TIMEOUT_MS,
+            'Still looking.',
+          );
+          const found = await detectionWithTimeout.catch(async () => {
             const saved = accountId ? await files.readMachineDetectionState(accountId) : null;
             void detection.then((late) => {
               if (isSameDetection(late, saved)) return;
@@ -233,7 +238,7 @@ export const credentialRequests: Service<
   close: (cleanUp) => cleanUp(),
 };
 
-/** The ChatGPT and OpenRouter accounts that the user connects. */
+/** Handles the window's requests to connect ChatGPT and OpenRouter accounts. */
 export const providerSignInRequests: Service<
   Unsubscribe,
   { accountCredentials: AccountCredentials }
@@ -249,7 +254,7 @@ export const providerSignInRequests: Service<
         service: codexOAuth,
         readStatus: (accountId) => codexOAuth.status(accountId),
         notConnected: NO_CHATGPT_ACCOUNT,
-        // This is among what a detection depends on: the next one looks anew by itself.
+        // The next detection notices the changed sign-in by itself, so it doesn't need to be forced.
         onChanged: () => refreshRuntimeCredentials({ forceMachineRecheck: false }),
       }),
       setupProviderSignInIpc(shell.channels, credentialChannels.openRouterOAuth, {

@@ -24,7 +24,7 @@ import type { ProjectCalls } from './project-calls';
 import type { Folders } from './projects';
 import type { Service } from './service';
 
-/** What the cloud service says of Vostrel Git. */
+/** Asks the cloud service for information about Vostrel Git. */
 export const custodyClient: Service<ForgeCustodyClient, { projectCalls: ProjectCalls }> = {
   create: ({ shell, apiBaseUrl, env }, { projectCalls }) =>
     new ForgeCustodyClient({
@@ -34,7 +34,7 @@ export const custodyClient: Service<ForgeCustodyClient, { projectCalls: ProjectC
     }),
 };
 
-/** Signs git in, also where the user starts it. */
+/** Signs git in to Vostrel Git, including commands that the user runs in a terminal. */
 export const credentialBroker: Service<
   ForgeCredentialBroker,
   { custodyClient: ForgeCustodyClient; sessionSupervisor: DesktopSessionSupervisor }
@@ -60,7 +60,7 @@ interface CustodyNeeds extends Folders {
   projectCalls: ProjectCalls;
 }
 
-/** For whatever sends a project's commits to Vostrel Git. */
+/** Provides the connection through which a project's commits are sent to Vostrel Git. */
 export const managedGitConnection: Service<GetManagedGitConnection, CustodyNeeds> = {
   create: (_context, { credentialBroker, custodyClient }) =>
     createManagedGitConnection(credentialBroker, custodyClient),

@@ -12,7 +12,7 @@ import { SidecarLogCapture } from '../diagnostics/sidecar-log-capture';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { Service } from './service';
 
-/** What the agent runtime prints, line by line. */
+/** Logs the agent runtime's output line by line. */
 export const sidecarLog: Service<SidecarLogCapture> = {
   create({ diagnostics, env }) {
     const isMirrored = shouldMirrorSidecarLogs(env);
@@ -63,7 +63,7 @@ export const diagnosticsSharing: Service<
 };
 
 export interface DiagnosticsConsent {
-  /** The account may be another, or none. */
+  /** Must be called when the access token has changed, since another account or none may be signed in. */
   tokenChanged(): void;
   close(): void;
 }

@@ -3,7 +3,7 @@ import { runGit } from '../../../base/node/git/patient-git-fixture';
 import { makeFolder, makeRepository } from '../../features/project-source/main/project-fixture';
 import { createCommitIdentity } from './git-identity';
 
-it('shows on GitHub only the address that GitHub has for the account', async () => {
+it("commits for GitHub use the GitHub account's address, and others the user's own", async () => {
   const checkout = await makeFolder(onTestFinished);
   await makeRepository(checkout);
   const ofGitHub = { name: 'ada', email: '7+ada@users.noreply.github.com' };

@@ -6,19 +6,21 @@ import type { DesktopSessionSupervisor } from '../session/desktop-session-superv
 import type { GitHub } from './github';
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: git takes none of these.
-const FORBIDDEN = /[<>\x00-\x1f\x7f]/g;
-const plain = (text: string | null | undefined) => text?.replace(FORBIDDEN, '').trim() ?? '';
+const FORBIDDEN_CHARACTERS = /[<>\x00-\x1f\x7f]/g;
+const removeForbiddenCharacters = (text: string | null | undefined) =>
+  text?.replace(FORBIDDEN_CHARACTERS, '').trim() ?? '';
 
-/** Null when the account does not say. */
-function identityOf(user: AuthUser | null): GitIdentity | null {
-  const email = plain(user?.primary_email);
-  const name = plain(user?.display_name) || email.replace(/@.*/, '');
+/** Returns null if the account has no name or no email address. */
+function getVostrelIdentity(user: AuthUser | null): GitIdentity | null {
+  const email = removeForbiddenCharacters(user?.primary_email);
+  const name = removeForbiddenCharacters(user?.display_name) || email.replace(/@.*/, '');
   return hasText(name) && hasText(email) ? { name, email } : null;
 }
 
 /**
- * Who commits where git does not know its user. What goes to GitHub is the account's there, whose address
- * tells nobody where the user lives: GitHub can refuse commits with another one.
+ * Creates a function that returns the author of commits where git has none configured. For repositories on
+ * GitHub, this is the GitHub account with its public address, because GitHub can reject commits that reveal a
+ * private one.
  */
 export const createCommitIdentity =
   ({
@@ -32,5 +34,5 @@ export const createCommitIdentity =
     const account = (await readGitHubOrigin(checkout)).repository
       ? await github.integration.commandCredential({ purpose: 'identity' }).catch(() => null)
       : null;
-    return account?.identity ?? identityOf(sessionSupervisor.getSnapshot().user);
+    return account?.identity ?? getVostrelIdentity(sessionSupervisor.getSnapshot().user);
   };

@@ -41,7 +41,7 @@ import type { Folders, ProjectAccess, Roots } from './projects';
 import type { RuntimeProjectRoots } from './runtime-project-roots';
 import type { Service, StartupContext } from './service';
 
-/** Before everything that starts git. */
+/** Sets up the environment for git. Must come before all services that run git. */
 export const git: Service<void> = {
   create: ({ shell, env }) =>
     bootstrapGitEnvironment(
@@ -70,25 +70,25 @@ export const gitFileActions: Service<Unsubscribe, Folders> = {
   close: (cleanUp) => cleanUp(),
 };
 
-/** What has become of a project's folder, without the user having asked for it. */
-const tellUserIn =
+/** Creates a function that tells the user about a change to a project folder that the user didn't request. */
+const createUserNotifier =
   ({ mainWindow }: StartupContext) =>
   (message: string): void => {
     sendToRenderer(mainWindow.current(), branchChannels.projectFolderNotice, message);
   };
 
-/** What is known of checkouts, for prompts and for the window alike. */
+/** Provides the git state of checkouts for prompts and for the window. */
 export const gitContext: Service<GitContextService, Roots & { pullRequests: PullRequests }> = {
   create: (context, { projectRoots, pullRequests }) =>
     new GitContextService({
       isProjectRootRegistered: projectRoots.isRegistered,
       pullRequests,
-      tellUser: tellUserIn(context),
+      tellUser: createUserNotifier(context),
     }),
   close: (service) => service.dispose(),
 };
 
-/** What everything that changes checkouts works with, for whomever it does so. */
+/** The functions shared by all services that change checkouts. */
 export const gitWork: Service<
   HostOperationServices,
   Roots & {
@@ -129,31 +129,32 @@ export const gitWork: Service<
       gitContextService: gitContext,
       generateCommitDraft: createCommitDrafts(backendLifecycle.current),
       ensureStarterBaseline,
-      tellUser: tellUserIn(context),
+      tellUser: createUserNotifier(context),
       resolveIdentity: createCommitIdentity(services),
     };
   },
 };
 
-interface Work {
+interface GitWorkNeeds {
   gitWork: HostOperationServices;
   projectAccess: ProjectAccess;
 }
 
-/** Branches, worktrees, and the moves of conversations between them. */
-export const gitWorktrees: Service<Unsubscribe, Work> = {
+/** Handles the window's requests about branches and worktrees, and about moving conversations between them. */
+export const gitWorktrees: Service<Unsubscribe, GitWorkNeeds> = {
   create: ({ shell }, { gitWork, projectAccess }) =>
     setupGitContextIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), gitWork),
   close: (cleanUp) => cleanUp(),
 };
 
 /**
- * Lets the projects' own folders follow the merges that the application did not outlive, and the user's own
- * git sign in there also after an update. Deletes what earlier builds have kept there of his files.
+ * Completes the pending updates of project folders after a restart. Also corrects the path of the credential
+ * helper in their git settings, which may have changed with an update, and deletes notes about chats that are
+ * no longer needed.
  */
 export const dueMerges: Service<
   Unsubscribe,
-  Work & Roots & { credentialBroker: ForgeCredentialBroker }
+  GitWorkNeeds & Roots & { credentialBroker: ForgeCredentialBroker }
 > = {
   create: ({ shell }, { credentialBroker, gitWork, projectAccess, projectRoots }) =>
     onceFoldersAreKnown(shell.channels, projectAccess.folders).handle(
@@ -172,10 +173,10 @@ export const dueMerges: Service<
   close: (cleanUp) => cleanUp(),
 };
 
-/** The panel of a conversation's checkout, and what the user does there. */
+/** Handles the git actions of the panel that shows a conversation's checkout. */
 export const gitActions: Service<
   Unsubscribe,
-  Work & { checkoutServices: CheckoutServices; github: GitHub }
+  GitWorkNeeds & { checkoutServices: CheckoutServices; github: GitHub }
 > = {
   create: ({ shell }, { checkoutServices, github, gitWork, projectAccess }) =>
     setupGitActionServiceIpc(
@@ -191,10 +192,10 @@ export const gitActions: Service<
   close: (cleanUp) => cleanUp(),
 };
 
-/** What the conversations' other participants, and the agents themselves, ask of this computer. */
+/** Runs the host actions that collaborators and agents request. */
 export const hostOperations: Service<
   HostOperationRouter,
-  Pick<Work, 'gitWork'> & {
+  Pick<GitWorkNeeds, 'gitWork'> & {
     codeBackups: CodeBackups;
     permissions: Permissions;
     sessionSupervisor: DesktopSessionSupervisor;

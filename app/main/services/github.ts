@@ -29,7 +29,7 @@ import type { Service } from './service';
 export interface GitHub {
   integration: GitHubIntegration;
   credentials: GitHubProjectCredentials;
-  /** For the work in checkouts. */
+  /** Access to GitHub for everything that works in checkouts. */
   connection: GitHubAccess;
 }
 
@@ -89,7 +89,7 @@ export const github: Service<
   },
 };
 
-/** Every git command that the application starts finds its way into GitHub. */
+/** Provides GitHub credentials to the git commands that the application runs. */
 export const githubCommandSignIn: Service<Unsubscribe, { github: GitHub }> = {
   create: (_context, { github }) =>
     installNetworkEnvironment(github.connection.commands.githubGitCommandEnvironment),

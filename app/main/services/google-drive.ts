@@ -19,7 +19,7 @@ export interface GoogleDrive {
   tools: DesktopToolGroup;
 }
 
-/** A store that cannot be read has no connection to offer. */
+/** Returns whether the account is connected to Google Drive; false if the store can't be read. */
 export const hasGoogleDriveConnectionForAccount = async (
   store: Pick<GoogleDriveCredentialStore, 'listMetadata'>,
   accountId: string | null,

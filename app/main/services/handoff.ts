@@ -31,7 +31,7 @@ import { localPreviewsOf, movePreviews } from './move-previews';
 import { prepareCloudHandoffCredentials } from './prepare-runtime';
 import type { Service } from './service';
 
-/** Shows what runs in the cloud sandboxes of chats. */
+/** Connects to the previews that run in the cloud sandboxes of chats. */
 export const cloudPreviews: Service<
   CloudPreviewClient,
   { sessionSupervisor: DesktopSessionSupervisor }

@@ -2,14 +2,14 @@ import { expect, it, vi } from 'vitest';
 import { createMemoryShell } from '../../shell/memory';
 import { createLinkFavicons } from './link-favicons';
 
-it('asks once for the icon of each site, and forgets the one that it learned first', async () => {
+it('link icons are cached, and requested without revealing private links', async () => {
   const fetch = vi.fn(async (_url: string) => new Response(new Uint8Array(9)));
   const iconOf = createLinkFavicons({ images: createMemoryShell().images, fetch });
   const [one, other] = await Promise.all([iconOf('https://0.dev/a'), iconOf('https://0.dev/b')]);
   expect(one).toContain('data:image/png');
   expect(other).toBe(one);
   expect(fetch).toHaveBeenCalledTimes(1);
-  // Nobody outside shall hear of what runs on this computer, or of what a link's name says.
+  // The icon service must not learn about local addresses, or about secrets that a link contains.
   for (const link of [
     'http://localhost:3000',
     'http://10.0.0.7',

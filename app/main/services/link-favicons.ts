@@ -4,9 +4,9 @@ import {
 } from '../../features/browser-workspace/main/browser-favicons';
 import { promptLinkFaviconUrl } from '../../shared/prompt-link-favicon';
 
-const MOST_ICONS = 128;
+const MAX_CACHED_ICONS = 128;
 
-/** The icons of the sites to which links in chats lead; each site is asked for once. */
+/** Creates a function that returns the icon of the site that a link leads to. Icons are cached. */
 export function createLinkFavicons(
   source: FaviconSource,
 ): (href: string) => Promise<string | null> {
@@ -17,7 +17,7 @@ export function createLinkFavicons(
     const known = icons.get(address);
     if (known) return known;
     const [oldest] = icons.keys();
-    if (oldest !== undefined && icons.size >= MOST_ICONS) icons.delete(oldest);
+    if (oldest !== undefined && icons.size >= MAX_CACHED_ICONS) icons.delete(oldest);
     const icon = loadBrowserFavicon(address, source);
     icons.set(address, icon);
     return icon;

@@ -3,7 +3,7 @@ import { registerProjectRepository } from '../../features/project-source/main/gi
 import { GitHubSyncError } from '../../features/project-source/main/github-sync/sync-github-repository';
 import type { RepositoryLink } from '../../features/runtime-handoff/main/handoff-options';
 
-/** Tells the cloud service which repository a project has got while its chat was made ready to move. */
+/** Registers a project's new GitHub repository with the cloud service, while one of its chats moves to the cloud. */
 export async function linkProjectRepository(
   { projectId, projectName, projectPath, repository, githubToken, assertCurrent }: RepositoryLink,
   services: CheckoutServices,

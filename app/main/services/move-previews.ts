@@ -17,7 +17,7 @@ type PreviewMoves = Pick<
   'captureLocalPreviewConfig' | 'captureCloudPreviewConfig' | 'restoreLocalPreviewConfig'
 >;
 
-/** How a chat's preview is started goes with the chat. */
+/** Creates functions that transfer a preview's configuration when its chat moves to the cloud or back. */
 export function movePreviews(
   service: BrowserWorkspaceService,
   cloud: Pick<CloudPreviewClient, 'snapshot'>,

@@ -1,7 +1,7 @@
 import type { Backend } from '../backend/backend';
 import { getReadySidecarClient } from '../backend/ready-sidecar-client';
 
-/** The agent runtime gives up the chats that it works on, once its own sign-in is fresh. */
+/** Delivers the current credentials to the agent runtime, and has it prepare the move of a chat to the cloud. */
 export async function prepareCloudHandoffCredentials(
   backend: Backend,
   originRuntimeId: string,

@@ -15,7 +15,7 @@ function setup(answer: () => Response, accessToken: string | null = token) {
   return { calls, fetchImpl };
 }
 
-it("reads where a project's code lives, and takes a refusal for nothing", async () => {
+it("reads where a project's code is hosted, and returns null after a failure", async () => {
   const project = {
     id: 'a/b',
     name: 'Shop',
@@ -37,7 +37,7 @@ it("reads where a project's code lives, and takes a refusal for nothing", async 
   }
 });
 
-it('lists projects for a signed-in account alone', async () => {
+it('lists projects only while the user is signed in', async () => {
   const { calls } = setup(() => Response.json([{ id: 'a', path: null }]));
   expect(await calls.listProjects()).toEqual([{ id: 'a', path: null }]);
   expect(calls.getCheckoutLinkAuth()).toEqual({ accessToken: token, accountId: 'ada' });

@@ -5,28 +5,28 @@ import { resolveAccountId } from '../../shared/access-token';
 
 export interface ProjectSource {
   name: string;
-  /** Where the project's code lives; null for none, and for a place that is not known here. */
+  /** Who hosts the project's code; null if it isn't hosted, or the provider is unknown. */
   provider: 'vostrel' | 'github' | null;
   path: string | null;
-  /** The full name on GitHub. */
+  /** The full name on GitHub, such as "owner/repository". */
   repository: string | null;
 }
 
 export interface ProjectCallOptions {
   apiBaseUrl: string;
-  /** Waits for a renewal that is under way, and fails while there can be none. */
+  /** Waits while the token is being renewed, and rejects if it can't be renewed at the moment. */
   accessTokenForRequest: () => Promise<string | null>;
   getAccessToken: () => string | null;
-  /** The paths of projects are this computer's folders. */
+  /** Sent with each request, because a project has a different path on each device. */
   getDeviceId: () => string;
   fetchImpl?: typeof fetch;
 }
 
 export interface ProjectCalls {
   listProjects(): Promise<ListedProject[]>;
-  /** Null for whatever the cloud service does not answer. */
+  /** Returns null if the cloud service doesn't return the project. */
   readProjectSource(projectId: string): Promise<ProjectSource | null>;
-  /** The provider, when the project's folder is this one. */
+  /** Returns the provider if this is the project's folder, otherwise null. */
   getProjectSourceForPath(
     projectId: string,
     projectPath: string,
@@ -38,7 +38,7 @@ const REQUEST_TIMEOUT_MS = 10_000;
 
 const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null);
 
-/** What services of the main process ask the cloud service about projects. */
+/** Creates functions that read projects from the cloud service. */
 export function createProjectCalls({
   apiBaseUrl,
   accessTokenForRequest,

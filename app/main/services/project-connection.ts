@@ -2,7 +2,7 @@ import type { GetManagedGitConnection } from '../../features/project-source/main
 import type { ProjectCalls } from './project-calls';
 import type { Roots } from './projects';
 
-/** How a project's checkout reaches Vostrel Git; fails for projects that are kept on GitHub. */
+/** Creates a function that connects a checkout to Vostrel Git. It rejects for projects that are stored on GitHub. */
 export const createProjectConnection =
   (
     services: Roots & { managedGitConnection: GetManagedGitConnection; projectCalls: ProjectCalls },

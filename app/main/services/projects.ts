@@ -52,7 +52,7 @@ export interface Roots {
   projectRoots: ProjectRootRegistry;
 }
 
-/** For channels about folders. */
+/** The services needed to handle requests about folders. */
 export interface Folders extends Roots {
   projectAccess: ProjectAccess;
 }
@@ -94,9 +94,12 @@ export const projectCalls: Service<
 export interface ProjectAccess {
   authorizeProjectRoot: AuthorizeProjectRoot;
   folders: AccountFolders;
-  /** False while a lost project is being cleaned up. */
+  /** Returns false while the folders of a project are being removed because the account has lost access to it. */
   isRegistrationAllowed(): boolean;
-  /** Tells one listener of each project that this account has no more, with its folders. */
+  /**
+   * Sets the listener that is called with the folders of each project to which the account has lost access.
+   * There can be only one.
+   */
   onProjectLost(listener: ProjectAccessCleanup['onProjectLost']): void;
   close: Unsubscribe;
 }
@@ -134,7 +137,7 @@ export const projectAccess: Service<
       accountId: resolveAccountId,
       isRegistrationAllowed: cleanup.isRegistrationAllowed,
       async onFoldersFound() {
-        // A runtime that starts later reads them all then.
+        // A runtime that starts later reads all folders at that point.
         const backend = backendLifecycle.current();
         if (backend?.isSidecarReady())
           await backend.replaceSidecarProjectPaths(projectRoots.values());
@@ -168,7 +171,7 @@ export const runtimeProjectRoots: Service<
     }),
 };
 
-/** What a project's folder needs to become one, however it comes here. */
+/** The functions needed to set up a project's folder, whether it is new, already on this computer, or downloaded. */
 export const checkoutServices: Service<
   CheckoutServices,
   Roots & {
@@ -221,7 +224,7 @@ export const checkoutServices: Service<
         register: (path, generation) =>
           registerProjectRootWithDesktopRuntimes(path, {
             generation,
-            // One that starts later reads all folders then.
+            // A runtime that starts later reads all folders at that point.
             requireSidecar: backendLifecycle.current()?.isSidecarReady(),
           }),
         rememberWorktrees: (path, generation) =>
@@ -235,7 +238,7 @@ export const checkoutServices: Service<
   },
 };
 
-/** New, picked, linked and downloaded projects. */
+/** Handles the window's requests to create, open, link and download projects. */
 export const projectCheckouts: Service<Unsubscribe, { checkoutServices: CheckoutServices }> = {
   create: ({ shell }, services) =>
     setupProjectCheckoutIpc(shell.channels, services.checkoutServices),

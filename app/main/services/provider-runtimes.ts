@@ -5,14 +5,20 @@ import type { Service } from './service';
 
 const DOWNLOADS_FALLBACK = 'https://downloads.vostrel.localhost/runtimes/';
 
-/** The agents' programs that come with a package. */
+/** The coding agents' programs that a packaged application installs. */
 export interface ProviderRuntimes {
-  /** What the agent runtime is told of them; null when the application quits first. */
+  /**
+   * Resolves to environment variables for the agent runtime once the programs are installed; null if the
+   * application quits first.
+   */
   setup: Promise<Record<string, string> | null>;
   cancel(): void;
 }
 
-/** On other systems than macOS, and in development, those that are found on the computer serve. */
+/**
+ * Installs the coding agents' programs in packaged applications for macOS. Otherwise, the programs found on the
+ * computer are used.
+ */
 export const providerRuntimes: Service<ProviderRuntimes, { desktopSetup: DesktopSetup }> = {
   create({ shell, env, userDataPath, isPackagedApp }, { desktopSetup }) {
     const quitting = new AbortController();
@@ -32,6 +38,6 @@ export const providerRuntimes: Service<ProviderRuntimes, { desktopSetup: Desktop
     }, desktopSetup.providerSetupFailed);
     return { setup, cancel: () => quitting.abort() };
   },
-  // Only now has the user agreed to quit.
+  // Services are closed only after the user has agreed to quit.
   close: (runtimes) => runtimes.cancel(),
 };

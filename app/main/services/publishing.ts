@@ -26,7 +26,7 @@ import type { GitHub } from './github';
 import type { Folders } from './projects';
 import type { Service } from './service';
 
-/** What publishing works with, whoever asks for it. */
+/** The settings and functions for publishing a project, which users and agents share. */
 export const publisherOptions: Service<
   DeploymentPublisherOptions,
   Folders & {
@@ -57,7 +57,7 @@ export const publisherOptions: Service<
   }),
 };
 
-/** Publishes what the user works on. */
+/** Handles the window's requests to publish a project. */
 export const publishingRequests: Service<
   Unsubscribe,
   Folders & { publisherOptions: DeploymentPublisherOptions }
@@ -70,7 +70,7 @@ export const publishingRequests: Service<
         publishCurrentWorkspace(request, publisherOptions),
       ),
       channels.handle(publishingChannels.lookBeforePublish, (_sender, path, baseBranch, id) => {
-        // While nobody knows, what may be sent is named.
+        // If this can't be determined, the user is told about everything that might be sent to GitHub.
         const isSent = (checkout: string) =>
           publishesToGitHub(id, checkout, publisherOptions).catch(() => true);
         return outlookOfPublish(path, baseBranch, { ...publisherOptions, isSent });
@@ -84,7 +84,7 @@ export const publishingRequests: Service<
   close: (cleanUp) => cleanUp(),
 };
 
-/** Lets agents publish. */
+/** The tools with which agents publish a project. */
 export const deploymentTools: Service<
   DesktopToolGroup,
   { conversations: Conversations; publisherOptions: DeploymentPublisherOptions }

@@ -16,7 +16,7 @@ import { createProjectConnection } from './project-connection';
 import type { Roots } from './projects';
 import type { Service } from './service';
 
-/** The pull requests of projects, wherever each is kept. */
+/** The pull requests of all projects, on GitHub and on Vostrel Git. */
 export const pullRequests: Service<
   PullRequests,
   Roots & {

@@ -1,6 +1,6 @@
 import type { SERVICES } from './start-order';
 
-/** What ends before the process does, in this order. */
+/** The services that are closed before the process ends, in this order. */
 export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'providerRuntimes',
   'updates',
@@ -30,7 +30,7 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'projectCheckouts',
   'mainBackendRequests',
   'custodyRequests',
-  // The last of those that answer the window: a sign-in that waits is cancelled.
+  // Closing this service cancels a pending sign-in to GitHub.
   'githubRequests',
   'githubCommandSignIn',
   'repositorySessions',

@@ -3,7 +3,7 @@ import { agentRepositories } from './repositories';
 
 type Create = typeof agentRepositories.create;
 
-it('works only in the checkout of a conversation, but ends a command without one', async () => {
+it("repository commands need a chat's checkout, but cleaning up after them doesn't", async () => {
   const shell = { application: { applicationFolder: '/application' } };
   const { tools } = agentRepositories.create(
     { shell, isPackagedApp: false } as Parameters<Create>[0],

@@ -45,7 +45,7 @@ interface Needs extends Roots {
 
 type RepositoryPrograms = Omit<RepositoryHostOptions, 'backendCall' | 'getRoot' | 'runGit'>;
 
-function programsFor(
+function getRepositoryPrograms(
   context: StartupContext,
   services: Pick<Needs, 'custodyClient'>,
 ): RepositoryPrograms {
@@ -60,42 +60,45 @@ function programsFor(
     }),
     async certificateOf(url) {
       const { pushBaseUrl, certificate } = await services.custodyClient.currentCapability();
-      const isItsOwn = certificate && pushBaseUrl && url.startsWith(`${pushBaseUrl}/`);
-      return isItsOwn ? readFile(certificate, 'utf8') : undefined;
+      const isVostrelGit = certificate && pushBaseUrl && url.startsWith(`${pushBaseUrl}/`);
+      return isVostrelGit ? readFile(certificate, 'utf8') : undefined;
     },
   };
 }
 
-/** Null while the agent runtime is not ready: whoever asks does without it. */
-async function proofOf({ backendLifecycle }: Pick<Needs, 'backendLifecycle'>) {
+/** Returns the data that identifies the agent runtime to the cloud service; null if the runtime isn't ready. */
+async function readRuntimeProofIfReady({ backendLifecycle }: Pick<Needs, 'backendLifecycle'>) {
   const client = backendLifecycle.current()?.getSidecarClient();
   return client?.isReady() ? client.getRepositoryRuntimeProof() : null;
 }
 
-const projectOf = async (checkout: string, { github }: Pick<Needs, 'github'>) =>
+const findProjectId = async (checkout: string, { github }: Pick<Needs, 'github'>) =>
   (await github.credentials.projectForCheckout(checkout))?.id ?? null;
 
 export interface AgentRepositories {
   host: ActorRepositoryHost;
-  /** No model is told of it by the application: the agent runtime has a tool of its own. */
+  /**
+   * Runs the agents' repository commands. It has no definitions, because the agent runtime describes this tool
+   * itself.
+   */
   tools: DesktopToolGroup;
-  /** With which the application itself reaches repositories, too. */
+  /** The programs for accessing repositories. The application uses them itself, too. */
   programs: RepositoryPrograms;
 }
 
-/** The agents' way to the repositories of their conversations. */
+/** Gives agents access to the repositories of their conversations. */
 export const agentRepositories: Service<AgentRepositories, Needs> = {
   create(context, services) {
-    const programs = programsFor(context, services);
+    const programs = getRepositoryPrograms(context, services);
     const host = new ActorRepositoryHost({
       ...programs,
       apiBaseUrl: context.apiBaseUrl,
       getAccessToken: () => accessTokenForRequest(services.sessionSupervisor),
-      getRuntimeProof: () => proofOf(services),
+      getRuntimeProof: () => readRuntimeProofIfReady(services),
       getRoot: (conversationId) => services.hostOperations.folderOf(conversationId),
     });
-    const ready = {
-      projectId: (checkout: string) => projectOf(checkout, services),
+    const preparation = {
+      projectId: (checkout: string) => findProjectId(checkout, services),
       connect: createProjectConnection(services),
     };
     return {
@@ -109,13 +112,14 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
           if (!conversationId) {
             throw new Error('The bound repository conversation is unavailable.');
           }
-          // What a command leaves behind ends without its checkout, too.
+          // Cleaning up after a command must also work if its checkout no longer exists.
           const root = payload.git_release
             ? ''
             : await services.hostOperations.folderOf(conversationId);
           if (root === null) throw new Error('The bound repository checkout is unavailable.');
-          if (payload.args || payload.git_push) await readyForAgent(root, payload.args, ready);
-          // Whoever stopped the call wants nothing opened for it any more.
+          if (payload.args || payload.git_push)
+            await readyForAgent(root, payload.args, preparation);
+          // A canceled call must not open a connection.
           signal.throwIfAborted();
           const run = () =>
             executeRepositoryTool(host, {
@@ -127,8 +131,8 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
               payload: payload as RepositoryToolPayload,
             });
           const { merged, args } = payload as RepositoryToolPayload;
-          const line = merged ? { argv: ['pr', 'merge', ...merged] } : args;
-          return followAgentMerge(root, line, run, services.pullRequests);
+          const commandLine = merged ? { argv: ['pr', 'merge', ...merged] } : args;
+          return followAgentMerge(root, commandLine, run, services.pullRequests);
         },
       },
     };
@@ -136,7 +140,7 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
   close: ({ host }) => host.dispose(),
 };
 
-/** The application's own way to the repositories of the account's projects. */
+/** Gives the application itself access to the repositories of the account's projects. */
 export const repositorySessions: Service<
   Unsubscribe,
   Needs & { agentRepositories: AgentRepositories }
@@ -148,8 +152,8 @@ export const repositorySessions: Service<
         apiBaseUrl: context.apiBaseUrl,
         getAccountId: () => resolveAccountId(sessionSupervisor.getAccessToken()),
         getAccessToken: () => accessTokenForRequest(sessionSupervisor),
-        getRuntimeProof: () => proofOf(services),
-        projectId: (root) => projectOf(root, services),
+        getRuntimeProof: () => readRuntimeProofIfReady(services),
+        projectId: (root) => findProjectId(root, services),
         connectRepositoryApplication,
         host: services.agentRepositories.programs,
       }),

@@ -5,7 +5,7 @@ import { makeFolder } from '../../features/project-source/main/project-fixture';
 import { createProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
 import { createRuntimeProjectRoots } from './runtime-project-roots';
 
-it('folders are open to the agents as long as they are to the application', async () => {
+it('agents can access a project folder exactly as long as the application can', async () => {
   const folder = await makeFolder(onTestFinished);
   const [project, worktree] = [join(folder, 'project'), join(folder, 'worktree')];
   await Promise.all([mkdir(project), mkdir(worktree)]);
@@ -34,7 +34,7 @@ it('folders are open to the agents as long as they are to the application', asyn
   await roots.unregisterProjectRootFromDesktopRuntimes(`${worktree}/`);
   expect([...(link.replaceSidecarProjectPaths.mock.calls[0]?.[0] ?? [])]).toEqual([project]);
   expect(registry.isRegistered(worktree)).toBe(false);
-  // Nobody is there to be told; trust ends all the same.
+  // Without a runtime, the folder must still be removed from the registry.
   current = null;
   await roots.unregisterProjectRootFromDesktopRuntimes(project);
   expect(registry.isRegistered(project)).toBe(false);

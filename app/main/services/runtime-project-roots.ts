@@ -19,7 +19,7 @@ export interface RuntimeProjectRootsOptions {
 
 export type RuntimeProjectRoots = ReturnType<typeof createRuntimeProjectRoots>;
 
-/** Opens folders to the application and its agents alike, and closes them to both. */
+/** Creates functions that give the application and its agents access to a folder, and revoke it. */
 export function createRuntimeProjectRoots({
   registry,
   isRegistrationAllowed,
@@ -57,7 +57,7 @@ export function createRuntimeProjectRoots({
       if (!registry.retain(retained)) {
         throw new Error('Could not safely revoke the worktree registration.');
       }
-      // A runtime that starts later reads them all then.
+      // A runtime that starts later reads all folders at that point.
       const backend = getBackend();
       if (backend?.isSidecarReady()) await backend.replaceSidecarProjectPaths(registry.values());
     },

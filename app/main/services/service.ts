@@ -4,28 +4,28 @@ import type { DiagnosticsHarness } from '../diagnostics/diagnostics-harness';
 import type { OpeningLinks } from '../sign-in/opening-links';
 import type { MainWindow } from '../window/main-window';
 
-/** What every service may build upon. */
+/** The objects and settings that all services can use. */
 export interface StartupContext {
   shell: DesktopShell;
-  /** Records since before the window was opened. */
+  /** Has been recording since before the window was opened. */
   diagnostics: DiagnosticsHarness;
-  /** Open since before the services were loaded; its page comes after them. */
+  /** Already open while the services are created. Its page is loaded afterwards. */
   mainWindow: MainWindow;
   openingLinks: OpeningLinks;
   env: Environment;
   apiBaseUrl: string;
-  /** Holds what the build has made for pages. */
+  /** Contains the scripts that the build creates for web pages. */
   scriptFolder: string;
   userDataPath: string;
   isPackagedApp: boolean;
   restart: () => void;
-  /** For those who drive the application and cannot answer a question. */
+  /** Quits without the usual question, for programs that control the application and can't answer it. */
   quitWithoutQuestion: () => void;
 }
 
-/** A long-lived part of the main process, built once; `Needs` names the services it works with. */
+/** A long-lived part of the main process, which is created once. `Needs` lists the services that it uses. */
 export interface Service<Value, Needs = unknown> {
   readonly create: (context: StartupContext, services: Needs) => Value;
-  /** A promise is waited for before the next service is closed. */
+  /** If this returns a promise, the next service is closed after it has settled. */
   close?(value: Value): void | Promise<void>;
 }

@@ -59,13 +59,14 @@ export const sessionSupervisor: Service<
         backendLifecycle.handleDesktopAccessTokenAssigned(before, token);
         void services.custodyClient.refreshIfStale();
         if (!token) services.custodyClient.forgetTokens();
-        // The user may have chosen on another computer; the next sign-in asks again.
+        // The user may have changed this setting on another computer. If the request fails, it is repeated at the next
+        // sign-in.
         services.github.integration.syncSourceProvider().catch(() => {});
       },
       onAccessTokenChanged: (reason) => {
         services.diagnosticsConsent.tokenChanged();
         services.updates.tokenChanged();
-        // Nobody could see or stop them any more.
+        // After signing out, the user could no longer see or stop the previews.
         if (reason === 'desktop-logout') {
           services.browserWorkspaces.stopAllPreviews().catch((error) => {
             console.error('Previews could not be stopped after the logout:', error);

@@ -58,7 +58,7 @@ import { signIn } from './sign-in';
 import { updates } from './updates';
 import { wireframePreviews } from './wireframes';
 
-/** What the application is made of, in the order in which it is built. */
+/** All services of the main process, in the order in which they are created. */
 export const SERVICES = {
   cloudServiceLease,
   cloudServiceFailure,
@@ -120,7 +120,7 @@ export const SERVICES = {
   projectCheckouts,
   mainBackendRequests,
   openPermissionPrompts,
-  // Takes over channels of the services above.
+  // Replaces request handlers of the services above.
   mockedRuntime,
   filePreview,
   wireframePreviews,

@@ -17,7 +17,7 @@ import { showQuitConfirmation } from '../window/quit-confirmation';
 import { sendToRenderer } from '../window/send-to-renderer';
 import type { Service } from './service';
 
-async function requestHeaders(supervisor: DesktopSessionSupervisor) {
+async function getRequestHeaders(supervisor: DesktopSessionSupervisor) {
   const { refreshStatus, accessToken } = await supervisor.acquireAccessToken();
   if (refreshStatus === 'transient') {
     const message = 'Update authentication is temporarily unavailable.';
@@ -42,12 +42,12 @@ async function readBundleVersion(appBundlePath: string | null): Promise<string |
 
 export interface Updates {
   updater: AppUpdater;
-  /** Somebody else may be signed in, or nobody. */
+  /** Must be called when the access token has changed, since another account or none may be signed in. */
   tokenChanged(): void;
   close(): void;
 }
 
-/** Keeps packaged applications current; all others answer that they are not. */
+/** Keeps packaged applications up to date. Other builds only report that updates aren't available. */
 export const updates: Service<
   Updates,
   {
@@ -74,7 +74,7 @@ export const updates: Service<
       apiBaseUrl,
       userDataPath,
       journalStore: createFileAppUpdateJournalStore(userDataPath),
-      getRequestHeaders: () => requestHeaders(services.sessionSupervisor),
+      getRequestHeaders: () => getRequestHeaders(services.sessionSupervisor),
       confirmRestart: async () =>
         showQuitConfirmation(windows, mainWindow.current(), {
           restart: false,
@@ -83,7 +83,7 @@ export const updates: Service<
           losesWords: await services.keptTexts.losesWords(),
         }),
       processId: process.pid,
-      // A question that is open already has got its answer by the install.
+      // The user has already agreed to quit by installing the update.
       quit: context.quitWithoutQuestion,
       exit: () => application.exit(0),
       onStateChanged: (state) =>

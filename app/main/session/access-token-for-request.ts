@@ -1,6 +1,6 @@
 import type { DesktopSessionSupervisor } from './desktop-session-supervisor';
 
-/** The sign-in cannot be renewed for the moment; the same request may succeed later. */
+/** An error for requests while the session can't be renewed. The same request may succeed later. */
 export class AuthenticationUnavailableError extends Error {
   readonly code = 'authentication_temporarily_unavailable';
   readonly retryable = true;
@@ -11,7 +11,7 @@ export class AuthenticationUnavailableError extends Error {
   }
 }
 
-/** The token for one request to the cloud service; null when nobody is signed in. */
+/** Returns the access token for a request to the cloud service, or null if no user is signed in. */
 export async function accessTokenForRequest(
   supervisor: Pick<DesktopSessionSupervisor, 'acquireAccessToken'>,
 ): Promise<string | null> {

@@ -23,7 +23,7 @@ function createManager(options: Partial<AccessTokenManagerOptions> & { held?: st
     stored: 'refresh-1' as string | null,
     requests: 0,
   };
-  /** Each answers one request; the last one goes on. */
+  /** The responses to the next requests. The last one is repeated. */
   const answers: (() => Response | Promise<Response>)[] = [
     () => json({ access_token: token(3600) }),
   ];
@@ -55,14 +55,14 @@ function createManager(options: Partial<AccessTokenManagerOptions> & { held?: st
 it.each([
   [121, 0],
   [120, 1],
-])('renews a token that expires in %i s with %i requests', async (seconds, requests) => {
+])('refreshing a token that expires in %i seconds sends %i requests', async (seconds, requests) => {
   const { manager, state } = createManager({ held: token(seconds) });
   expect(await manager.refreshAccessToken()).toMatchObject({ status: 'ok' });
   expect(state.requests).toBe(requests);
 });
 
-describe('callers at the same time', () => {
-  it('share one request, and forced ones together get one of their own', async () => {
+describe('simultaneous refreshes of the access token', () => {
+  it('share one request, and forced ones share another', async () => {
     const { manager, state, onAccessTokenChanged } = createManager();
     const calls = [
       manager.refreshAccessToken(),
@@ -77,8 +77,8 @@ describe('callers at the same time', () => {
   });
 });
 
-describe('trouble that may pass', () => {
-  it('is retried by itself, later each time, and spares the service meanwhile', async () => {
+describe('a temporary failure to refresh the access token', () => {
+  it('is retried after increasing delays, with no requests in between', async () => {
     const { manager, state, answers } = createManager({ held: token(60) });
     const failure = () => json({ detail: 'Come back later.' }, 503);
     answers.unshift(failure, failure, failure);
@@ -96,7 +96,7 @@ describe('trouble that may pass', () => {
     expect(state.requests).toBe(2);
     await vi.advanceTimersByTimeAsync(1999);
     expect(state.requests).toBe(2);
-    // Whoever wants it now does not wait for the next turn.
+    // After `forgetWait`, a refresh doesn't have to wait for the next scheduled retry.
     manager.forgetWait();
     await manager.refreshAccessToken({ force: true });
     expect(state.requests).toBe(3);
@@ -114,7 +114,7 @@ describe('trouble that may pass', () => {
     [() => new Response('Another program', { status: 401 }), 'Another program'],
     [() => new Response('<html>'), 'Authentication refresh returned an invalid response.'],
     [() => json({ access_token: '' }), 'Authentication refresh returned no access token.'],
-  ])('%# is told as "%s"', async (answer, reason) => {
+  ])('is reported with a reason, and keeps the refresh token (case %#)', async (answer, reason) => {
     const { manager, answers, state } = createManager();
     answers.unshift(answer);
     expect(await manager.refreshAccessToken()).toMatchObject({ status: 'transient', reason });
@@ -123,7 +123,7 @@ describe('trouble that may pass', () => {
 });
 
 describe('the end of a session', () => {
-  it('is final after a refusal, until the next sign-in', async () => {
+  it('lasts until the next sign-in if the refresh token was rejected', async () => {
     const { manager, state, answers, onAuthExpired } = createManager({ held: token(10) });
     answers.unshift(() => json({}, 401));
     const reason = 'Your session has expired. Please sign in again.';
@@ -137,7 +137,7 @@ describe('the end of a session', () => {
     expect(await manager.refreshAccessToken()).toMatchObject({ status: 'ok' });
   });
 
-  it('lets the answer of an earlier session fall away', async () => {
+  it('makes a pending refresh return no token', async () => {
     const { manager, state, answers, onAccessTokenChanged } = createManager();
     answers.unshift(() => {
       manager.resetForSessionChange();
@@ -148,7 +148,7 @@ describe('the end of a session', () => {
     expect(onAccessTokenChanged).not.toHaveBeenCalled();
   });
 
-  it('is noticed when the saved token has vanished under a token in use', async () => {
+  it('is detected if the refresh token is missing while an access token is in use', async () => {
     const { manager, state } = createManager({ held: token(10) });
     state.stored = null;
     expect(await manager.refreshAccessToken()).toMatchObject({ status: 'reauth_required' });
@@ -160,7 +160,7 @@ describe('the end of a session', () => {
   });
 });
 
-it('tries again in time when the clock is set back meanwhile', async () => {
+it('a token refresh is retried in time even if the system clock is set back', async () => {
   const { manager, state, answers } = createManager();
   answers.unshift(() => json({}, 503));
   expect(await manager.refreshAccessToken()).toMatchObject({ status: 'transient' });
@@ -170,7 +170,7 @@ it('tries again in time when the clock is set back meanwhile', async () => {
   expect(state.held).not.toBeNull();
 });
 
-it('tells a locked key store from a service that is away', async () => {
+it('isKeyStoreAway is true until the saved refresh token can be read again', async () => {
   let isLocked = true;
   const { manager } = createManager({
     readRefreshToken: async () => {

@@ -17,9 +17,9 @@ export interface AccessTokenManagerOptions {
   writeRefreshToken: (token: string | null) => Promise<void>;
   fetchImpl?: typeof fetch;
   nowMs?: () => number;
-  /** Uniform between 0 and 1. */
+  /** Returns a random number from 0 to 1. */
   random?: () => number;
-  /** A token counts as fresh while it expires later than this from now. */
+  /** An access token that expires within this time is renewed. */
   refreshSkewMs?: number;
   requestTimeoutMs?: number;
   onAccessTokenChanged?: (token: string, generation: number) => void | Promise<void>;
@@ -29,7 +29,7 @@ export interface AccessTokenManagerOptions {
 export interface AccessTokenRefreshOutcome {
   status: SessionRefreshStatus;
   accessToken: string | null;
-  /** Whole seconds. */
+  /** In whole seconds. */
   expiresIn: number;
   reauthenticationRequired: boolean;
   reason: string | null;
@@ -39,9 +39,9 @@ export interface AccessTokenRefreshOutcome {
 
 export interface AccessTokenManager {
   refreshAccessToken(options?: { force?: boolean }): Promise<AccessTokenRefreshOutcome>;
-  /** What has failed may work now: the next refresh does not wait for its turn. */
+  /** Lets the next refresh start immediately, despite earlier failures. */
   forgetWait(): void;
-  /** The refresh under way, if any; waiting for it starts none. */
+  /** Returns the current refresh, or null if there is none. Never starts one. */
   refreshUnderWay(): Promise<unknown> | null;
   getState(): {
     consecutiveFailures: number;
@@ -49,7 +49,7 @@ export interface AccessTokenManager {
     reauthenticationRequired: boolean;
     reason: string | null;
     generation: number;
-    /** The last refresh could not read what this computer has saved. */
+    /** Whether the last refresh couldn't read the saved refresh token. */
     isKeyStoreAway: boolean;
   };
   resetForSessionChange(): void;
@@ -61,7 +61,10 @@ const KEY_STORE_AWAY = {
   reason: 'Saved session storage is temporarily unavailable.',
 };
 
-/** Renews the access token: one request at a time, retried by itself while the trouble may pass. */
+/**
+ * Creates the manager that renews the access token. It sends one request at a time, and repeats it after temporary
+ * failures.
+ */
 export function createAccessTokenManager(options: AccessTokenManagerOptions): AccessTokenManager {
   const {
     readRefreshToken,
@@ -75,7 +78,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
   const held = createHeldToken(options);
   const flight = new ForcedSingleFlight<AccessTokenRefreshOutcome>(true);
   let isKeyStoreAway = false;
-  /** Why the user must sign in again; null while the session goes on. */
+  /** The reason why the user must sign in again, or null while the session is valid. */
   let expiryReason: string | null = null;
   let sessionEpoch = 0;
 
@@ -116,7 +119,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
     expiryReason = null;
   };
 
-  const takeFresh = () => {
+  const reuseFreshToken = () => {
     const token = held.validFor(refreshSkewMs);
     if (!token) return null;
     clearRecovery();
@@ -135,17 +138,17 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
 
   const requireReauthentication = async (reason: string) => {
     retries.cancel();
-    const isTold = expiryReason !== null;
+    const wasReported = expiryReason !== null;
     expiryReason = reason;
     held.drop();
-    if (!isTold) await onAuthExpired(reason);
+    if (!wasReported) await onAuthExpired(reason);
     return outcome('reauth_required', { reason });
   };
 
-  /** The refresh itself. After every wait the session it was begun for may have ended. */
+  /** Renews the access token. The session may end during each `await`, so it is checked again afterwards. */
   const refresh = async (force: boolean): Promise<AccessTokenRefreshOutcome> => {
     const isSameSession = createFence(() => sessionEpoch);
-    const fresh = force ? null : takeFresh();
+    const fresh = force ? null : reuseFreshToken();
     if (fresh) return fresh;
     const heldToken = held.current();
     let refreshToken: string | null;
@@ -184,14 +187,14 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
   return {
     async refreshAccessToken({ force = false } = {}) {
       if (expiryReason !== null) return reauthenticate();
-      const fresh = force ? null : takeFresh();
+      const fresh = force ? null : reuseFreshToken();
       if (fresh) return fresh;
       if (retries.timeToRetry() > 0) {
         const token = force ? null : held.validFor(0);
         return token ? outcome('ok', { token }) : waiting();
       }
       return flight.run(force, async () => {
-        // A run before this one may have changed what makes sense.
+        // A refresh that ran before this one may have changed the situation.
         if (expiryReason !== null) return reauthenticate();
         if (retries.timeToRetry() > 0) return waiting();
         return refresh(force);

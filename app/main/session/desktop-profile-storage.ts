@@ -5,16 +5,16 @@ import { z } from 'zod';
 import { writeFileAtomicallySync } from '../../../base/node/atomic-file';
 import type { AuthUser } from '../../shared/channels/auth';
 
-/** Who was signed in last, so that the window can greet them before the network answers. */
+/** The user who was signed in last, so that the window can show them before the network responds. */
 export interface DesktopProfile {
   user: AuthUser;
-  /** Of the access token that the user's record came with. */
+  /** Identifies the account of the access token that was in use when the user's data arrived. */
   tokenIdentity: string;
 }
 
 export interface DesktopProfileStorage {
   readProfile(): DesktopProfile | null;
-  /** Null forgets the profile. */
+  /** Stores the profile, or deletes the stored one if it is null. */
   writeProfile(profile: DesktopProfile | null): void;
 }
 
@@ -23,7 +23,7 @@ const storedProfile = z.object({
   tokenIdentity: z.string().min(1),
 });
 
-/** Each cloud service has a profile of its own. */
+/** Returns the storage for the last user's profile. Each cloud service has a separate one. */
 export function desktopProfileStorage(userData: string, apiBase: string): DesktopProfileStorage {
   const folder = join(userData, 'secrets');
   const service = createHash('sha256').update(apiBase.replace(/\/+$/, '')).digest('hex');

@@ -70,7 +70,7 @@ async function signIn(options: Partial<DesktopSessionSupervisorOptions> = {}) {
 }
 
 describe('a sign-in', () => {
-  it('exchanges its ticket, and is there again after a restart', async () => {
+  it('exchanges its ticket for a session, which is restored after a restart', async () => {
     const { supervisor, stored, requests, reasons } = await signIn();
     expect(requests[0]?.body).toEqual({
       ticket: 't',
@@ -88,7 +88,7 @@ describe('a sign-in', () => {
 
     const restarted = createSupervisor();
     Object.assign(restarted.stored, stored);
-    // The user is greeted before the network has answered.
+    // The user is known before the network has responded.
     expect(await restarted.supervisor.bootstrap()).toMatchObject({
       status: 'authenticated',
       refreshStatus: 'transient',
@@ -100,7 +100,7 @@ describe('a sign-in', () => {
     expect(restarted.stored.refreshToken).toBe('refresh-2');
   });
 
-  it('changes nothing when its answer is incomplete, refused, or its token cannot be kept', async () => {
+  it('changes nothing if the response is invalid or the token cannot be stored', async () => {
     const run = createSupervisor();
     run.answers['/auth/session/exchange'] = () => json({ user: USER, access_token: 'x' });
     await expect(run.supervisor.completeOAuthTicket(TICKET)).rejects.toThrow(
@@ -120,8 +120,8 @@ describe('a sign-in', () => {
   });
 });
 
-describe('a refused access token', () => {
-  it('is renewed only while it is still the one in use', async () => {
+describe('a rejected access token', () => {
+  it('is renewed only if it is still in use', async () => {
     const { supervisor, count } = await signIn();
     await supervisor.reportUnauthorized(0);
     expect(count('/auth/refresh')).toBe(0);
@@ -129,7 +129,7 @@ describe('a refused access token', () => {
     expect(count('/auth/refresh')).toBe(1);
   });
 
-  it('is not renewed twice when its time was running out anyway', async () => {
+  it('is not renewed twice if it is already being renewed because it expires soon', async () => {
     const { supervisor, answers, count } = createSupervisor();
     answers['/auth/session/exchange'] = () =>
       json({ ...sessionOf('u1'), access_token: tokenOf('u1', 60) });
@@ -143,7 +143,7 @@ describe('a refused access token', () => {
     expect(count('/auth/refresh')).toBe(1);
   });
 
-  it("never gives way to another account's token", async () => {
+  it('is never replaced with the token of another account', async () => {
     const { supervisor, stored, answers, assigned, count } = await signIn();
     answers['/auth/refresh'] = () =>
       json({ access_token: tokenOf('u2'), refresh_token: 'refresh-of-u2' });
@@ -157,7 +157,7 @@ describe('a refused access token', () => {
     });
     await vi.waitFor(() => expect(stored.refreshToken).toBeNull());
     expect(assigned.mock.calls.every(([, next]) => next === null)).toBe(true);
-    // Only a new sign-in helps now.
+    // Only a new sign-in helps now, so no request is sent.
     await supervisor.retryAuthentication();
     expect(count('/auth/refresh')).toBe(1);
     await supervisor.completeOAuthTicket(TICKET);
@@ -166,7 +166,7 @@ describe('a refused access token', () => {
 });
 
 describe('signing out', () => {
-  it('ends the session at the service first, once, and leaves nothing behind', async () => {
+  it('ends the session in the cloud service once, and deletes all stored data', async () => {
     const { supervisor, stored, requests, count } = await signIn();
     await Promise.all([supervisor.logout(), supervisor.logout()]);
     expect(count('/auth/logout')).toBe(1);
@@ -175,7 +175,7 @@ describe('signing out', () => {
     expect(supervisor.getSnapshot()).toMatchObject({ status: 'unauthenticated', user: null });
   });
 
-  it('keeps the user signed in when the service cannot be told', async () => {
+  it('keeps the user signed in if the cloud service cannot end the session', async () => {
     const { supervisor, stored, answers } = await signIn();
     answers['/auth/logout'] = () => json({}, 503);
     await expect(supervisor.logout()).rejects.toThrow('Authentication logout returned HTTP 503.');
@@ -187,7 +187,7 @@ describe('signing out', () => {
     expect(await supervisor.logout()).toMatchObject({ status: 'unauthenticated' });
   });
 
-  it('waits for a refresh under way, whose successor token is the one to end', async () => {
+  it('waits for a running refresh, and ends the session with the new refresh token', async () => {
     const { supervisor, answers, requests } = await signIn();
     let answerRefresh = () => {};
     answers['/auth/refresh'] = () =>
@@ -207,7 +207,7 @@ describe('signing out', () => {
     expect(supervisor.getAccessToken()).toBeNull();
   });
 
-  it('wins over a sign-in that finishes late', async () => {
+  it('discards the result of a sign-in that finishes later', async () => {
     const { supervisor, answers } = await signIn();
     let answerExchange = () => {};
     answers['/auth/session/exchange'] = () =>
@@ -221,7 +221,7 @@ describe('signing out', () => {
   });
 });
 
-it('ends the session when the service no longer knows the user', async () => {
+it('the session ends if the cloud service rejects the request for the profile', async () => {
   const { supervisor, stored, answers, reasons } = createSupervisor();
   stored.refreshToken = 'refresh-1';
   answers['/auth/me'] = () => json({}, 403);
@@ -233,7 +233,7 @@ it('ends the session when the service no longer knows the user', async () => {
   expect(stored.refreshToken).toBeNull();
 });
 
-it('takes news of the user only about the same person', async () => {
+it('updateUser ignores the profile of another user', async () => {
   const { supervisor, stored } = await signIn();
   supervisor.updateUser({ id: 'u2' });
   supervisor.updateUser({ ...USER, display_name: 'One' });
@@ -241,7 +241,7 @@ it('takes news of the user only about the same person', async () => {
   expect(stored.profile?.user.display_name).toBe('One');
 });
 
-it('learns how the user is called by now, and ends no session over it', async () => {
+it('the profile is updated from the service, whose errors do not end the session', async () => {
   const named = (display_name: string) => () => json({ user: { ...USER, display_name } });
   const { supervisor, stored, answers } = await signIn();
   answers['/auth/me'] = named('Two');
@@ -256,7 +256,7 @@ it('learns how the user is called by now, and ends no session over it', async ()
   await restarted.supervisor.bootstrap();
   await vi.waitFor(() => isCalled('Three', restarted.supervisor.getSnapshot()));
 
-  // What the user chooses here meanwhile is newer.
+  // A change that the user makes here is newer than a response that was requested before.
   let answer = () => {};
   answers['/auth/me'] = () =>
     new Promise((resolve) => {

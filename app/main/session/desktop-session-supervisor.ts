@@ -26,7 +26,7 @@ export interface OAuthTicketPayload {
   ticketCodeVerifier: string;
 }
 
-/** Why the access token changed, for those who follow it. */
+/** The reason for a change of the access token. */
 export type TokenChangeReason =
   | 'desktop-oauth-login'
   | 'desktop-dev-login'
@@ -43,7 +43,7 @@ export interface DesktopSessionSupervisorOptions
       AccessTokenManagerOptions,
       'apiBaseUrl' | 'fetchImpl' | 'nowMs' | 'random' | 'readRefreshToken' | 'writeRefreshToken'
     > {
-  /** Signs in without the browser; only development runs have one. */
+  /** Signs in without the browser. Exists only during development. */
   devLogin?: () => Promise<unknown>;
   onAccessTokenAssigned?: (
     previous: string | null,
@@ -68,9 +68,9 @@ const sessionAnswer = z.object({
 });
 
 /**
- * The one owner of the sign-in. Two counters guard it: `generation` numbers the access tokens, so
- * that a refused one can be told from its successor; `sessionEpoch` moves when a session begins or
- * ends, so that answers meant for an earlier one fall away.
+ * Manages the user's session. `generation` counts the access tokens, so that a rejected token can be told apart from a
+ * newer one. `sessionEpoch` changes when a session begins or ends, so that responses for an earlier session are
+ * ignored.
  */
 export class DesktopSessionSupervisor {
   private accessToken: string | null = null;
@@ -122,7 +122,7 @@ export class DesktopSessionSupervisor {
     isKeyStoreAway: this.tokens.getState().isKeyStoreAway,
   });
 
-  /** The first recovery of the session; callers that come meanwhile share it. */
+  /** Restores the session when the application starts. Simultaneous callers share one attempt. */
   async bootstrap(): Promise<DesktopSessionSnapshot> {
     if (this.loggingOut) return this.getSnapshot();
     this.bootstrapFlight ??= this.runBootstrap().finally(() => {
@@ -134,22 +134,25 @@ export class DesktopSessionSupervisor {
   acquireAccessToken = (): Promise<DesktopSessionSnapshot> => this.refreshSession(false);
   retryAuthentication = (): Promise<DesktopSessionSnapshot> => this.refreshSession(true);
 
-  /** The user wants it now, or the computer has slept: earlier failures say nothing any more. */
+  /** Tries again immediately, despite earlier failures, because the user asked for it or the computer has woken up. */
   retryNow(): Promise<DesktopSessionSnapshot> {
     this.tokens.forgetWait();
     return this.retryAuthentication();
   }
 
-  /** Somebody is back at the window. */
+  /** Renews the session and the user's profile when the user returns to the window. */
   async resume(): Promise<DesktopSessionSnapshot> {
     await this.acquireAccessToken();
     if (this.refreshStatus === 'ok') this.readUserAgain();
     return this.getSnapshot();
   }
 
-  /** A request was refused; only the token that is still held is worth renewing for it. */
+  /**
+   * Handles a request that the cloud service rejected. Renews the access token only if the rejected one is still in
+   * use.
+   */
   async reportUnauthorized(generation: number): Promise<DesktopSessionSnapshot> {
-    // One under way may bring its successor.
+    // A refresh that is already running may replace the rejected token.
     if (generation === this.generation) await this.tokens.refreshUnderWay()?.catch(() => {});
     return generation === this.generation ? this.retryAuthentication() : this.getSnapshot();
   }
@@ -186,7 +189,7 @@ export class DesktopSessionSupervisor {
     this.publish();
   }
 
-  /** Tells whether the session is still the one it is now, and nobody is signing out. */
+  /** Returns a function that tells whether the current session still exists and isn't being signed out. */
   private watchSession(): () => boolean {
     const isSameSession = createFence(() => this.sessionEpoch);
     return () => !this.loggingOut && isSameSession();
@@ -224,7 +227,7 @@ export class DesktopSessionSupervisor {
       }
     }
     if (!this.user) return this.acquireAccessToken();
-    // The user is greeted at once; the token follows.
+    // The result contains the user immediately. The access token follows in the background.
     this.acquireAccessToken().catch((error) => {
       console.warn('[auth] background session recovery unavailable', messageOf(error));
     });
@@ -266,7 +269,7 @@ export class DesktopSessionSupervisor {
 
   private async applyOutcome({ status, accessToken }: AccessTokenRefreshOutcome): Promise<void> {
     this.refreshStatus = status;
-    // The session's end has been dealt with and told where it was noticed.
+    // The end of the session has already been handled where it was noticed.
     if (status === 'reauth_required') return;
     if (status === 'ok' && accessToken) {
       if (!this.user) await this.loadProfile();
@@ -327,7 +330,7 @@ export class DesktopSessionSupervisor {
     if (this.loggingOut) return;
     if (this.refreshedAccountChanged) {
       this.accountMismatchRequiresLogin = true;
-      // First of all nobody may go on with the other account's token.
+      // First makes sure that nothing uses the other account's token.
       await this.invalidate(
         'reauthentication_required',
         OTHER_ACCOUNT,
@@ -382,7 +385,7 @@ export class DesktopSessionSupervisor {
     this.writeProfile(null);
   }
 
-  /** The user may have another name or picture by now, chosen on another computer. */
+  /** Loads the profile again, because the user may have changed their name or picture on another computer. */
   private readUserAgain(): void {
     void this.loadProfile().then((user) => user && this.publish());
   }
@@ -433,7 +436,7 @@ export class DesktopSessionSupervisor {
 
   private async runLogout(): Promise<DesktopSessionSnapshot> {
     this.loggingOut = true;
-    // A refresh under way spends the stored token: the service must be told of its successor.
+    // A running refresh replaces the stored refresh token, which the cloud service needs to end the session.
     await this.tokens.refreshUnderWay()?.catch(() => {});
     await this.refreshTokenWriteQueue;
     const refreshToken = await this.options.readRefreshToken();
@@ -441,7 +444,7 @@ export class DesktopSessionSupervisor {
       const response = await this.post('/auth/logout', { refresh_token: refreshToken }).catch(
         serviceAway,
       );
-      // Nothing can be written down there, not even that a session has ended.
+      // The cloud service's disk is full, so it can't store the end of the session.
       if (response.status === 507) throw new Error(DISK_FULL);
       if (!response.ok) {
         throw new Error(`Authentication logout returned HTTP ${response.status}.`);
@@ -456,7 +459,7 @@ export class DesktopSessionSupervisor {
     return this.getSnapshot();
   }
 
-  /** Writes one after the other, so that a new token and a clearing never cross. */
+  /** Writes one token after another, so that an earlier write can't replace a later one. */
   private persistRefreshToken(token: string | null): Promise<void> {
     const write = this.refreshTokenWriteQueue.then(() => this.options.writeRefreshToken(token));
     this.refreshTokenWriteQueue = write.catch(() => {});

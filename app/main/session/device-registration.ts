@@ -1,7 +1,7 @@
 import { sendToCloud } from '../../../base/node/cloud-request';
 import type { SessionStorage } from './session-storage';
 
-/** What the registration needs of the link to the agent runtime. */
+/** The parts of the connection to the agent runtime that the registration needs. */
 export interface DeviceRuntime {
   getRuntimeAvailability(): { connected: boolean };
   getSessionStorage(): SessionStorage | null;
@@ -18,8 +18,8 @@ export interface DeviceRegistrationOptions {
 const REQUEST_TIMEOUT_MS = 10_000;
 
 /**
- * Makes this device known to the cloud service, once for each account, runtime and generation.
- * Without a runtime or an account there is nothing to tell, and that is no failure.
+ * Returns a function that registers this computer with the cloud service, once for each account and each generation of
+ * the agent runtime. It does nothing if no agent runtime is connected or no user is signed in.
  */
 export function createDeviceRegistration({
   apiBaseUrl,
@@ -28,7 +28,7 @@ export function createDeviceRegistration({
   fetchImpl = fetch,
 }: DeviceRegistrationOptions): () => Promise<void> {
   let registeredKey: string | null = null;
-  let underWay: Promise<void> | null = null;
+  let currentRegistration: Promise<void> | null = null;
 
   const register = async (
     storage: SessionStorage,
@@ -57,16 +57,16 @@ export function createDeviceRegistration({
   return async () => {
     const backend = getBackend();
     if (!backend?.getRuntimeAvailability().connected) return;
-    if (underWay) return underWay;
+    if (currentRegistration) return currentRegistration;
     const storage = backend.getSessionStorage();
     const runtime = backend.getRuntimeSessionIdentity();
     const token = getAccessToken();
     if (!storage || !runtime || !token) return;
     const key = [storage.getUserId(), runtime.runtimeId, runtime.generation].map(String).join(':');
     if (key === registeredKey) return;
-    underWay = register(storage, runtime, token, key).finally(() => {
-      underWay = null;
+    currentRegistration = register(storage, runtime, token, key).finally(() => {
+      currentRegistration = null;
     });
-    return underWay;
+    return currentRegistration;
   };
 }

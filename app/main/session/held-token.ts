@@ -7,7 +7,7 @@ export interface HeldTokenOptions {
   onAccessTokenChanged?: (token: string, generation: number) => void | Promise<void>;
 }
 
-/** The access token in use, and how often it has been renewed. */
+/** Gives access to the current access token, and counts how often it was renewed. */
 export function createHeldToken(options: HeldTokenOptions) {
   const { getAccessToken, setAccessToken, nowMs = Date.now, onAccessTokenChanged } = options;
   let generation = 0;
@@ -17,19 +17,19 @@ export function createHeldToken(options: HeldTokenOptions) {
     generation: () => generation,
     drop: () => setAccessToken(null),
 
-    /** The token, if it expires later than this from now. */
+    /** Returns the token if it doesn't expire within the given time, and null otherwise. */
     validFor(milliseconds: number): string | null {
       const token = getAccessToken();
       return isAccessTokenFresh(token, milliseconds, nowMs()) ? token : null;
     },
 
-    /** Whole seconds until a token expires. */
+    /** Returns the number of whole seconds until a token expires. */
     secondsLeft(token: string | null): number {
       const expiry = decodeJwtExpiryMs(token);
       return expiry === null ? 0 : Math.max(0, Math.floor((expiry - nowMs()) / 1000));
     },
 
-    /** A forced renewal is told even when the service answers the same token. */
+    /** Replaces the token. After a forced renewal, `onAccessTokenChanged` is called even if the token is the same. */
     async replace(token: string, force: boolean): Promise<void> {
       const isNew = token !== getAccessToken();
       setAccessToken(token);

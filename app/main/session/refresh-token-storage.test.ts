@@ -33,7 +33,7 @@ function open() {
 const tokenFile = () => join(folder, 'secrets', 'auth-refresh.txt');
 const secretFiles = () => readdirSync(join(folder, 'secrets'));
 
-it('keeps the token sealed, for its owner only, and forgets it whole', async () => {
+it('the refresh token is stored encrypted and private, and can be deleted completely', async () => {
   const { readStoredRefreshToken, writeStoredRefreshToken } = open();
   expect(await readStoredRefreshToken()).toBeNull();
   await writeStoredRefreshToken('first-token');
@@ -46,7 +46,7 @@ it('keeps the token sealed, for its owner only, and forgets it whole', async () 
   expect(secretFiles()).toEqual([]);
 });
 
-it('leaves nothing of a write that a kill has cut short', async () => {
+it('files of an interrupted write are removed when a refresh token is next stored', async () => {
   const { writeStoredRefreshToken } = open();
   const leftover = () => writeFileSync(`${tokenFile()}.tmp-999999999-1-ab`, 'sealed:cut');
   await writeStoredRefreshToken('first-token');
@@ -58,12 +58,12 @@ it('leaves nothing of a write that a kill has cut short', async () => {
   expect(secretFiles()).toEqual([]);
 });
 
-it('keeps the old token when a new one cannot be sealed or read back', async () => {
+it('the old refresh token is kept if a new one cannot be encrypted or verified', async () => {
   const { secrets, readStoredRefreshToken, writeStoredRefreshToken } = open();
   await writeStoredRefreshToken('old');
   secrets.available = false;
   await expect(writeStoredRefreshToken('new')).rejects.toThrow('The key store is not available.');
-  // A locked key store is trouble for now, not a session that is gone.
+  // A locked key store is a temporary problem, and doesn't mean that the session has ended.
   await expect(readStoredRefreshToken()).rejects.toThrow('The key store is not available.');
   secrets.available = true;
   await expect(writeStoredRefreshToken('')).rejects.toThrow('readback verification failed');
@@ -71,7 +71,7 @@ it('keeps the old token when a new one cannot be sealed or read back', async () 
   expect(secretFiles()).toEqual(['auth-refresh.txt']);
 });
 
-it('knows of no token when the key that sealed it is gone', async () => {
+it('no refresh token is returned if the key that encrypted it is gone', async () => {
   const { readStoredRefreshToken, writeStoredRefreshToken } = open();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await writeStoredRefreshToken('old');
@@ -81,7 +81,7 @@ it('knows of no token when the key that sealed it is gone', async () => {
   expect(await readStoredRefreshToken()).toBe('new');
 });
 
-it('takes over the plain tokens of earlier versions', async () => {
+it('unencrypted refresh tokens of earlier versions are read and then encrypted', async () => {
   const { secrets, readStoredRefreshToken } = open();
   const earlier = join(folder, 'auth-refresh-plain.txt');
   writeFileSync(earlier, 'plain-token');
@@ -99,7 +99,7 @@ it('takes over the plain tokens of earlier versions', async () => {
   expect(await readStoredRefreshToken()).toBeNull();
 });
 
-it('remembers one profile for each cloud service, and only a whole one', () => {
+it('each cloud service has its own stored profile, and an incomplete one is ignored', () => {
   const storage = desktopProfileStorage(folder, 'https://api.example/');
   const profile = { user: { id: 'u1', primary_email: '', extra: 1 }, tokenIdentity: '["","u1"]' };
   storage.writeProfile(null);

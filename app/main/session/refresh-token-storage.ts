@@ -11,21 +11,21 @@ import type { KeyStoreAway, ShellSecrets } from '../../shell';
 
 export interface RefreshTokenStorage {
   readStoredRefreshToken(): Promise<string | null>;
-  /** Null clears the stored token. */
+  /** Stores the token, or deletes the stored one if it is null. */
   writeStoredRefreshToken(token: string | null): Promise<void>;
 }
 
 const TOKEN_FILE = 'auth-refresh.txt';
-/** Files of earlier versions, in the user-data folder itself. */
+/** Files of earlier versions, which are directly in the user-data folder. */
 const EARLIER_PLAIN_FILE = 'auth-refresh-plain.txt';
 const EARLIER_FILES = [EARLIER_PLAIN_FILE, 'auth-refresh.bin'];
 
-/** No token that was written in plain form ever began so. */
+/** The beginning of an encrypted token. Unencrypted tokens of earlier versions never begin like this. */
 const SEALED_MARK = 'sealed:';
 
 const discard = (path: string) => rm(path, { force: true }).catch(() => {});
 
-/** Keeps the one long-lived secret of the sign-in, sealed with the system's key. */
+/** Stores the session's refresh token, encrypted with the system's key. */
 export function createRefreshTokenStorage(
   userDataPath: string,
   secrets: Pick<ShellSecrets, 'whenReady' | 'seal' | 'unseal'>,
@@ -49,7 +49,7 @@ export function createRefreshTokenStorage(
 
   const persist = async (token: string) => {
     try {
-      // Sealed first: without a key nothing on the disk is touched.
+      // The token is encrypted first, so that nothing on the disk changes if there is no key.
       await writeGuardedFile(finalPath, encode(token), {
         isGood: (content) => decode(content) === token,
         onRestoreFailure: (error) =>
@@ -73,10 +73,10 @@ export function createRefreshTokenStorage(
     console.info('[auth] persisted desktop refresh token', { storage: 'sealed', verified: true });
   };
 
-  /** A token of an earlier version moves into the sealed file when it is first read. */
+  /** Moves the token of an earlier version to the encrypted file when it is first read. */
   const migrate = async () => {
     const earlier = await readFile(join(userDataPath, EARLIER_PLAIN_FILE), 'utf8').catch(() => '');
-    // A failure is logged; the earlier file stays and is tried again at the next read.
+    // If this fails, the earlier file stays, and the next read tries again.
     if (earlier) await persist(earlier).catch(() => {});
     return earlier || null;
   };
@@ -90,7 +90,7 @@ export function createRefreshTokenStorage(
         return decode(content);
       } catch (error) {
         if ((error as Partial<KeyStoreAway>).code === 'key_store_away') throw error;
-        // Waiting for a key that is gone for good would keep the user from signing in anew.
+        // The key is gone for good. Returning null lets the user sign in again.
         console.warn('[auth] nothing opens the stored desktop refresh token any more');
         return null;
       }
@@ -101,7 +101,7 @@ export function createRefreshTokenStorage(
       await discard(finalPath + BACKUP_SUFFIX);
       await discardEarlierFiles();
       await discardUnfinishedWrites(finalPath);
-      // A token that stays on the disk is not cleared, whatever the log would say.
+      // Fails if the file can't be deleted, because the token isn't cleared then.
       await rm(finalPath, { force: true });
       console.info('[auth] cleared stored desktop refresh token');
     },

@@ -1,36 +1,36 @@
 export interface RetryScheduleOptions {
   nowMs: () => number;
   delayAfter: (consecutiveFailures: number) => number;
-  /** Forced when one of the attempts put off since the last retry was. */
+  /** Called when the next attempt is due. `force` is true if any of the postponed attempts was forced. */
   onDue: (force: boolean) => void;
 }
 
 export interface RetrySchedule {
-  /** Since the last `clear`. */
+  /** Returns the number of failures since the last `clear`. */
   consecutiveFailures(): number;
   nextRetryAt(): number;
-  /** Milliseconds, 0 when nothing speaks against another attempt. */
+  /** Returns the milliseconds until the next attempt is allowed, or 0 if it is allowed now. */
   timeToRetry(): number;
-  /** Puts an attempt that failed off, longer each time, and answers for how long. */
+  /** Schedules the next attempt after a failure, with a longer delay each time. Returns the delay in milliseconds. */
   postpone(force: boolean): number;
-  /** Nothing is retried by itself any more; the failures stay counted. */
+  /** Cancels the scheduled attempt, but keeps the number of failures. */
   cancel(): void;
   clear(): void;
 }
 
-/** Knows when the next attempt is due after failures, and makes it then. */
+/** Decides when to try again after failures, and calls `onDue` at that time. */
 export function createRetrySchedule(options: RetryScheduleOptions): RetrySchedule {
   const { nowMs, delayAfter, onDue } = options;
   let timer: NodeJS.Timeout | null = null;
   let failures = 0;
   let nextRetryAt = 0;
-  /** The same moment for `performance.now()`. */
+  /** The same time as `nextRetryAt`, but on the clock of `performance.now()`. */
   let dueAt = 0;
   let forceNext = false;
 
   /**
-   * The system's clock may be set back for hours, and the other one may stand still while the computer
-   * sleeps: the wait is over when either says so.
+   * The system's clock may be set back by hours, and `performance.now()` may stop while the computer sleeps. The wait
+   * is over as soon as one of them says so.
    */
   const timeToRetry = () => Math.max(0, Math.min(nextRetryAt - nowMs(), dueAt - performance.now()));
 

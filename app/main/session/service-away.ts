@@ -1,6 +1,6 @@
 import { SERVICE_AWAY } from '../../shared/sentences';
 
-/** Takes the place of the runtime's own "fetch failed" where the user reads the message. */
+/** Throws an error with a message for the user, which replaces the runtime's own "fetch failed". */
 export function serviceAway(cause: unknown): never {
   throw new Error(SERVICE_AWAY, { cause });
 }

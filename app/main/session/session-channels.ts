@@ -10,7 +10,7 @@ const isSessionUser = (user: unknown): user is AuthUser =>
   typeof (user as AuthUser).id === 'string' &&
   (user as AuthUser).id !== '';
 
-/** The window's road to the session. */
+/** Registers the IPC channels for the user's session. */
 export function setupDesktopSessionIpc(
   channels: ChannelRegistry,
   supervisor: DesktopSessionSupervisor,

@@ -19,7 +19,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('knows this device by one id and one name for ever', () => {
+it('SessionStorage keeps the ID and name of the device when the computer is renamed', () => {
   const first = new SessionStorage({
     userDataPath,
     homeFolder,
@@ -35,7 +35,7 @@ it('knows this device by one id and one name for ever', () => {
 });
 
 it.each(['', '{"machineId": "a', '[1]', 'null', '{"machineId": 5}'])(
-  'starts anew from a damaged file: %s',
+  'SessionStorage creates a new device ID if its file is damaged: %s',
   (content) => {
     writeFileSync(file, content);
     const { getMachineId } = new SessionStorage({ userDataPath, homeFolder });
@@ -44,7 +44,7 @@ it.each(['', '{"machineId": "a', '[1]', 'null', '{"machineId": 5}'])(
   },
 );
 
-it('is the same device after its file was cut off in the middle', () => {
+it('SessionStorage recovers the device ID from a truncated file', () => {
   const first = new SessionStorage({ userDataPath, homeFolder });
   first.setSessionId('one');
   writeFileSync(file, readFileSync(file, 'utf8').slice(0, 70));
@@ -52,7 +52,7 @@ it('is the same device after its file was cut off in the middle', () => {
   expect([second.getMachineId(), second.getSessionId()]).toEqual([first.getMachineId(), null]);
 });
 
-it('is the same device after its file was emptied, or the whole folder deleted', () => {
+it('SessionStorage recovers the device ID after its file or folder was lost', () => {
   const { getMachineId } = new SessionStorage({ userDataPath, homeFolder });
   const again = () => new SessionStorage({ userDataPath, homeFolder }).getMachineId();
   writeFileSync(file, '\0'.repeat(200));
@@ -61,12 +61,12 @@ it('is the same device after its file was emptied, or the whole folder deleted',
   expect(again()).toBe(getMachineId());
 });
 
-it('makes no new identity while the old one cannot be read', () => {
+it('SessionStorage fails if its file cannot be read, instead of creating a new device ID', () => {
   mkdirSync(file);
   expect(() => new SessionStorage({ userDataPath, homeFolder })).toThrow(`${file} cannot be read`);
 });
 
-it('names the device also when there is no room to write the name down', () => {
+it('SessionStorage returns a device name even if it cannot be stored', () => {
   const storage = new SessionStorage({ userDataPath, homeFolder, hostName: () => 'desk' });
   rmSync(file);
   mkdirSync(file);

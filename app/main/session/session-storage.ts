@@ -8,7 +8,7 @@ import { writeFileAtomicallySync } from '../../../base/node/atomic-file';
 
 const LONGEST_DEVICE_NAME = 128;
 const NAMELESS_DEVICE = 'My computer';
-/** It comes first in the file, so that a part of one still has it. */
+/** Matches the device's ID. The ID comes first in the file, so even a truncated file still contains it. */
 const MACHINE_ID = /"machineId": "([0-9a-f-]{36})"/;
 const ID = /^[0-9a-f-]{36}$/;
 
@@ -26,10 +26,13 @@ export interface SessionStorageOptions {
   hostName?: () => string;
 }
 
-/** What this installation is known by, and which account its agent runtime last worked for. */
+/** Stores the ID and name of this installation, and the account for which its agent runtime last worked. */
 export class SessionStorage {
   private readonly path: string;
-  /** Holds the machine id alone. It lies elsewhere, since people delete the user-data folder to begin afresh. */
+  /**
+   * Contains a copy of the device's ID. It is outside the user-data folder, because people delete that folder to start
+   * afresh.
+   */
   private readonly idPath: string;
   private readonly hostName: () => string;
   private values: z.infer<typeof stored>;
@@ -66,7 +69,7 @@ export class SessionStorage {
     this.write({ metadata: { ...this.values.metadata, [key]: value } });
   }
 
-  /** Chosen once: it stays when the computer is renamed. */
+  /** Returns the device's name. It is chosen once, and stays the same when the computer is renamed. */
   getDeviceName(): string {
     const { deviceName } = this.values.metadata;
     if (typeof deviceName === 'string' && deviceName) return deviceName;
@@ -74,7 +77,7 @@ export class SessionStorage {
     try {
       this.setMetadataKey('deviceName', name);
     } catch (error) {
-      // The cloud service is told the name all the same; a full disk is no reason to stay away.
+      // The name is still returned, because the cloud service can use it even if it isn't stored here.
       console.warn('[session] could not store the device name', messageOf(error));
     }
     return name;
@@ -85,7 +88,7 @@ export class SessionStorage {
     try {
       text = readFileSync(this.path, 'utf8');
     } catch (error) {
-      // A new identity in the place of one that cannot be read would part this device from its work.
+      // If the ID can't be read, a new one would separate this device from its chats.
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
         throw new Error(`${this.path} cannot be read: ${messageOf(error)}`);
       }
@@ -93,7 +96,7 @@ export class SessionStorage {
     try {
       return stored.parse(JSON.parse(text));
     } catch {
-      // Chats stay with the device on which they were begun: it keeps its identity if at all possible.
+      // Chats belong to the device on which they began, so its ID is recovered if possible.
       const [, machineId] = MACHINE_ID.exec(text) ?? [];
       console.warn(`[session] ${this.path} is damaged; at most this device's identity is left.`);
       return stored.parse({ machineId });

@@ -1,4 +1,4 @@
-/** Tokens for tests: what the application reads of them, and a signature that nobody checks. */
+/** Creates an access token for tests. Its signature is invalid, which the application doesn't check. */
 export function createToken(
   claims: { sub: string; iss?: string; expiresInSeconds?: number },
   now = Date.now(),

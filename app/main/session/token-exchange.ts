@@ -11,7 +11,7 @@ export interface TokenExchangeOptions {
   requestTimeoutMs?: number;
 }
 
-/** Trouble that may pass. */
+/** A temporary failure. */
 export interface Deferral {
   type: 'deferred';
   failure: string;
@@ -20,10 +20,10 @@ export interface Deferral {
 
 export type TokenExchange =
   | { type: 'renewed'; accessToken: string; isReplaced: boolean }
-  /** The service knows the saved session no more. */
+  /** The cloud service no longer accepts the saved session. */
   | { type: 'rejected' }
   | Deferral
-  /** The session it was begun for has ended meanwhile: nothing of it may be kept or told. */
+  /** The session has ended during the request, so the result must be ignored. */
   | { type: 'ended' };
 
 const ENDED: TokenExchange = { type: 'ended' };
@@ -37,7 +37,7 @@ const deferred = (failure: string, reason: string): Deferral => ({
   reason,
 });
 
-/** Asks the service for a new access token, and keeps or clears what this computer has saved. */
+/** Requests a new access token. Saves the new refresh token, or deletes the saved one if it was rejected. */
 export async function exchangeRefreshToken(
   options: TokenExchangeOptions,
   refreshToken: string,
@@ -54,12 +54,15 @@ export async function exchangeRefreshToken(
     }
   };
 
-  const takeRefusal = async (response: Response): Promise<TokenExchange> => {
-    const refusal = await readRefreshFailure(response);
+  const handleRejection = async (response: Response): Promise<TokenExchange> => {
+    const rejection = await readRefreshFailure(response);
     if (!isSameSession()) return ENDED;
-    console.warn('[auth] desktop access-token refresh failed', { apiBase: loggedBase, ...refusal });
-    const { status, detail } = refusal;
-    if (!isDefinitiveAuthRejection(refusal)) {
+    console.warn('[auth] desktop access-token refresh failed', {
+      apiBase: loggedBase,
+      ...rejection,
+    });
+    const { status, detail } = rejection;
+    if (!isDefinitiveAuthRejection(rejection)) {
       return deferred(
         `http_${status}`,
         detail ?? `Authentication refresh returned HTTP ${status}.`,
@@ -69,7 +72,7 @@ export async function exchangeRefreshToken(
     return isSameSession() ? { type: 'rejected' } : ENDED;
   };
 
-  const takeTokens = async (response: Response): Promise<TokenExchange> => {
+  const handleTokens = async (response: Response): Promise<TokenExchange> => {
     let body: Record<string, unknown> | null;
     try {
       body = (await response.json()) as Record<string, unknown> | null;
@@ -107,5 +110,5 @@ export async function exchangeRefreshToken(
     return deferred('transport_failure', 'Authentication refresh is temporarily unavailable.');
   }
   if (!isSameSession()) return ENDED;
-  return response.ok ? takeTokens(response) : takeRefusal(response);
+  return response.ok ? handleTokens(response) : handleRejection(response);
 }

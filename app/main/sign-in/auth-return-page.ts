@@ -7,13 +7,14 @@ import icon from './return-icon.png';
 export interface AuthReturnPageFacts {
   title: string;
   message: string;
-  /** The page leads back to the application by itself. */
+  /** Whether the page opens the application by itself. */
   autoOpen?: boolean;
 }
 
 /**
- * Takes the one-time ticket out of the address bar and the history, then opens the application, unless its
- * user is back there already: the browser's question would come in front, and take what he types.
+ * Removes the one-time ticket from the address bar and the history, then opens the application. Doesn't open it if the
+ * user is already back there, because the browser's confirmation would then appear in front and receive what the user
+ * types.
  */
 const HANDOFF_SCRIPT = `
 try { history.replaceState(null, '', location.pathname); } catch {}
@@ -43,16 +44,16 @@ const ENTITIES: Record<string, string> = {
 
 const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (mark) => ENTITIES[mark] ?? mark);
 
-/** A link that brings the application forward and says nothing else. */
+/** Returns a link that only brings the application to the front. */
 export const resolveAuthReturnUrl = () => `${resolveAppProtocolScheme()}://auth/return`;
 
-const wayBack = (autoOpen: boolean) =>
+const returnLink = (autoOpen: boolean) =>
   hasOwnLinks()
     ? `<a class="action" id="open" href="${resolveAuthReturnUrl()}" data-auto-open="${autoOpen}">Open Vostrel</a>
 <p class="hint">If Vostrel doesn’t open automatically, use the button above.<br>You can close this tab after returning to the app.</p>`
     : '<p class="hint">You can close this tab.</p>';
 
-/** What the system browser shows when a sign-in has come back to this computer. */
+/** Returns the page that the system browser shows when a sign-in has returned to this computer. */
 export function authReturnPage({ title, message, autoOpen = false }: AuthReturnPageFacts): string {
   return `<!doctype html>
 <html lang="en">
@@ -67,7 +68,7 @@ export function authReturnPage({ title, message, autoOpen = false }: AuthReturnP
 <img class="mark" src="${icon}" alt="Vostrel">
 <h1>${escapeHtml(title)}</h1>
 <p>${escapeHtml(message)}</p>
-${wayBack(autoOpen)}
+${returnLink(autoOpen)}
 </main>
 <script>${HANDOFF_SCRIPT}</script>
 </body>

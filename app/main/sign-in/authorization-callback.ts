@@ -2,25 +2,27 @@ import { messageOf } from '../../../base/common/message-of';
 import { authReturnPage } from './auth-return-page';
 import { CALLBACK_HOST, type LoopbackReply, startLoopbackListener } from './loopback-listener';
 
-/** With a code the user has agreed; else the service says why not. */
+/** The result of an authorization: a code if the user has agreed, and otherwise the service's error. */
 export type AuthorizationCallback = { code: string } | { error: string };
 
 export interface CallbackServer {
   redirectUri: string;
   waitForCallback: Promise<AuthorizationCallback>;
-  /** Ends the wait, too. */
+  /** Stops the server. `waitForCallback` rejects if it is still pending. */
   close(): void;
 }
 
 export interface CallbackServerOptions {
-  /** As messages name the sign-in: "OpenRouter OAuth". */
+  /** The name of the sign-in in error messages, such as "OpenRouter OAuth". */
   signIn: string;
-  /** As pages name the service. */
+  /** The name of the service on the browser's page. */
   service: string;
-  /** What the page says first when the service has refused. */
+  /** The beginning of the page's message if the service has rejected the sign-in. */
   refusal: string;
   path: string;
-  /** A port that is registered with the service; it is reached as "localhost". */
+  /**
+   * The port that is registered with the service. With it, the address contains "localhost" instead of an IP address.
+   */
   registeredPort?: number;
   timeoutMs: number;
   expectedState?: string;
@@ -40,8 +42,8 @@ function startError({ signIn, registeredPort: port }: CallbackServerOptions, cod
 }
 
 /**
- * Waits for the browser to bring the answer of a service that the user connects. Only the answer to
- * this attempt counts; whatever else comes is told so, and the wait goes on.
+ * Starts a server that receives the browser's callback from a service that the user connects. Other requests get an
+ * error page, and the server keeps waiting.
  */
 export async function startAuthorizationCallbackServer(
   options: CallbackServerOptions,
@@ -53,7 +55,7 @@ export async function startAuthorizationCallbackServer(
     resolve = onCallback;
     reject = onFailure;
   });
-  // Who started it may have gone before it asks for the outcome.
+  // Prevents an unhandled rejection if the caller stops before it awaits the result.
   waitForCallback.catch(() => {});
 
   const failed = (status: number, message: string): LoopbackReply => ({

@@ -10,18 +10,18 @@ import {
 
 export interface BrowserLoginOptions extends AuthorizationTarget {
   openUrl: (address: string) => Promise<void>;
-  /** How long a sign-in in the browser is waited for. */
+  /** How long to wait for the browser to return. */
   listenTimeoutMs?: number;
   onTicket: (payload: OAuthTicketPayload) => void;
   onError: (error: AuthLoginError) => void;
-  /** The browser has brought a result: the user goes on in the application. */
+  /** Called when the browser has returned a result and the user continues in the application. */
   onReturn: () => void;
 }
 
-/** The sign-in under way in the system browser. The user may begin anew at any moment: the newest one counts. */
+/** Manages the sign-in in the system browser. The user can start another one at any time: only the latest counts. */
 export function createBrowserLogin(options: BrowserLoginOptions) {
   let pending: LoginAttempt | null = null;
-  /** Those of earlier attempts, too: their pages in the browser say what became of them. */
+  /** Also contains the servers of earlier attempts, whose browser pages say that they were replaced. */
   const servers = new Set<OAuthLoopbackServer>();
 
   const takeTicket = (ticket: string) => {
@@ -32,7 +32,7 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
       );
       return;
     }
-    // A ticket is good for one exchange.
+    // A ticket can be exchanged only once.
     pending = null;
     options.onTicket({ ticket, ...attempt });
   };
@@ -87,7 +87,8 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
         await options.openUrl(address);
       } catch (error) {
         if (isSuperseded()) return;
-        // Where no browser opens, the user can still bring the page to one by hand.
+        // If only the browser couldn't be opened, the server keeps waiting, because the user can still open the page
+        // manually.
         if (!address) {
           server?.close();
           pending = null;

@@ -25,7 +25,7 @@ function parsePromptDeepLink(url: URL): PromptLinkPayload | null {
   return isValid ? { conversationId, promptId } : null;
 }
 
-/** What a link of the application's own scheme asks for; null when it is none of ours. */
+/** Parses a link with the application's own scheme. Returns null if the link isn't valid. */
 export function parseDeepLink(url: URL): DeepLink | null {
   if (url.username || url.password || url.port) return null;
   if (url.host === 'auth' && url.pathname === '/return') {

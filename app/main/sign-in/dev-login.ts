@@ -7,7 +7,7 @@ const REQUEST_TIMEOUT_MS = 15_000;
 const DEV_AUTH_PROFILES = ['host', 'collaborator'] as const;
 export type DevAuthProfile = (typeof DEV_AUTH_PROFILES)[number];
 
-/** Only runs of people who develop the application sign in without the browser. */
+/** Returns whether signing in without the browser is allowed, which is only the case in development and tests. */
 export function isDevAuthExecutionMode(isPackaged: boolean, env: Environment = process.env) {
   return !isPackaged && ['development', 'test'].includes(env[SETTING.runMode] ?? '');
 }
@@ -41,7 +41,7 @@ export interface DevLoginOptions {
   fetchImpl?: typeof fetch;
 }
 
-/** The session record of one of the local service's own people. */
+/** Signs in as one of the local cloud service's test users, and returns the response. */
 export async function performDevLogin(
   name: string,
   { apiBaseUrl, isPackaged, env = process.env, fetchImpl = fetch }: DevLoginOptions,

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import type { DesktopShell } from '../../shell';
 
-/** Unpackaged, the system has to start the same executable with the same script. */
+/** Returns the script with which the system must start an unpackaged application, or null if there is none. */
 function resolveDevProtocolClientArgs(commandLine: string[], scheme: string): string[] | null {
   const script = commandLine[1];
   return script && !script.startsWith(`${scheme}://`) ? [resolve(script)] : null;
@@ -9,10 +9,13 @@ function resolveDevProtocolClientArgs(commandLine: string[], scheme: string): st
 
 let isRegistered = true;
 
-/** False once the system has said that it opens none, as where only installed programs may. */
+/**
+ * Returns false if the system has refused to open the application's links, for example because only installed programs
+ * may register for them.
+ */
 export const hasOwnLinks = (): boolean => isRegistered;
 
-/** Has the system open links of the application's own scheme with this application. */
+/** Registers this application with the system as the one that opens links with its scheme. */
 export async function registerLinkScheme(
   application: DesktopShell['application'],
   scheme: string,

@@ -5,23 +5,26 @@ import { AUTH_RETURN_HEADERS } from './auth-return-page';
 
 export interface LoopbackReply {
   status: number;
-  /** A page, or a plain word. */
+  /** An HTML page or plain text. */
   body: string;
-  /** Once the browser has been answered. */
+  /** Called after the response was sent. */
   after?: () => void;
 }
 
 export interface LoopbackListenerOptions {
-  /** The one path on which the browser is waited for. */
+  /** The only path that the server accepts. */
   path: string;
   host?: string;
-  /** Left out, the system picks a free one. */
+  /** The port to listen on. By default, the system chooses a free one. */
   port?: number;
   timeoutMs: number;
   onTimeout: () => void;
-  /** For requests that are not the awaited one. */
+  /** Returns the response to a request that isn't the expected one. */
   refuse: (reason: 'method' | 'address' | 'path') => LoopbackReply;
-  /** The signal aborts when the browser no longer waits. Null for a request that nobody answers any more. */
+  /**
+   * Returns the response to the expected request, or null to close the connection without one. The signal aborts when
+   * the browser has closed the connection.
+   */
   answer: (
     query: URLSearchParams,
     gone: AbortSignal,
@@ -41,7 +44,7 @@ function reply(response: ServerResponse, { status, body, after }: LoopbackReply)
   after?.();
 }
 
-/** Waits on this computer for the system browser to come back from a sign-in. */
+/** Starts a server on this computer to which the system browser returns after a sign-in. */
 export async function startLoopbackListener({
   path,
   host = CALLBACK_HOST,
@@ -58,10 +61,10 @@ export async function startLoopbackListener({
     if (!URL.canParse(target, base)) return reply(response, refuse('address'));
     const { pathname, searchParams } = new URL(target, base);
     if (pathname !== path) return reply(response, refuse('path'));
-    const gone = new AbortController();
-    response.once('close', () => gone.abort());
-    const answered = await answer(searchParams, gone.signal);
-    if (answered && !gone.signal.aborted) reply(response, answered);
+    const connectionClosed = new AbortController();
+    response.once('close', () => connectionClosed.abort());
+    const result = await answer(searchParams, connectionClosed.signal);
+    if (result && !connectionClosed.signal.aborted) reply(response, result);
     else response.destroy();
   });
 

@@ -8,7 +8,7 @@ const CALLBACK_PATH_PREFIX = '/auth/callback';
 const LISTEN_TIMEOUT_MS = 600_000;
 
 export interface OAuthLoopbackCallbacks {
-  /** The user has not begun anew since. */
+  /** Returns whether this is still the latest sign-in. */
   isCurrent: () => boolean;
   onTicket: (ticket: string) => void;
   onError: (error: AuthLoginError) => void;
@@ -25,7 +25,7 @@ type CallbackResult =
   | { kind: 'ticket'; ticket: string }
   | { kind: 'error'; error: AuthLoginError };
 
-/** The browser brings exactly one ticket, or exactly one error. */
+/** Reads the result of a sign-in, which must be exactly one ticket or exactly one error. */
 export function readCallbackResult(query: URLSearchParams): CallbackResult {
   const tickets = query.getAll('ticket');
   const codes = query.getAll('auth_error');
@@ -59,7 +59,7 @@ const REFUSALS = {
   path: { status: 404, body: 'Not found' },
 };
 
-/** Waits on this computer for the end of one sign-in in the system browser. */
+/** Starts a server that receives the result of one sign-in in the system browser. */
 export async function startOAuthLoopbackServer(
   { isCurrent, onTicket, onError, onTimeout }: OAuthLoopbackCallbacks,
   timeoutMs = LISTEN_TIMEOUT_MS,
@@ -89,7 +89,7 @@ export async function startOAuthLoopbackServer(
               }
             : { title: 'Sign-in incomplete', message: formatAuthLoginError(result.error) },
         ),
-        // This was the one request that was waited for.
+        // The server is no longer needed after the first valid result.
         after() {
           listener.close();
           if (isTicket) onTicket(result.ticket);

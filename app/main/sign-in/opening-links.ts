@@ -1,11 +1,11 @@
 import type { ShellApplication, Unsubscribe } from '../../shell';
 import { resolveAppProtocolScheme } from '../release-configuration';
 
-/** The links that open the application; they come from its first moment on. */
+/** The links that open the application. They are collected from the very beginning of its start. */
 export interface OpeningLinks {
-  /** Hears of every link once: of those that wait already, then of each that comes. */
+  /** Calls `handle` once for each link: first for those that are already waiting, then for each new one. */
   take(handle: (link: string) => void): Unsubscribe;
-  /** As its link does, where the system brings none. */
+  /** Opens an invitation as its link would, for systems that don't pass links to the application. */
   openInvitation(token: string): void;
 }
 
@@ -32,7 +32,7 @@ export function collectOpeningLinks(
     console.info('[auth-deeplink] open-url event fired');
     receive(url);
   });
-  // On Linux no other road brings a link to a running application, packaged or not.
+  // On Linux, a running application gets links only through a second launch, even if it isn't packaged.
   if (application.isPackaged || process.platform === 'linux') {
     application.on('second-launch', (launch) => receiveFrom(launch.arguments));
   }

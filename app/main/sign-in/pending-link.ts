@@ -2,17 +2,17 @@ import type { EventChannel } from '../../shared/channels/channel';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 
 export interface PendingLink<Link> {
-  /** Keeps the link until the window has taken it, and tells the window as soon as it can hear. */
+  /** Keeps the link until the window has taken it, and notifies the window as soon as it has loaded. */
   deliver(link: Link): void;
-  /** The waiting link, once; null when the window expects another than the one that waits. */
+  /** Returns the waiting link and forgets it. Returns null if there is none, or if it isn't the expected one. */
   consume(isExpected: (link: Link) => boolean): Link | null;
   forget(): void;
 }
 
-/** What the log says of a link's way to the window. */
+/** The log messages for the steps of a link's delivery to the window. */
 export type PendingLinkLog = Record<'noWindow' | 'noPage' | 'queued' | 'delivered', string>;
 
-/** One link of a kind that came from outside; a newer one takes the place of the older. */
+/** Keeps the latest link of one kind until the window has taken it. */
 export function createPendingLink<Link>(
   getMainWindow: WindowGetter,
   channel: EventChannel<[payload: Link]>,
@@ -25,17 +25,17 @@ export function createPendingLink<Link>(
     stopWaitingForLoad?.();
     stopWaitingForLoad = null;
   };
-  const note = (step: keyof PendingLinkLog) => {
+  const logStep = (step: keyof PendingLinkLog) => {
     if (log) console.info(log[step]);
   };
   const flush = () => {
     const window = getMainWindow();
     if (pending === null) return;
-    if (!window || window.isDestroyed()) return note('noWindow');
+    if (!window || window.isDestroyed()) return logStep('noWindow');
     if (!window.contents.isLoadingMainFrame()) {
-      return note(sendToRenderer(window, channel, pending) ? 'delivered' : 'noPage');
+      return logStep(sendToRenderer(window, channel, pending) ? 'delivered' : 'noPage');
     }
-    note('queued');
+    logStep('queued');
     stopWaitingForLoad ??= window.contents.on('load-finished', () => {
       endWait();
       flush();

@@ -3,7 +3,7 @@ import type { AuthLoginError, LoginErrorEnvelope } from '../../shared/auth-error
 import { loginErrorChannels } from '../../shared/channels/auth';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 
-/** Why the last sign-in failed, kept until the window has shown it. */
+/** Keeps the error of the last sign-in until the window has shown it. */
 export function createPendingLoginError(getMainWindow: WindowGetter) {
   let pending: LoginErrorEnvelope | null = null;
 
@@ -23,7 +23,7 @@ export function createPendingLoginError(getMainWindow: WindowGetter) {
       }
     },
 
-    /** False for an error that another one has replaced. */
+    /** Forgets the error that the window has shown. Returns false if another error has replaced it. */
     acknowledge(id: string): boolean {
       if (!pending || pending.id !== id) return false;
       pending = null;

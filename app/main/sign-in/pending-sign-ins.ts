@@ -1,10 +1,10 @@
 import type { CallbackServer } from './authorization-callback';
 
-/** One way to connect an account of the user's with a service, from the browser to the saved account. */
+/** The steps that connect an account with one service, from opening the browser to saving the account. */
 export interface SignInAttempt<Status> {
   listen(): Promise<CallbackServer>;
   authorizeUrl(redirectUri: string): string;
-  /** Asks after each wait whether the user still wants it; that fails when not. */
+  /** Saves the connected account. Must call `assertWanted` after each `await`: it throws if the user has canceled. */
   complete(code: string, redirectUri: string, assertWanted: () => void): Promise<Status>;
 }
 
@@ -46,14 +46,14 @@ class PendingSignIn<Status> {
 }
 
 /**
- * The sign-ins with one service that wait for the browser: at most one for each account. Who asks
- * again while one waits gets the same page once more, and the same result.
+ * Manages the sign-ins with one service that are waiting for the browser, at most one for each account. If `connect` is
+ * called again meanwhile, it opens the same page again and returns the same result.
  */
 export class PendingSignIns<Status> {
   private readonly pending = new Map<string, PendingSignIn<Status>>();
 
   constructor(
-    /** As messages name it: "OpenRouter OAuth". */
+    /** The name of the sign-in in error messages, such as "OpenRouter OAuth". */
     private readonly signIn: string,
     private readonly openUrl: (url: string) => Promise<void>,
   ) {}

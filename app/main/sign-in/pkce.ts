@@ -1,8 +1,10 @@
 import { createHash, randomBytes } from 'node:crypto';
 
-/** A text that nobody can guess. */
+/** Returns a random text that can't be guessed. */
 export const randomToken = (bytes = 32): string => randomBytes(bytes).toString('base64url');
 
-/** What whoever knows the verifier can prove to whoever was told this. */
+/**
+ * Returns the PKCE code challenge for a verifier. Whoever has the verifier can later prove that they began the sign-in.
+ */
 export const pkceChallenge = (verifier: string): string =>
   createHash('sha256').update(verifier).digest('base64url');

@@ -10,7 +10,7 @@ const REQUEST_TIMEOUT_MS = 15_000;
 const SIGN_IN_CONTRACT = 2;
 const LINK_CONTRACT = 3;
 
-/** The keys of one sign-in; attempts are told apart by being this very record. */
+/** The secrets of one sign-in. Attempts are compared by object identity. */
 export interface LoginAttempt {
   clientSessionId: string;
   ticketCodeVerifier: string;
@@ -19,16 +19,16 @@ export interface LoginAttempt {
 export interface AuthorizationRequest {
   provider: AuthErrorProvider;
   attempt: LoginAttempt;
-  /** Where the browser shall bring the result. */
+  /** The address to which the browser returns with the result. */
   callbackUrl: string;
-  /** Of the account that gains a login method; null for a sign-in. */
+  /** The access token of the account that gets another login method, or null for a sign-in. */
   accessToken: string | null;
 }
 
 export interface AuthorizationTarget {
   apiBaseUrl: string;
   isPackaged: boolean;
-  /** Of the local cloud service; any other has none. */
+  /** The file with the key that identifies the user to the local cloud service. Undefined for any other service. */
   keyFile?: string;
   fetchImpl?: typeof fetch;
 }
@@ -72,7 +72,7 @@ async function sendRequest(
   return answer.authorization_url;
 }
 
-/** Announces a sign-in to the service, and answers the page to open in the browser. */
+/** Registers a sign-in with the cloud service. Returns the address of the page to open in the browser. */
 export async function requestAuthorization(
   target: AuthorizationTarget,
   request: AuthorizationRequest,

@@ -54,7 +54,7 @@ async function setUp(options: Partial<AuthIpcOptions> = {}) {
 }
 
 describe('a sign-in in the system browser', () => {
-  it('comes back with a ticket that only this attempt can exchange', async () => {
+  it('accepts exactly one valid ticket, and passes it on with the ID of this attempt', async () => {
     const { shell, window, started, onOAuthTicket, begin, callBack } = await setUp();
     await begin();
     expect(shell.opener.openedUrls).toEqual(['https://login/1']);
@@ -86,7 +86,7 @@ describe('a sign-in in the system browser', () => {
     await expect(callBack('?ticket=again')).rejects.toThrow();
   });
 
-  it('is left alone by an earlier attempt, even while that one is still starting', async () => {
+  it('is not affected by an earlier attempt, even if that is still starting', async () => {
     const { shell, started, onOAuthTicket, begin } = await setUp();
     await Promise.all([begin(), begin()]);
     expect(shell.opener.openedUrls).toHaveLength(1);
@@ -99,7 +99,7 @@ describe('a sign-in in the system browser', () => {
     expect((await fetch(`${second}`)).status).toBe(400);
   });
 
-  it('tells the window of an error until it has been shown', async () => {
+  it('reports an error to the window, and keeps it until the window has shown it', async () => {
     const { shell, window, begin, callBack } = await setUp();
     await begin();
     const page = await callBack('?auth_error=account_exists&provider=google');
@@ -116,7 +116,7 @@ describe('a sign-in in the system browser', () => {
     ['disk_full', Object.assign(new Error('no space left on device'), { code: 'ENOSPC' })],
     ['key_store_away', Object.assign(new Error('locked'), { code: 'key_store_away' })],
     ['auth_failed', new Error('The ticket is old.')],
-  ])('tells the window "%s" when it cannot be completed here', async (code, error) => {
+  ])('reports "%s" to the window if the ticket cannot be exchanged', async (code, error) => {
     const { window, onOAuthTicket, begin, callBack } = await setUp();
     onOAuthTicket.mockRejectedValueOnce(error);
     await begin();
@@ -126,7 +126,7 @@ describe('a sign-in in the system browser', () => {
     );
   });
 
-  it('fails with the reason when the service or the browser cannot be reached, and takes whoever finds one', async () => {
+  it('reports a rejection, and accepts a ticket even if no browser could be opened', async () => {
     const refused = await setUp({
       fetchImpl: (async () => new Response('Closed.', { status: 503 })) as typeof fetch,
     });
@@ -140,7 +140,7 @@ describe('a sign-in in the system browser', () => {
     );
   });
 
-  it('is given up after a while', async () => {
+  it('stops waiting after a timeout', async () => {
     const { begin, callBack } = await setUp({ listenTimeoutMs: 20 });
     await begin();
     await vi.waitFor(() => expect(callBack('')).rejects.toThrow());
@@ -148,7 +148,7 @@ describe('a sign-in in the system browser', () => {
 });
 
 describe('links that open the application', () => {
-  it('wait until the window has loaded, and until it has taken them', async () => {
+  it('are kept until the window has loaded and taken them', async () => {
     const { shell, window } = await setUp();
     const open = (link: string) =>
       shell.application.emit('second-launch', { arguments: ['--flag', link], workingFolder: '/' });
@@ -181,12 +181,12 @@ describe('links that open the application', () => {
     ['chat/a%2Fb?prompt=p', null],
     [`chat/${'c'.repeat(201)}?prompt=p`, null],
     ['elsewhere/x', null],
-  ])('%s is read as %j', (address, expected) => {
+  ])('are parsed: %s becomes %j', (address, expected) => {
     expect(parseDeepLink(new URL(`vostrel-dev://${address}`))).toEqual(expected);
   });
 });
 
-it('signs in without a browser only in development, and only at a local service', async () => {
+it('signing in without a browser works only in development with a local service', async () => {
   const env = { VOSTREL_RUN_MODE: 'test' };
   const options = { apiBaseUrl: 'https://api.example', isPackaged: false, env };
   await expect(performDevLogin('host', { ...options, env: {} })).rejects.toThrow(

@@ -16,30 +16,30 @@ import { createPendingLoginError } from './pending-login-error';
 export interface AuthIpcOptions {
   shell: Pick<DesktopShell, 'application' | 'channels' | 'opener'>;
   apiBaseUrl: string;
-  /** By which the local cloud service knows its own user. */
+  /** The file with the key that identifies the user to the local cloud service. */
   keyFile?: string;
   getMainWindow: WindowGetter;
   focusMainWindow: () => void;
-  /** Only for linking a further login method. */
+  /** Returns the current access token, which is needed only to add another login method. */
   getAccessToken: () => Promise<string | null>;
   onOAuthTicket: (payload: OAuthTicketPayload) => Promise<unknown>;
   openingLinks: OpeningLinks;
   fetchImpl?: typeof fetch;
-  /** This process's own command line. */
+  /** The command line of this process. */
   commandLine?: string[];
-  /** How long a sign-in in the browser is waited for. */
+  /** How long to wait for the browser to return. */
   listenTimeoutMs?: number;
 }
 
-/** What on this computer can keep a sign-in from being completed. */
-const OWN_TROUBLE = new Map<unknown, AuthErrorCode>([
+/** The errors of this computer that can prevent a sign-in, with the codes that the window gets for them. */
+const LOCAL_ERROR_CODES = new Map<unknown, AuthErrorCode>([
   ['ENOSPC', 'disk_full'],
   ['key_store_away', 'key_store_away'],
 ]);
 
 /**
- * Signs in through the system browser, and takes the links that open the application. What the
- * window must hear waits here until it asks.
+ * Registers the IPC channels for signing in through the system browser, and handles links that open the application.
+ * Errors and links are kept until the window asks for them.
  */
 export function setupAuthIpc({
   shell: { application, channels, opener },
@@ -68,7 +68,7 @@ export function setupAuthIpc({
       console.info('[auth-deeplink] delivering ticket to desktop session supervisor');
       onOAuthTicket(payload).catch((error) => {
         console.error('[auth-deeplink] desktop session exchange failed', messageOf(error));
-        loginError.publish({ code: OWN_TROUBLE.get(error?.code) ?? 'auth_failed' });
+        loginError.publish({ code: LOCAL_ERROR_CODES.get(error?.code) ?? 'auth_failed' });
       });
     },
     onError: loginError.publish,
@@ -100,7 +100,7 @@ export function setupAuthIpc({
     try {
       url = new URL(address);
     } catch (error) {
-      // Only the message: the error itself carries the link, and with it perhaps a ticket.
+      // Logs only the message, because the error itself contains the link, which may include a ticket.
       console.warn('[auth-deeplink] URL parse failed:', messageOf(error));
       return;
     }

@@ -58,7 +58,7 @@ async function offer(version: string, change: (archive: Buffer) => Buffer = (arc
   );
 }
 
-/** One start of the application that is installed. */
+/** Simulates one start of the installed application. */
 async function start(options: Partial<AppUpdaterOptions> = {}) {
   const application = spawn('sleep', ['100']);
   applications.push(application);
@@ -96,7 +96,7 @@ async function start(options: Partial<AppUpdaterOptions> = {}) {
   return { updater, states };
 }
 
-it('brings a new version from the feed into the place of the old one', async () => {
+it('AppUpdater downloads a new version from the feed and replaces the old one', async () => {
   await offer('1.3.0');
   const { updater, states } = await start();
   expect(updater.getState()).toMatchObject({ status: 'available', availableVersion: '1.3.0' });
@@ -106,7 +106,7 @@ it('brings a new version from the feed into the place of the old one', async () 
   expect(asked.filter(({ url }) => url.endsWith('.zip'))).toEqual([
     { url: '/desktop-updates/staging/Vostrel-1.3.0.zip', authorization: HEADERS.Authorization },
   ]);
-  // The feed goes on offering what lies here already.
+  // The feed still offers the version that is already downloaded.
   await updater.checkForUpdates(false);
   expect(updater.getState()).toMatchObject({ status: 'downloaded', downloadedVersion: '1.3.0' });
 
@@ -128,7 +128,7 @@ it('brings a new version from the feed into the place of the old one', async () 
   next.updater.close();
 });
 
-it('offers the download again when it was cut or altered, and then it works', async () => {
+it('AppUpdater offers a download again if its archive was truncated or changed', async () => {
   for (const damage of [
     (archive: Buffer) => archive.subarray(1),
     (archive: Buffer) => Buffer.from(archive).fill(1, 0, 1),
@@ -147,7 +147,7 @@ it('offers the download again when it was cut or altered, and then it works', as
   }
 });
 
-it('gives a download up that brings nothing more', async () => {
+it('AppUpdater cancels a download that receives no more data', async () => {
   await offer('1.3.0');
   const path = '/desktop-updates/staging/Vostrel-1.3.0.zip';
   const whole = answers.get(path);
@@ -171,7 +171,7 @@ it('gives a download up that brings nothing more', async () => {
   updater.close();
 });
 
-it('goes back to the update that it has when a newer one fails', async () => {
+it('AppUpdater offers the downloaded update again if a newer download fails', async () => {
   await offer('1.3.0');
   const { updater } = await start({ confirmRestart: async () => false });
   await updater.downloadUpdate();
@@ -191,7 +191,7 @@ it('goes back to the update that it has when a newer one fails', async () => {
   next.updater.close();
 });
 
-it('installs what the user agreed to, though a newer one is offered meanwhile', async () => {
+it('AppUpdater installs the confirmed version even if a newer one is offered', async () => {
   await offer('1.3.0');
   const { updater } = await start({
     async confirmRestart() {
@@ -206,7 +206,7 @@ it('installs what the user agreed to, though a newer one is offered meanwhile', 
   await eventually(async () => expect(await mac.opened()).toBe('1.3.0'));
 });
 
-it('waits for a sign-in, and offers nothing older than what runs', async () => {
+it('AppUpdater needs a sign-in to check the feed, and offers no older version', async () => {
   await offer('1.1.0');
   let headers: typeof HEADERS | null = null;
   const { updater } = await start({ getRequestHeaders: async () => headers });
@@ -221,7 +221,7 @@ it('waits for a sign-in, and offers nothing older than what runs', async () => {
   updater.close();
 });
 
-it('puts the old application back when an installation was killed half-way', async () => {
+it('AppUpdater restores the old application after an interrupted installation', async () => {
   await offer('1.3.0');
   const first = await start({ spawnInstallHelper: () => ({ pid: 2 ** 30 }) });
   await first.updater.downloadUpdate();
@@ -236,7 +236,7 @@ it('puts the old application back when an installation was killed half-way', asy
   next.updater.close();
 });
 
-it('keeps the old application while it cannot be put back', async () => {
+it('AppUpdater keeps the backup of the old application if it cannot be restored', async () => {
   const backupPath = join(mac.folder, 'backup');
   await rename(mac.installed, backupPath);
   const journal = { phase: 'installing', targetVersion: '1.3.0', artifactPath: 'gone' } as const;
@@ -249,7 +249,7 @@ it('keeps the old application while it cannot be put back', async () => {
   updater.close();
 });
 
-it('does nothing where it is not supported', async () => {
+it('AppUpdater does nothing if updates are not supported', async () => {
   const support = resolveAppUpdateSupport({
     isDevelopment: false,
     isPackaged: false,

@@ -53,28 +53,31 @@ export interface AppUpdaterOptions {
   apiBaseUrl: string;
   userDataPath: string;
   journalStore: UpdateJournalStore;
-  /** Of the signed-in account; null while nobody is. Fails while the sign-in cannot be renewed. */
+  /**
+   * Returns the headers that identify the signed-in account, or null if no user is signed in. Fails while the session
+   * can't be renewed.
+   */
   getRequestHeaders: () => Promise<Record<string, string> | null>;
   confirmRestart: () => Promise<boolean>;
-  /** Of the process that the install script waits for. */
+  /** The ID of the process that must end before the install script continues. */
   processId: number;
   quit: () => void;
   exit: () => void;
   onStateChanged: (state: AppUpdateState) => void;
-  /** The application's own; null when it lies in none. */
+  /** The path of the application's bundle, or null if it doesn't run from a bundle. */
   appBundlePath: string | null;
-  /** What the bundle calls its version besides the one that the application knows. */
+  /** Returns the version in the bundle's metadata, which may differ from `currentVersion`. */
   readBundleVersion: () => Promise<string | null>;
   spawnInstallHelper: SpawnInstallHelper;
   toolFolders?: string;
-  /** How long a download may bring nothing. */
+  /** How long a download may receive no data before it fails. */
   stallTimeoutMs?: number;
   random?: () => number;
 }
 
 /**
- * Keeps the installed application current. What a feed, a download or the user's click means is for
- * `stepUpdate` to say; this sees to feed, files and timers.
+ * Keeps the installed application up to date. `stepUpdate` decides what each event means, and this class takes care of
+ * the feed, files and timers.
  */
 export class AppUpdater {
   private machine: UpdateMachine;
@@ -93,7 +96,7 @@ export class AppUpdater {
   getState = (): AppUpdateState => this.machine.shown;
   isInstalling = (): boolean => this.getState().status === 'installing';
 
-  /** Looks after what an earlier installation left, then at the feed, now and from time to time. */
+  /** Finishes or cleans up an earlier installation, then checks for updates now and at regular intervals. */
   async startupCheck(): Promise<void> {
     if (!this.getState().supported) return;
     await this.reconcileStartupJournal();
@@ -119,7 +122,7 @@ export class AppUpdater {
     return this.checkInFlight;
   }
 
-  /** Somebody has signed in: a check that waited for that goes on. */
+  /** Repeats a check that failed because no user was signed in. */
   async resumeAfterAuthentication(): Promise<void> {
     const { status, message } = this.getState();
     const hasWaited = status === 'attention' && message === this.missingSignIn;
@@ -131,7 +134,7 @@ export class AppUpdater {
     if (!supported) return this.refuse(message, false);
     if (status === 'downloading') return { success: true, state: this.getState() };
     if (status !== 'available') return this.refuse('No update is available to download.', false);
-    // What the feed offers may be newer by now.
+    // The feed may offer a newer version by now.
     const check = await this.checkForUpdates(true);
     const checked = this.getState();
     if (!check.success || checked.status === 'downloading') return check;
@@ -222,7 +225,7 @@ export class AppUpdater {
   private checkFailed(failure: unknown): AppUpdateActionResult {
     const hasTimedOut = messageOf(failure) === CHECK_TIMED_OUT;
     const error = classifyUpdateError(failure, hasTimedOut ? 'update_check_timeout' : undefined);
-    // An update that is ready stays so: for the user nothing has failed.
+    // If an update is ready to be installed, the user doesn't have to know that a check failed.
     const isReady = this.getState().status === 'downloaded';
     const random = (this.options.random ?? Math.random)();
     this.apply({ type: 'check-failed', error, random });
@@ -238,7 +241,7 @@ export class AppUpdater {
     }
   }
 
-  /** Ends when the whole archive is here, or when nothing has come for two minutes. */
+  /** Downloads an update. Fails if no data arrives for two minutes. */
   private async download(offer: OfferedUpdate): Promise<DownloadedUpdate> {
     const stalled = new AbortController();
     const watchdog = setTimeout(() => {
@@ -277,7 +280,7 @@ export class AppUpdater {
 
   private async installDownloadedUpdate(): Promise<AppUpdateRestartResult> {
     const { options } = this;
-    // A newer one may have been offered since: what the user has agreed to is this one.
+    // The feed may have offered a newer version since, but the user has agreed to this one.
     const { downloaded } = this.machine;
     if (!downloaded || !options.appBundlePath) {
       return this.refuseInstall('The downloaded update is missing install details.');
@@ -296,7 +299,7 @@ export class AppUpdater {
     });
     if (!start.success) return this.refuseInstall(start.error);
     this.apply({ type: 'install-started' });
-    // Once the window has its answer.
+    // Quits only after the window has received the result.
     setImmediate(options.quit);
     setTimeout(options.exit, FORCED_EXIT_MS).unref();
     return { success: true };
@@ -332,7 +335,10 @@ export class AppUpdater {
     this.apply({ type: 'install-recovered', update: { version, file }, error: journal.error });
   }
 
-  /** A script that was killed between two steps may have left nothing where the application was. */
+  /**
+   * Restores the application from its backup if an install script was killed before it had moved the new version into
+   * place.
+   */
   private async restoreMissingBundle({ backupPath, appBundlePath }: MacUpdateJournal) {
     if (!backupPath || !appBundlePath) return;
     if (!existsSync(backupPath) || existsSync(appBundlePath)) return;
@@ -353,7 +359,7 @@ export class AppUpdater {
 
   private async forgetInstallation(journal: MacUpdateJournal): Promise<void> {
     const { appBundlePath, backupPath } = journal;
-    // The backup is all that is left of the application: the next start tries again to restore it.
+    // If only the backup of the application is left, it stays, so that the next start can try again to restore it.
     if (appBundlePath && backupPath && !existsSync(appBundlePath) && existsSync(backupPath)) return;
     await cleanupMacUpdateJournalArtifacts(journal);
     await rm(journal.artifactPath, { force: true }).catch(() => {});

@@ -14,13 +14,16 @@ export interface InstallScriptOptions {
   parentPid: number;
   attempt: number;
   startedAt: string;
-  /** Where the system's tools lie. */
+  /** The folders with the system's tools, in the format of `PATH`. */
   toolFolders?: string;
 }
 
 const SYSTEM_TOOLS = '/usr/bin:/bin:/usr/sbin:/sbin';
 
-/** For the bash that comes with macOS, 3.2. Nothing in it is computed but the values at its top. */
+/**
+ * The part of the script that is always the same. It must work with bash 3.2, which comes with macOS. The lines before
+ * it set the variables.
+ */
 const STEPS = String.raw`
 # A full disk keeps it from being written, but nothing else from being done.
 journal() {
@@ -133,7 +136,7 @@ install_update() {
 install_update
 `;
 
-/** Replaces the application once it has quit, and opens the new one. */
+/** Returns a script that replaces the application after it has quit, and opens the new version. */
 export function createInstallScript(options: InstallScriptOptions): string {
   const texts = {
     journal_path: options.journalPath,

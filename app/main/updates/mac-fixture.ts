@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 
-/** What macOS's programs do, to bundles of plain files whose Info.plist has a line for each value. */
+/** Simulated macOS tools. They work with bundles of plain files whose Info.plist has one line for each value. */
 const TOOLS: Record<string, string> = {
   ditto: 'tar -xf "$3" -C "$4"',
   plutil: 'sed -n "s/^$2=//p" "$6"',
@@ -28,7 +28,7 @@ export interface BundleFacts {
 
 export const APPLICATION_ID = 'app.vostrel.desktop';
 
-/** A folder with an installed application, and the tools by which another takes its place. */
+/** A folder with an installed application, and the simulated tools that replace it. */
 export class MacFolder {
   readonly installed: string;
   readonly toolFolders: string;
@@ -39,7 +39,7 @@ export class MacFolder {
   }
 
   static async create(): Promise<MacFolder> {
-    // All that a shell could take for more than text.
+    // The folder's name contains characters that have a special meaning in a shell.
     const mac = new MacFolder(await mkdtemp(join(tmpdir(), `mac "a'b $(exit 1) \`x\` `)));
     await mkdir(join(mac.folder, 'tools'));
     for (const [name, script] of Object.entries(TOOLS)) await mac.addTool(name, script);
@@ -50,7 +50,7 @@ export class MacFolder {
   addTool = (name: string, script: string) =>
     writeFile(join(this.folder, 'tools', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 
-  /** The archive of an application. */
+  /** Creates an archive that contains an application, and returns its path. */
   async archive(facts: BundleFacts): Promise<string> {
     const folder = await mkdtemp(join(this.folder, 'archive-'));
     await this.makeBundle(join(folder, 'dist', 'Vostrel.app'), facts);
@@ -59,11 +59,11 @@ export class MacFolder {
     return path;
   }
 
-  /** Of what is installed; null when nothing is. */
+  /** Returns the version of the installed application, or null if there is none. */
   version = async (): Promise<string | null> =>
     versionIn(await readFile(join(this.installed, 'Contents/Info.plist'), 'utf8').catch(() => ''));
 
-  /** Of what was opened last. */
+  /** Returns the version of the application that was opened last, or null if there is none. */
   opened = async (): Promise<string | null> =>
     versionIn(await readFile(join(this.folder, 'opened'), 'utf8').catch(() => ''));
 

@@ -25,7 +25,7 @@ beforeEach(async () => {
 });
 afterEach(() => mac.remove());
 
-/** Runs the script to its end, after an application that has quit. */
+/** Installs an application, and waits until the script has ended. Returns the journal. */
 async function install(facts: BundleFacts, targetVersion = facts.version) {
   const application = spawn('true');
   await once(application, 'exit');
@@ -42,7 +42,7 @@ async function install(facts: BundleFacts, targetVersion = facts.version) {
     journalStore,
     toolFolders: mac.toolFolders,
     spawnInstallHelper(script) {
-      // An application that still runs holds the script up until its process has been noted.
+      // Delays the script until its process ID is in the journal. A real script waits until the application has quit.
       const helper = spawn('/bin/bash', ['-c', 'read -r; exec /bin/bash "$0"', script]);
       begin = () => helper.stdin.end('\n');
       ended = once(helper, 'close');
@@ -55,12 +55,12 @@ async function install(facts: BundleFacts, targetVersion = facts.version) {
   return journalStore.read();
 }
 
-it('puts the new application in the place of the old one, and opens it', async () => {
+it('the install script replaces the old application and opens the new one', async () => {
   const journal = await install({ version: '1.3.0 beta/1' });
   expect(await mac.version()).toBe('1.3.0 beta/1');
   expect(await mac.opened()).toBe('1.3.0 beta/1');
   expect(journal).toMatchObject({ phase: 'installed', appBundlePath: mac.installed, error: '' });
-  // The old one stays until the new one has started.
+  // The old application stays until the new one has started.
   const backup = expect.stringMatching(/^Vostrel\.app\.update-backup-1\.3\.0_beta_1-\d+-\d+$/);
   expect(await mac.applications()).toEqual(['Vostrel.app', backup]);
   expect(await readdir(updatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);
@@ -72,26 +72,29 @@ it.each<[Partial<BundleFacts>, string | undefined, string]>([
   [{ executable: 'Other' }, undefined, 'The update bundle executable was missing.'],
   [{ signer: 'nobody' }, undefined, 'The update bundle signature could not be verified.'],
   [{ signer: 'somebody else' }, undefined, 'The update bundle signature could not be verified.'],
-])('refuses a bundle with %j for %s', async (facts, target, error) => {
-  const journal = await install({ version: '1.3.0', ...facts }, target);
-  expect(journal).toMatchObject({ phase: 'failed', error });
-  expect(await mac.version()).toBe('1.2.0');
-  expect(await mac.opened()).toBe('1.2.0');
-  expect(await mac.applications()).toEqual(['Vostrel.app']);
-});
+])(
+  'the install script rejects a bundle with %j if the expected version is %s',
+  async (facts, target, error) => {
+    const journal = await install({ version: '1.3.0', ...facts }, target);
+    expect(journal).toMatchObject({ phase: 'failed', error });
+    expect(await mac.version()).toBe('1.2.0');
+    expect(await mac.opened()).toBe('1.2.0');
+    expect(await mac.applications()).toEqual(['Vostrel.app']);
+  },
+);
 
-it('opens the old application again when the disk has no room for the new one, nor for the journal', async () => {
+it('the install script opens the old application again if the disk is full', async () => {
   const draft = '"$(dirname "$0")/../updates/mac-update-journal.json.tmp-$PPID"';
   await mac.addTool('ditto', `ln -s /dev/full ${draft}; exit 1`);
   const journal = await install({ version: '1.3.0' });
   expect(await mac.opened()).toBe('1.2.0');
-  // It would make way for an installation that is under way.
+  // If the installation still counted as running, the application would exit at its next start.
   expect(journal?.targetVersion).toBe('1.3.0');
   expect(isMacInstallInProgress(journal, Date.now())).toBe(false);
   expect(await readdir(updatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);
 });
 
-it('has begun once the script runs, though nobody could note which process it is', async () => {
+it('an installation succeeds even if the process ID of its script cannot be stored', async () => {
   const { write } = journalStore;
   journalStore.write = async (journal) => {
     if (journal.helperPid) throw new Error('The disk is full.');
@@ -106,17 +109,20 @@ it.each([
   ['TERM', 3],
   ['KILL', 1],
   ['KILL', 2],
-])('leaves a whole application when it gets SIG%s at move %i', async (signal, step) => {
-  await mac.addTool(
-    'mv',
-    `/bin/mv "$@" || exit 1
+])(
+  'the install script leaves a complete application if SIG%s interrupts it at move %i',
+  async (signal, step) => {
+    await mac.addTool(
+      'mv',
+      `/bin/mv "$@" || exit 1
      echo >> "${'$'}(dirname "$0")/moves"
      [ "$(wc -l < "${'$'}(dirname "$0")/moves")" -ne ${step} ] || kill -${signal} $PPID`,
-  );
-  await install({ version: '1.3.0' });
-  expect(await mac.version()).toBe(step < 3 ? '1.2.0' : '1.3.0');
-  expect((await mac.applications()).filter((name) => name.includes('update-new'))).toEqual([]);
-});
+    );
+    await install({ version: '1.3.0' });
+    expect(await mac.version()).toBe(step < 3 ? '1.2.0' : '1.3.0');
+    expect((await mac.applications()).filter((name) => name.includes('update-new'))).toEqual([]);
+  },
+);
 
 describe('an installation', () => {
   const MINUTE = 60_000;
@@ -126,21 +132,24 @@ describe('an installation', () => {
     ['with a live script', process.pid, 29, true],
     ['with a live script', process.pid, 31, false],
     ['with a script that is gone', 2 ** 30, 1, false],
-  ])('%s (%i) is under way after %d minutes: %s', async (_name, helperPid, minutes, expected) => {
-    const helperScriptPath = join(mac.folder, 'install.sh');
-    await writeFile(helperScriptPath, '');
-    const journal = createMacUpdateJournal({
-      phase: 'installing',
-      targetVersion: '1',
-      artifactPath: 'archive',
-      attempt: 1,
-      helperScriptPath,
-      helperPid,
-    });
-    expect(isMacInstallInProgress(journal, Date.now() + minutes * MINUTE)).toBe(expected);
-  });
+  ])(
+    '%s (%i) counts as running after %d minutes: %s',
+    async (_name, helperPid, minutes, expected) => {
+      const helperScriptPath = join(mac.folder, 'install.sh');
+      await writeFile(helperScriptPath, '');
+      const journal = createMacUpdateJournal({
+        phase: 'installing',
+        targetVersion: '1',
+        artifactPath: 'archive',
+        attempt: 1,
+        helperScriptPath,
+        helperPid,
+      });
+      expect(isMacInstallInProgress(journal, Date.now() + minutes * MINUTE)).toBe(expected);
+    },
+  );
 
-  it('leaves nothing behind but what the journal tells of', async () => {
+  it('keeps its folder only while the journal refers to it', async () => {
     const folder = updatesFolder(mac.folder);
     for (const name of ['mac-install-1', 'mac-install-2', 'archives']) {
       await mkdir(join(folder, name), { recursive: true });
@@ -161,6 +170,6 @@ it.each([
   ['/Applications/Vostrel.app/Contents/MacOS/Vostrel', '/Applications/Vostrel.app'],
   ['/A.app/B.app/c', '/A.app/B.app'],
   ['/usr/bin/node', null],
-])('finds the bundle of %s', (executable, bundle) => {
+])('defaultResolveMacAppBundlePath(%s) returns %s', (executable, bundle) => {
   expect(defaultResolveMacAppBundlePath(executable)).toBe(bundle);
 });

@@ -13,33 +13,33 @@ import {
 
 const INSTALL_FOLDER = 'mac-install-';
 
-/** Starts the script so that it outlives the application; answers its process id. */
+/** Starts the script so that it continues after the application has quit. Returns its process ID. */
 export type SpawnInstallHelper = (scriptPath: string) => { pid?: number };
 
 export const defaultSpawnInstallHelper: SpawnInstallHelper = (scriptPath) => {
   const helper = spawn('/bin/bash', [scriptPath], { detached: true, stdio: 'ignore' });
-  // Without a process id it did not start, which the next start finds out.
+  // The caller notices that the script couldn't be started, because there is no process ID.
   helper.on('error', () => {});
   helper.unref();
   return { pid: helper.pid };
 };
 
-/** The bundle in which the program lies; null when it lies in none. */
+/** Returns the path of the application bundle that contains a program, or null if there is none. */
 export function defaultResolveMacAppBundlePath(executable = process.execPath): string | null {
   const parts = executable.split(sep);
   const place = parts.findLastIndex((part) => part.endsWith('.app'));
   return place === -1 ? null : parts.slice(0, place + 1).join(sep);
 }
 
-const removeIfNamed = (path: string | undefined) =>
+const removeIfGiven = (path: string | undefined) =>
   path ? rm(path, { recursive: true, force: true }).catch(() => {}) : undefined;
 
 export async function cleanupMacUpdateJournalArtifacts(journal: MacUpdateJournal): Promise<void> {
   const { backupPath, stagingPath, helperScriptPath } = journal;
-  await Promise.all([backupPath, stagingPath, helperScriptPath].map(removeIfNamed));
+  await Promise.all([backupPath, stagingPath, helperScriptPath].map(removeIfGiven));
 }
 
-/** Removes what earlier installations left, but for the one that the journal tells of. */
+/** Removes the folders of earlier installations, except for the one that the journal refers to. */
 export async function pruneOrphanMacInstallDirs(
   userDataPath: string,
   journal: MacUpdateJournal | null,
@@ -51,14 +51,14 @@ export async function pruneOrphanMacInstallDirs(
     .filter((name) => name.startsWith(INSTALL_FOLDER))
     .map((name) => join(folder, name))
     .filter((path) => !current.some((kept) => kept?.startsWith(path + sep)));
-  await Promise.all(orphans.map(removeIfNamed));
+  await Promise.all(orphans.map(removeIfGiven));
 }
 
 export interface MacUpdateInstallOptions {
   targetVersion: string;
   artifactPath: string;
   appBundlePath: string;
-  /** The application's id, which the new bundle must have, too. */
+  /** The application's bundle identifier, which the new version must have as well. */
   applicationId: string;
   parentPid: number;
   attempt: number;
@@ -70,7 +70,7 @@ export interface MacUpdateInstallOptions {
 
 export type InstallStart = { success: true } | { success: false; error: string };
 
-/** Leaves the rest to a script, which begins once the application has quit. */
+/** Prepares the installation of an update, and starts a script that carries it out once the application has quit. */
 export async function startMacUpdateInstall(
   options: MacUpdateInstallOptions,
 ): Promise<InstallStart> {
@@ -115,13 +115,13 @@ export async function startMacUpdateInstall(
     await writeFile(record.helperScriptPath, script, { mode: 0o700 });
     const { pid } = options.spawnInstallHelper(record.helperScriptPath);
     if (!pid) throw new Error('Could not start the update installer.');
-    // The script runs, whether or not that can be noted.
+    // The script is already running, even if its process ID can't be stored.
     await journalStore
       .write(createMacUpdateJournal({ ...record, helperPid: pid }))
       .catch((error) => console.warn('[updater] failed to note the install script', error));
     return { success: true };
   } catch (error) {
-    // Nobody installs: the next start must not make way for it.
+    // No installation is running, so the next start must not exit because of one.
     const journal = createMacUpdateJournal({ ...record, phase: 'downloaded' });
     await journalStore.write(journal).catch(() => {});
     return { success: false, error: messageOf(error) };

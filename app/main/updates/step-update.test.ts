@@ -11,7 +11,7 @@ const after = (...events: UpdateEvent[]) =>
     startMachine('1.2.0', { supported: true, message: '' }),
   );
 
-it('tries eight times, longer and longer apart, and again once the user asks', () => {
+it('a failed update check is retried eight times, and again when the user requests a check', () => {
   expect(after(failure).shown).toMatchObject({
     status: 'retrying',
     retry: { attempt: 1, nextRetryAt: '2026-01-02T03:04:35.000Z' },
@@ -32,7 +32,7 @@ it.each<UpdateEvent>([
   { type: 'update-found', version: '1.3.0' },
   { type: 'nothing-found' },
   failure,
-])('goes on installing whatever a late check brings: $type', (event) => {
+])('an installation continues after the late event $type', (event) => {
   expect(after(downloaded, { type: 'install-started' }, event).shown.status).toBe('installing');
 });
 
@@ -56,17 +56,20 @@ it.each<[string, UpdateEvent[], string]>([
     'No.',
   ],
   ['installation before the start', [{ type: 'install-recovered', update, error: 'Cut.' }], 'Cut.'],
-])('says why a %s failed, over later checks and until the next try', (_, events, reason) => {
-  expect(after(...events, ...checks).shown.error?.message).toBe(reason);
-  expect(after(...events, ...checks, begun, downloaded, ...checks).shown.error).toBeNull();
-  const newer: UpdateEvent = { type: 'update-found', version: '1.4.0' };
-  expect(after(...events, newer).shown.error).toBeNull();
-});
+])(
+  'the reason why the %s failed is shown until the next attempt, even after further checks',
+  (_, events, reason) => {
+    expect(after(...events, ...checks).shown.error?.message).toBe(reason);
+    expect(after(...events, ...checks, begun, downloaded, ...checks).shown.error).toBeNull();
+    const newer: UpdateEvent = { type: 'update-found', version: '1.4.0' };
+    expect(after(...events, newer).shown.error).toBeNull();
+  },
+);
 
 it.each([
   [1, 24_000, 36_000],
   [5, 384_000, 576_000],
   [8, 720_000, 1_080_000],
-])('waits before attempt %i from %i to %i ms', (attempt, least, most) => {
+])('the delay before attempt %i is between %i and %i ms', (attempt, least, most) => {
   expect([0, 1].map((random) => retryDelayMs(attempt, random))).toEqual([least, most]);
 });

@@ -8,20 +8,20 @@ export const RETRY_MAX_ATTEMPTS = 8;
 const FIRST_RETRY_MS = 30_000;
 const LONGEST_RETRY_MS = 900_000;
 
-/** An update that lies here, ready to be installed. */
+/** An update that was downloaded and can be installed. */
 export interface DownloadedUpdate {
   version: string;
   file: string;
 }
 
-/** All that decides what comes next. */
+/** The complete state of the updater. `shown` is the part that the window gets. */
 export interface UpdateMachine {
   shown: AppUpdateState;
-  /** In a row; only a success or the user begins anew. */
+  /** The number of consecutive retries. A success or a request by the user resets it. */
   retries: number;
-  /** What "downloaded" speaks of, and what a newer update that fails leads back to. */
+  /** The update that is ready to be installed. It is offered again if a newer one can't be downloaded. */
   downloaded: DownloadedUpdate | null;
-  /** Why the last download or installation came to nothing. It stands until the next, whatever checks bring. */
+  /** Why the last download or installation failed. This is shown until the next attempt, even after further checks. */
   failure: { version: string | null; error: AppUpdateError } | null;
 }
 
@@ -30,7 +30,7 @@ export type UpdateEvent =
   | { type: 'check-started' }
   | { type: 'update-found'; version: string }
   | { type: 'nothing-found' }
-  /** The random number, from 0 to 1, keeps many computers from coming back at once. */
+  /** The random number from 0 to 1 varies the delay, so that many computers don't retry at the same time. */
   | { type: 'check-failed'; error: AppUpdateError; random: number }
   | { type: 'download-started' }
   | { type: 'download-progressed'; progress: AppUpdateProgress }
@@ -41,9 +41,14 @@ export type UpdateEvent =
   | { type: 'install-recovered'; update: DownloadedUpdate; error: string | undefined }
   | { type: 'install-finished' };
 
-const WHOLE: AppUpdateProgress = { percent: 100, bytesPerSecond: 0, transferred: 0, total: 0 };
-/** What an earlier step has left on show. */
-const CLEAN = { progress: null, retry: null, error: null };
+const COMPLETE_PROGRESS: AppUpdateProgress = {
+  percent: 100,
+  bytesPerSecond: 0,
+  transferred: 0,
+  total: 0,
+};
+/** Removes what an earlier step has shown. */
+const NO_DETAILS = { progress: null, retry: null, error: null };
 
 export function retryDelayMs(attempt: number, random: number): number {
   const base = Math.min(FIRST_RETRY_MS * 2 ** (attempt - 1), LONGEST_RETRY_MS);
@@ -55,7 +60,7 @@ export const startMachine = (
   support: { supported: boolean; message: string },
 ): UpdateMachine => ({
   shown: {
-    ...CLEAN,
+    ...NO_DETAILS,
     ...support,
     status: support.supported ? 'idle' : 'disabled',
     currentVersion,
@@ -68,10 +73,13 @@ export const startMachine = (
   failure: null,
 });
 
-/** The next state of the updater, and nothing else: whoever calls sees to feed, files and timers. */
+/**
+ * Returns the updater's next state after an event. It has no side effects: the caller takes care of the feed, files and
+ * timers.
+ */
 export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date): UpdateMachine {
   const { shown, downloaded } = machine;
-  // Only the end of the process ends it: a check that answers late must not offer it again.
+  // An installation ends only with the process, so the results of late checks are ignored.
   if (shown.status === 'installing') return machine;
   const checkedAt = now.toISOString();
   const show = (
@@ -81,16 +89,16 @@ export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date
   const failureOf = (version: string) =>
     machine.failure?.version === version ? machine.failure.error : null;
   const ready = ({ version }: DownloadedUpdate): Partial<AppUpdateState> => ({
-    ...CLEAN,
+    ...NO_DETAILS,
     status: 'downloaded',
     message: `Update ${version} is ready. Restart to install it.`,
     availableVersion: version,
     downloadedVersion: version,
-    progress: WHOLE,
+    progress: COMPLETE_PROGRESS,
     error: failureOf(version),
   });
   const needAttention = (error: AppUpdateError, message = error.message) =>
-    show({ ...CLEAN, status: 'attention', message, error });
+    show({ ...NO_DETAILS, status: 'attention', message, error });
 
   switch (event.type) {
     case 'check-wanted-by-user':
@@ -100,14 +108,14 @@ export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date
 
     case 'check-started':
       if (shown.status === 'downloaded' && downloaded) return show(ready(downloaded));
-      return show({ ...CLEAN, status: 'checking', message: 'Checking for updates...' });
+      return show({ ...NO_DETAILS, status: 'checking', message: 'Checking for updates...' });
 
     case 'update-found':
-      // The feed knows only which version runs: it offers again what lies here already.
+      // The feed knows only the running version, so it also offers an update that is already downloaded.
       if (downloaded?.version === event.version) return show(ready(downloaded), { retries: 0 });
       return show(
         {
-          ...CLEAN,
+          ...NO_DETAILS,
           status: 'available',
           message: `Update ${event.version} is available to download.`,
           availableVersion: event.version,
@@ -121,7 +129,7 @@ export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date
       if (downloaded) return show(ready(downloaded), { retries: 0 });
       return show(
         {
-          ...CLEAN,
+          ...NO_DETAILS,
           status: 'up-to-date',
           message: 'You already have the latest version.',
           availableVersion: null,
@@ -159,7 +167,7 @@ export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date
     case 'download-started':
       return show(
         {
-          ...CLEAN,
+          ...NO_DETAILS,
           status: 'downloading',
           message: `Downloading update ${shown.availableVersion}...`,
           downloadedVersion: null,
@@ -171,7 +179,7 @@ export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date
       const { progress } = event;
       const percent = Number.isFinite(progress.percent) ? progress.percent : 0;
       return show({
-        ...CLEAN,
+        ...NO_DETAILS,
         status: 'downloading',
         message: `Downloading update ${shown.availableVersion}... ${Math.round(percent)}%`,
         progress: { ...progress, percent },
@@ -180,7 +188,7 @@ export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date
     }
 
     case 'download-finished': {
-      const progress = { ...(shown.progress ?? WHOLE), percent: 100 };
+      const progress = { ...(shown.progress ?? COMPLETE_PROGRESS), percent: 100 };
       const next = { downloaded: event.update, retries: 0 };
       return show({ ...ready(event.update), progress }, next);
     }
@@ -191,12 +199,12 @@ export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date
       if (downloaded) return show({ ...ready(downloaded), error }, { failure });
       if (!error.recoverable) return { ...needAttention(error), retries: 0 };
       const message = 'Update download failed. Click to try again.';
-      return show({ ...CLEAN, status: 'available', message, error }, { retries: 0, failure });
+      return show({ ...NO_DETAILS, status: 'available', message, error }, { retries: 0, failure });
     }
 
     case 'install-started':
       return show({
-        ...CLEAN,
+        ...NO_DETAILS,
         status: 'installing',
         message: 'Restarting Vostrel to install the update.',
       });
@@ -219,7 +227,7 @@ export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date
 
     case 'install-finished':
       return show({
-        ...CLEAN,
+        ...NO_DETAILS,
         status: 'up-to-date',
         message: `Vostrel ${shown.currentVersion} is installed.`,
       });

@@ -5,7 +5,7 @@ export const MANUAL_AUTH_REQUIRED = 'update_manual_auth_required';
 
 const NEEDS_SIGN_IN = ['sign in', 'unauthorized', 'forbidden', '401', '403'];
 
-/** An error with a code of its own. */
+/** An error with an error code, which tells whether trying again can help. */
 export class UpdateError extends Error {
   constructor(
     message: string,
@@ -16,17 +16,19 @@ export class UpdateError extends Error {
   }
 }
 
-function messageIn(error: unknown): string {
+function getMessage(error: unknown): string {
   const message = error instanceof Error ? error.message : error;
   return typeof message === 'string' && message.trim() ? message : 'Update check failed.';
 }
 
-/** Most failures pass; only a missing sign-in waits for the user. */
+/**
+ * Converts a failure to an error for the window. Most failures are temporary: only a missing sign-in requires the user.
+ */
 export function classifyUpdateError(
   error: unknown,
   code = 'update_transient_failure',
 ): AppUpdateError {
-  const message = messageIn(error);
+  const message = getMessage(error);
   if (error instanceof UpdateError && error.retryable) {
     return { code: error.code, message, recoverable: true };
   }

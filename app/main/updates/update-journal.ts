@@ -9,7 +9,7 @@ import {
 import { readRecord } from '../read-record';
 
 const JOURNAL_SCHEMA_VERSION = 1;
-/** An installation whose script has not said who it is counts as running this long. */
+/** How long an installation counts as running if the process ID of its script is unknown. */
 const INSTALL_IN_PROGRESS_WINDOW_MS = 2 * 60 * 1000;
 const LIVE_HELPER_MAX_MS = 30 * 60 * 1000;
 
@@ -28,10 +28,10 @@ const updateJournal = z.looseObject({
   startedAt: z.string().optional(),
   error: z.string().optional(),
 });
-/** How far an installation has come; the install script writes it, too. */
+/** The progress of an installation. It is also written by the install script. */
 export type MacUpdateJournal = z.output<typeof updateJournal>;
 
-/** What is empty is left out. */
+/** Creates a journal entry from the given values, without empty ones. */
 export const createMacUpdateJournal = (
   record: Omit<MacUpdateJournal, 'schemaVersion' | 'updatedAt'>,
 ): MacUpdateJournal => {
@@ -62,7 +62,7 @@ export function createFileAppUpdateJournalStore(userDataPath: string): UpdateJou
       await ensurePrivateDirectory(folder);
       await writePrivateFileAtomically(filePath, `${JSON.stringify(journal, null, 2)}\n`);
     },
-    // What stays is read again at the next start.
+    // If the journal can't be deleted, the next start reads it again.
     clear: () => removeFileIfPresent(filePath).catch(() => {}),
   };
 }
@@ -76,11 +76,14 @@ function isProcessAlive(id: number): boolean {
   }
 }
 
-/** Asked before anything else is: the script opens the new application by itself. */
+/**
+ * Returns whether this process must exit because an update is being installed. The install script opens the new version
+ * by itself.
+ */
 export const mustMakeWayForInstall = async (userDataPath: string): Promise<boolean> =>
   isMacInstallInProgress(await createFileAppUpdateJournalStore(userDataPath).read(), Date.now());
 
-/** The script is about to replace this application: whoever starts meanwhile must go. */
+/** Returns whether an install script is about to replace this application. */
 export function isMacInstallInProgress(journal: MacUpdateJournal | null, now: number): boolean {
   if (journal?.phase !== 'installing' || !journal.helperScriptPath) return false;
   const age = now - Date.parse(journal.updatedAt);

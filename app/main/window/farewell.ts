@@ -2,25 +2,28 @@ import { farewellChannels, type IsCertain } from '../../shared/channels/farewell
 import type { ChannelRegistry, ShellWindow } from '../../shell';
 import { sendToRenderer } from './send-to-renderer';
 
-/** A slow service takes more than a second for a change that the user has just made. */
-const PATIENCE_MS = 5000;
+/**
+ * How long to wait until the page has finished. With a slow cloud service, saving the user's last change can take more
+ * than a second.
+ */
+const FINISH_TIMEOUT_MS = 5000;
 
-/** What was typed just now is on its way from the page. */
-const LAST_LETTERS_MS = 300;
+/** How long to wait for text that the user has just typed. */
+const UNSAVED_TEXT_TIMEOUT_MS = 300;
 
 async function waitForPage(
   channels: Pick<ChannelRegistry, 'handle'>,
   window: ShellWindow | null,
   isCertain: IsCertain,
-  patienceMs: number,
+  timeoutMs: number,
 ): Promise<void> {
   await new Promise<void>((resolve) => {
     channels.handle(farewellChannels.ready, (_, isReadyFor) => {
-      // An answer that took too long for the other question says nothing about this one.
+      // Ignores a late response to an earlier message with the other value of `isCertain`.
       if (isReadyFor === isCertain) resolve();
     });
     if (sendToRenderer(window, farewellChannels.onFarewell, isCertain)) {
-      setTimeout(resolve, patienceMs);
+      setTimeout(resolve, timeoutMs);
     } else resolve();
   });
 }
@@ -30,10 +33,10 @@ type Farewell = (
   window: ShellWindow | null,
 ) => Promise<void>;
 
-/** Lets the page hand over what was written there, before the user is asked whether the window may go. */
+/** Waits until the page has saved what the user has typed, before the user is asked whether to quit. */
 export const collectLastLetters: Farewell = (channels, window) =>
-  waitForPage(channels, window, false, LAST_LETTERS_MS);
+  waitForPage(channels, window, false, UNSAVED_TEXT_TIMEOUT_MS);
 
-/** Lets the page end what it has begun before its window is taken away; it has a moment for that. */
+/** Waits for a limited time until the page has finished its work, before its window is closed. */
 export const sayFarewell: Farewell = (channels, window) =>
-  waitForPage(channels, window, true, PATIENCE_MS);
+  waitForPage(channels, window, true, FINISH_TIMEOUT_MS);

@@ -1,6 +1,6 @@
 import type { DesktopShell } from '../../shell';
 
-/** The interface's own address means nothing to another browser, and is never handed to one. */
+/** Returns whether an address belongs to the window's interface. Other browsers can't open such an address. */
 export const isInnerAddress = (
   windows: Pick<DesktopShell['windows'], 'interfaceUrl'>,
   address: string,

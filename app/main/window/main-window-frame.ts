@@ -4,7 +4,7 @@ import { reviewWindow } from '../development/switches';
 import type { WindowPlace } from './window-place';
 import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size';
 
-/** Where the main window opens, and what it looks like without its page. */
+/** Returns the position, size and look of the main window, which opens before its page is loaded. */
 export function mainWindowFrame(place: WindowPlace, env: Environment): WindowOptions {
   const review = reviewWindow(env);
   const last = review ? null : place.last();

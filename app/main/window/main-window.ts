@@ -23,19 +23,19 @@ import type { WindowPlace } from './window-place';
 
 export interface MainWindow {
   current(): ShellWindow | null;
-  /** Shows an empty window, which takes its time. */
+  /** Opens the window without its page, because opening a window takes some time. */
   open(): void;
-  /** Brings the interface into the open window. */
+  /** Loads the interface into the open window. */
   load(): void;
-  /** Lets the window's page hold guests. The window opens before there is anybody to keep them. */
+  /** Allows the window's page to contain guest pages. The window opens before the service that manages them exists. */
   keepGuests(keeper: GuestKeeper): void;
-  /** Brings the window forward; does nothing without one. */
+  /** Brings the window to the front, if there is one. */
   focus(): void;
-  /** Takes the window away without asking it, and notes where it was. */
+  /** Closes the window without asking its page, and saves its position. */
   destroy(): Promise<void>;
 }
 
-/** The application's one window, and the policies around its page. */
+/** Manages the application's only window, and the rules for its page. */
 export function createMainWindow(
   shell: DesktopShell,
   scriptFolder: string,
@@ -82,7 +82,7 @@ export function createMainWindow(
     onCreated(window);
     if (!review) place.follow(window);
 
-    // A window made anew takes the channels over from the one before.
+    // A new window takes over the IPC channels of the previous one.
     removeControls();
     removeControls = setupWindowControlIpc(shell, () => current);
     setupMainWindowNavigationGuards({ shell, window, guestKeeper: () => guestKeeper });
@@ -105,7 +105,7 @@ export function createMainWindow(
   const load = () => {
     current?.contents.load(address()).then(
       () => tellStarter('Vostrel is ready.'),
-      // The recovery page answers a load that fails.
+      // If loading fails, the recovery page is shown.
       () => {},
     );
     if (isDevelopmentRun(env) && env[SETTING.developerTools] === 'true') {

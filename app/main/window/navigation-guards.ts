@@ -11,7 +11,10 @@ const isWebAddress = (url: URL) => url.protocol === 'http:' || url.protocol === 
 
 const parse = (address: string) => (URL.canParse(address) ? new URL(address) : null);
 
-/** The interface stays on its own page; only its query and fragment may change. */
+/**
+ * Decides whether the window may open an address. The interface stays on its own page: only the query and fragment may
+ * change.
+ */
 export function judgeNavigation(current: string, target: string): NavigationVerdict {
   const to = parse(target);
   if (!to) return 'refuse';
@@ -28,7 +31,10 @@ export function judgeNavigation(current: string, target: string): NavigationVerd
   return isWebAddress(to) ? 'open-outside' : 'refuse';
 }
 
-/** What a guest must bring before anyone is asked whether its workspace exists. */
+/**
+ * Returns whether the request for a guest page has the right form. Whether its browser workspace exists is checked
+ * later.
+ */
 export function isGuestRequestWellFormed({
   source,
   partition,
@@ -37,12 +43,12 @@ export function isGuestRequestWellFormed({
   return source === 'about:blank' && allowsPopups && BROWSER_WORKSPACE_PARTITION.test(partition);
 }
 
-/** Who looks after the guests in the window's page; without anybody there are none. */
+/** Manages the guest pages in the window's page. Without it, no guest pages are allowed. */
 export interface GuestKeeper {
-  /** Knows the partitions that may be shown. Asked just before the shell begins a guest. */
+  /** Returns whether a guest page may use a partition. Called just before the guest page is created. */
   acceptsPartition(partition: string): boolean;
   onGuestAttached(guest: GuestContents): void;
-  /** The page that held all guests has gone. */
+  /** Called when the page that contained all guest pages is gone. */
   onRendererReloading(): void;
 }
 
@@ -78,7 +84,7 @@ export function setupMainWindowNavigationGuards({
 
   contents.onNewWindow(({ url }) => {
     const target = parse(url);
-    // PDF files have such links, too.
+    // PDF files can also contain `mailto:` links.
     if (target?.protocol === 'mailto:') void openExternalLink({ opener, windows }, url);
     if (target && isWebAddress(target) && !isInnerAddress(windows, url)) {
       openOutside(target.href, 'windowOpenHandler');

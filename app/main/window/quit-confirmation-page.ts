@@ -2,10 +2,10 @@ import icon from '../sign-in/return-icon.png';
 
 export interface QuitConfirmationFacts {
   restart: boolean;
-  /** Work is on its way between this computer and the cloud. */
+  /** Whether a chat is being moved between this computer and the cloud. */
   unsafeHandoff?: boolean;
   installingUpdate?: boolean;
-  /** What somebody has written does not get to the disk. */
+  /** Whether unsent text would be lost because it can't be written to disk. */
   losesWords?: boolean;
 }
 
@@ -15,12 +15,14 @@ export interface QuitConfirmationTexts {
   confirmLabel: string;
 }
 
-/** Never contacted: the answer travels as the address of a navigation that is caught. */
+/**
+ * The address to which the page sends the user's answer. It is never contacted, because the navigation is intercepted.
+ */
 export const CONFIRMATION_ORIGIN = 'https://confirm.vostrel.invalid';
 
 const SCRIPT_NONCE = 'quit-confirmation';
 
-/** The look of small windows that have nothing but a sentence and its buttons. */
+/** The icon and style of small windows that contain only a message and buttons. */
 export const DIALOG_HEAD = `<link rel="icon" href="${icon}">
 <style>
   :root { color-scheme: light dark; --text: #1b1c22; --muted: #555762; --page: #ffffff; --line: #cdced7; --hover: #f4f4f5; --primary: #1f2027; --primary-hover: #3a3c46; --on-primary: #ffffff; --ring: #4e61d0; }

@@ -9,15 +9,15 @@ import {
 const WIDTH = 440;
 const HEIGHT = 160;
 
-function choiceOf(address: string): boolean | null {
+function readChoice(address: string): boolean | null {
   const url = URL.canParse(address) ? new URL(address) : null;
   if (url?.origin !== CONFIRMATION_ORIGIN) return null;
   return url.searchParams.get('choice') === 'confirm';
 }
 
 /**
- * Asks in a small window of its own; whatever goes wrong with it counts as "Cancel". The signal takes
- * the question back: the application ends whatever the answer would be.
+ * Asks the user in a small window whether to quit. Any failure counts as "Cancel". If the signal aborts, the window
+ * closes and the result is true, because the application then quits in any case.
  */
 export function showQuitConfirmation(
   windows: Pick<ShellWindows, 'create'>,
@@ -44,7 +44,7 @@ export function showQuitConfirmation(
     signal?.addEventListener('abort', () => settle(true), { once: true });
     contents.on('will-navigate', (navigation, url) => {
       navigation.preventDefault();
-      const choice = choiceOf(url);
+      const choice = readChoice(url);
       if (choice !== null) settle(choice);
     });
     contents.on('key-input', (input, { type, key }) => {
@@ -70,7 +70,7 @@ export function showQuitConfirmation(
   });
 }
 
-/** Messages are of one to four lines, and fonts differ: the page knows how tall it is. */
+/** Adapts the window's height to its page, because the length of the message and the font vary. */
 async function fitHeight(dialog: ShellWindow): Promise<void> {
   try {
     const height = Math.ceil(
@@ -80,6 +80,6 @@ async function fitHeight(dialog: ShellWindow): Promise<void> {
       dialog.setBounds({ ...dialog.bounds(), height });
     }
   } catch {
-    // The size it was created with does as well.
+    // The window keeps its initial size.
   }
 }

@@ -1,10 +1,13 @@
 import type { ShellWindow } from '../../shell';
 import { RENDERER_RECOVERY_URL } from './recovery-page';
 
-/** Another navigation took the load's place: nothing is wrong. */
+/** The error code of a load that was replaced by another navigation, which isn't a failure. */
 const LOAD_ABORTED = -3;
 
-/** Shows a way out when the interface has died or cannot be loaded, once for each window. */
+/**
+ * Shows a page with a restart button if the interface has crashed or can't be loaded. Does so only once for each
+ * window.
+ */
 export function setupRendererRecovery(window: ShellWindow): void {
   let hasRecovered = false;
   const recover = () => {

@@ -3,7 +3,7 @@ import type { ShellWindow } from '../../shell';
 
 export type WindowGetter = () => ShellWindow | null;
 
-/** The one way to send news to the window; false, and nothing sent, while there is nobody to hear. */
+/** Sends an event to the window. Returns false if there is no page that could receive it. */
 export function sendToRenderer<Args extends readonly unknown[]>(
   window: ShellWindow | null,
   channel: EventChannel<Args>,

@@ -1,9 +1,9 @@
 import { DIALOG_HEAD } from './quit-confirmation-page';
 
-const escaped = (text: string) =>
+const escapeHtml = (text: string) =>
   text.replace(/[<&]/g, (char) => `&#${char.charCodeAt(0)};`).replaceAll('/', '/<wbr>');
 
-/** Says why the application could not start. */
+/** Returns a page that says why the application could not start. */
 export const startFailurePage = (reason: string): string => `<!doctype html>
 <html lang="en">
 <head>
@@ -14,7 +14,7 @@ ${DIALOG_HEAD}
 </head>
 <body>
 <h1>Vostrel could not start</h1>
-<p style="-webkit-user-select: text; user-select: text; overflow-wrap: anywhere">${escaped(reason)}</p>
+<p style="-webkit-user-select: text; user-select: text; overflow-wrap: anywhere">${escapeHtml(reason)}</p>
 <form><button type="button" value="confirm" autofocus>Quit</button></form>
 <script nonce="start-failure">
 document.querySelector('button').addEventListener('click', () => close());

@@ -13,7 +13,7 @@ import {
 const isThemeSource = (value: unknown): value is ThemeSource =>
   value === 'system' || value === 'light' || value === 'dark';
 
-/** Lets the page control its window. */
+/** Registers the IPC channels through which the page controls its window. */
 export function setupWindowControlIpc(
   { channels, theme }: Pick<DesktopShell, 'channels' | 'theme'>,
   getMainWindow: WindowGetter,
@@ -24,7 +24,7 @@ export function setupWindowControlIpc(
 
   const enterOnboarding = (window: ShellWindow) => {
     wasMaximized = window.isMaximized();
-    // A maximized one gets back by itself the size that it had before.
+    // A maximized window gets its previous size back by itself.
     boundsBefore = wasMaximized ? null : window.bounds();
     if (window.isFullScreen()) window.setFullScreen(false);
     window.setResizable(true);
@@ -50,7 +50,7 @@ export function setupWindowControlIpc(
     }),
     channels.handle(windowChannels.close, () => getMainWindow()?.close()),
     channels.handle(windowChannels.minimize, () => getMainWindow()?.minimize()),
-    // "Maximised" means the whole screen here.
+    // Maximizing the window means full screen here.
     channels.handle(windowChannels.toggleMaximize, () => {
       const window = getMainWindow();
       if (!window || isOnboarding) return false;

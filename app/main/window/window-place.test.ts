@@ -6,14 +6,14 @@ import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { createMemoryShell } from '../../shell/memory';
 import { keepWindowPlace } from './window-place';
 
-it('remembers that the window was maximized, and where it was before', async () => {
+it('the stored position of a maximized window includes its previous size', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'window-place-'));
   onTestFinished(() => removeFolder(folder));
   const file = () => join(folder, 'place.json');
   const window = createMemoryShell().windows.create({ title: 'Shop', width: 1200, height: 800 });
   const place = keepWindowPlace(file);
   place.follow(window);
-  // The first start: nobody has moved the window yet.
+  // At the first start, there is no stored position yet.
   window.show();
   window.isMaximized = () => true;
   window.setBounds({ x: 0, y: 0, width: 1920, height: 1080 });

@@ -3,14 +3,14 @@ import { recordOf } from '../../../base/common/is-record';
 import { writePrivateFileAtomically } from '../../../base/node/private-file';
 import type { Rectangle, ShellWindow } from '../../shell';
 
-const RESTING_MS = 500;
+const SAVE_DELAY_MS = 500;
 
-/** Of a maximized window, the place and size that its user gets back. */
+/** The position and size of the window. For a maximized window, they are those that it had before. */
 interface LastPlace extends Rectangle {
   isMaximized?: boolean;
 }
 
-/** Checked by hand: the window opens before any library has been read. */
+/** Reads a stored position. Doesn't use a schema library, because the window opens before any library is loaded. */
 function readPlace(text: string): LastPlace | null {
   const { x, y, width, height, isMaximized } = recordOf(JSON.parse(text)) as Partial<LastPlace>;
   const isWhole = [x, y, width, height].every(Number.isSafeInteger);
@@ -20,14 +20,14 @@ function readPlace(text: string): LastPlace | null {
 }
 
 export interface WindowPlace {
-  /** Null at the first start, and when nobody can read it. */
+  /** Returns the last position, or null if there is none or it can't be read. */
   last(): LastPlace | null;
   follow(window: ShellWindow): void;
-  /** What was learnt last is on the disk. */
+  /** Writes the latest position, and waits until it is on disk. */
   saved(): Promise<void>;
 }
 
-/** Where the window is and how large, so that the next start opens it there. */
+/** Stores the position and size of the window, so that the next start opens it in the same place. */
 export function keepWindowPlace(file: () => string): WindowPlace {
   let known: LastPlace | null = null;
   let timer: NodeJS.Timeout | undefined;
@@ -54,17 +54,17 @@ export function keepWindowPlace(file: () => string): WindowPlace {
   return {
     last,
     follow(window) {
-      const learn = () => {
+      const rememberPlace = () => {
         if (window.isFullScreen() || window.isMinimized()) return;
         const bounds = window.bounds();
         known = window.isMaximized() ? { ...(last() ?? bounds), isMaximized: true } : bounds;
         clearTimeout(timer);
-        timer = setTimeout(save, RESTING_MS).unref();
+        timer = setTimeout(save, SAVE_DELAY_MS).unref();
       };
-      // Who maximizes it at once gets this place back.
-      window.on('show', learn);
-      window.on('resize', learn);
-      window.on('move', learn);
+      // If the user maximizes the window immediately, it can return to this position later.
+      window.on('show', rememberPlace);
+      window.on('resize', rememberPlace);
+      window.on('move', rememberPlace);
     },
     saved() {
       if (timer) save();

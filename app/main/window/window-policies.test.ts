@@ -33,12 +33,12 @@ it.each([
   ['https://app/x', 'http://', 'refuse'],
   ['about:blank', 'https://app/x', 'allow'],
   ['', 'https://app/x', 'open-outside'],
-] as const)('on %s judges a navigation to %s: %s', (current, target, verdict) => {
+] as const)('a navigation from %s to %s gets the decision "%s"', (current, target, verdict) => {
   expect(judgeNavigation(current, target)).toBe(verdict);
 });
 
-describe('the page of the window', () => {
-  it('stays where it is, and sends links of the web to the system browser', async () => {
+describe('the page in the main window', () => {
+  it('cannot leave the interface, and opens web links in the system browser', async () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const { shell, window } = openWindow();
     const reloading = vi.fn();
@@ -64,7 +64,7 @@ describe('the page of the window', () => {
     ]);
   });
 
-  it('attaches only blank guests of a workspace that exists', () => {
+  it('can contain only blank guest pages of existing browser workspaces', () => {
     const { shell, window } = openWindow();
     const known = 'persist:browser-workspace-bws_1';
     setupMainWindowNavigationGuards({
@@ -86,7 +86,7 @@ describe('the page of the window', () => {
   });
 });
 
-it('keeps the onboarding window small, and gives the old one back', async () => {
+it('the window is small during onboarding, then gets its previous size back', async () => {
   const { shell, window } = openWindow();
   setupWindowControlIpc(shell, () => window);
   window.setBounds({ x: 10, y: 20, width: 1400, height: 900 });
@@ -102,7 +102,7 @@ it('keeps the onboarding window small, and gives the old one back', async () => 
   expect(await setOnboarding(false)).toBe(false);
   expect(window.bounds()).toEqual({ x: 10, y: 20, width: 1400, height: 900 });
 
-  // Not as large as the screen that it had filled.
+  // The window must not get the size of the screen that it had filled.
   window.setBounds({ x: 0, y: 0, width: 1920, height: 1080 });
   window.maximize();
   await setOnboarding(true);
@@ -116,7 +116,7 @@ it('keeps the onboarding window small, and gives the old one back', async () => 
   expect(window.isFullScreen()).toBe(true);
 });
 
-describe('the key that closes a tab', () => {
+describe('isCloseTabShortcut', () => {
   const key = (change: object) => ({
     type: 'keyDown' as const,
     key: 'w',
@@ -136,7 +136,7 @@ describe('the key that closes a tab', () => {
     [{ meta: true, shift: true }, 'darwin', false],
     [{ control: true, meta: true }, 'linux', false],
     [{ control: true, type: 'keyUp' }, 'linux', false],
-  ] as const)('%j on %s: %s', (change, platform, expected) => {
+  ] as const)('with %j on %s returns %s', (change, platform, expected) => {
     expect(isCloseTabShortcut(key(change), platform)).toBe(expected);
   });
 });
@@ -155,6 +155,6 @@ it.each([
     { restart: true, installingUpdate: true, unsafeHandoff: true },
     'Vostrel will install the update and reopen. Running agents and subagents will stop. The active handoff will need to be retried.',
   ],
-])('before the end says of %j: %s', (facts, message) => {
+])('the quit confirmation for %j says: %s', (facts, message) => {
   expect(quitConfirmationTexts(facts).message).toBe(message);
 });

@@ -11,7 +11,7 @@ export type LoadWireframe = (
   request: WireframePreviewRequest,
 ) => Promise<IpcResult<WireframePreviewDescription & { html: string }>>;
 
-/** The agent runtime reads its agents' wireframes; it is waited for while it starts. */
+/** Returns a function that gets a wireframe from the agent runtime. It waits while the agent runtime is starting. */
 export const createWireframeLoader =
   (getBackend: () => Backend | null): LoadWireframe =>
   async (request) => {

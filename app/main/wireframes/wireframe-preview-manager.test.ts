@@ -9,7 +9,7 @@ import { WireframePreviewManager } from './wireframe-preview-manager';
 type Loaded = Awaited<ReturnType<LoadWireframe>>;
 
 let shell: MemoryShell;
-/** The wireframes that were asked for, until the test answers. */
+/** Functions that answer the requests for wireframes, in order. */
 let asked: ((answer: Loaded) => void)[];
 
 beforeEach(() => {
@@ -47,7 +47,7 @@ async function documentIn(view: MemoryView | undefined, url = view?.url ?? '') {
 }
 
 describe('a wireframe preview', () => {
-  it('shows the newest document in the same view, and the older address is gone', async () => {
+  it('replaces the document in the same view, and no longer serves the previous one', async () => {
     expect(await open('one')).toEqual({
       success: true,
       contentHash: '7692c3ad3540bb803c020b3aee66cd8887123234ea0c6e7143c0add73ff431ed',
@@ -70,7 +70,7 @@ describe('a wireframe preview', () => {
       { success: true, html: `${'é'.repeat(1024 * 1024)}.` },
       'Wireframe artifact exceeds the 2 MiB limit.',
     ],
-  ])('keeps what it shows when a new document fails %s', async (_how, loaded, error) => {
+  ])('keeps its document if loading a new one fails %s', async (_how, loaded, error) => {
     expect(await open('é'.repeat(1024 * 1024))).toMatchObject({ success: true });
     const before = await documentIn(views()[0]);
     const answer = begin();
@@ -79,14 +79,14 @@ describe('a wireframe preview', () => {
     expect(await documentIn(views()[0])).toEqual(before);
   });
 
-  it('asks for nothing without a name or a project', async () => {
+  it('is not loaded without an ID and a project path', async () => {
     const error = 'previewId and projectPath are required.';
     expect(await begin(' ')).toEqual({ success: false, error });
     expect(await begin('tab', '')).toEqual({ success: false, error });
     expect(asked).toEqual([]);
   });
 
-  it('shows the last of two that are opened at once, whichever is read first', async () => {
+  it('shows the document that was requested last, even if it arrives first', async () => {
     const answers = [begin(), begin()];
     asked[1]?.({ success: true, html: 'newer' });
     expect(await answers[1]).toMatchObject({ success: true });
@@ -95,7 +95,7 @@ describe('a wireframe preview', () => {
     expect(await documentIn(shown()[0])).toMatchObject({ body: 'newer' });
   });
 
-  it('leaves no view when it is closed while it is read, or when its page is gone', async () => {
+  it('has no view after it was closed while loading, or the window has navigated', async () => {
     const answer = begin();
     await close();
     asked.shift()?.({ success: true, html: 'late' });
@@ -108,7 +108,7 @@ describe('a wireframe preview', () => {
     expect(shown()).toEqual([]);
   });
 
-  it('is seen only where the window puts it, also after the end of its browser', async () => {
+  it('is visible only where the window places it, even in a new browser process', async () => {
     await open('one');
     const [view] = views();
     expect(view?.isVisible).toBe(false);

@@ -31,7 +31,7 @@ const REPLACED = 'The wireframe preview was closed or opened anew.';
 interface WireframePreviewRecord {
   view: OverlayView;
   bounds: WireframePreviewBounds | null;
-  /** Names the document in the view's address; each open has another. */
+  /** Identifies the document in the view's address. Each document has a new one. */
   loadId: string;
   html: string;
   cleanUps: CleanUps;
@@ -44,39 +44,39 @@ export interface WireframePreviewOptions {
 }
 
 const isOwnAddress = (url: string) => url.startsWith(`${SCHEME}://`);
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const trimText = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
 /**
- * Shows wireframes over the window's page, each in a sealed page of its own: agents write their
- * HTML and scripts, which may reach neither the window nor the network.
+ * Shows wireframes in front of the window's page. Each one has an isolated page, because agents write the HTML and
+ * scripts, which must not reach the window or the network.
  */
 export class WireframePreviewManager {
   private readonly records = new Map<string, WireframePreviewRecord>();
-  /** The newest open of each preview that is still under way. */
+  /** The latest call of `open` for each preview, while it is still running. */
   private readonly openings = new Map<string, symbol>();
 
   constructor(private readonly options: WireframePreviewOptions) {}
 
   async open(request: WireframePreviewRequest): Promise<IpcResult<WireframePreviewDescription>> {
-    const previewId = trimmed(request?.previewId);
-    if (!previewId || !trimmed(request.projectPath)) {
+    const previewId = trimText(request?.previewId);
+    if (!previewId || !trimText(request.projectPath)) {
       return { success: false, error: 'previewId and projectPath are required.' };
     }
     const opening = Symbol(previewId);
     this.openings.set(previewId, opening);
-    const check = () => {
+    const assertCurrent = () => {
       if (this.openings.get(previewId) !== opening) throw new Error(REPLACED);
     };
     try {
       const answer = await this.options.loadWireframe(request);
-      check();
+      assertCurrent();
       if (!answer.success) throw new Error(answer.error || 'Wireframe preview read failed.');
       const { html, title, revision, contentHash } = answer;
       if (!html) throw new Error('Wireframe preview read returned no HTML.');
       if (Buffer.byteLength(html) > MAX_HTML_BYTES) {
         throw new Error('Wireframe artifact exceeds the 2 MiB limit.');
       }
-      await this.show(previewId, html, check);
+      await this.show(previewId, html, assertCurrent);
       const hash = contentHash || createHash('sha256').update(html).digest('hex');
       return { success: true, title, revision, contentHash: hash };
     } catch (error) {
@@ -90,7 +90,7 @@ export class WireframePreviewManager {
     const record = this.records.get(previewId);
     if (!record) return;
     record.bounds = bounds;
-    place(record);
+    applyBounds(record);
   }
 
   close(previewId: string): void {
@@ -113,7 +113,7 @@ export class WireframePreviewManager {
       await load(record, html);
     } catch (error) {
       check();
-      // The browser behind an older view may have ended.
+      // The browser process of an existing view may have ended, so this tries again with a new view.
       if (!existing) throw error;
       this.records.delete(previewId);
       existing.cleanUps.run();
@@ -128,7 +128,7 @@ export class WireframePreviewManager {
   ): WireframePreviewRecord {
     const window = this.options.getMainWindow();
     if (!window) throw new Error('Wireframe previews are unavailable in this runtime.');
-    // A partition permits nothing and downloads nothing by itself.
+    // By default, a partition allows neither permissions nor downloads.
     const session = this.options.sessions.fromPartition(`wireframe-preview-${randomUUID()}`);
     session.withholdNetwork();
     session.decideRequests((url) => isOwnAddress(url) || /^data:image\//i.test(url));
@@ -139,20 +139,20 @@ export class WireframePreviewManager {
     cleanUps.add(
       () => view.close(),
       view.onNavigation(isOwnAddress),
-      session.handleScheme(SCHEME, ({ url }) => answer(url, record)),
+      session.handleScheme(SCHEME, ({ url }) => respondToRequest(url, record)),
       window.on('closed', close),
-      // The page that gave the view its place is gone, and with it whoever would close the view.
+      // The page that determined the view's position is gone, and could no longer close the view.
       window.contents.on('navigated', ({ isSameDocument }) => {
         if (!isSameDocument) close();
       }),
     );
-    place(record);
+    applyBounds(record);
     this.records.set(previewId, record);
     return record;
   }
 }
 
-function answer(url: string, { loadId, html }: WireframePreviewRecord): SchemeAnswer {
+function respondToRequest(url: string, { loadId, html }: WireframePreviewRecord): SchemeAnswer {
   const { host, pathname } = new URL(url);
   if (host !== 'preview' || !loadId || pathname.split('/')[1] !== loadId) {
     return { status: 404, headers: {}, body: 'Not found' };
@@ -175,7 +175,7 @@ function load(record: WireframePreviewRecord, html: string): Promise<void> {
   return record.view.load(`${SCHEME}://preview/${record.loadId}`);
 }
 
-function place({ view, bounds }: WireframePreviewRecord): void {
+function applyBounds({ view, bounds }: WireframePreviewRecord): void {
   const { x, y, width, height, visible } = bounds ?? HIDDEN;
   view.setBounds({
     x: Math.round(x),

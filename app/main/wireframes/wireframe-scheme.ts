@@ -2,7 +2,7 @@ import type { ShellSessions } from '../../shell';
 
 export const SCHEME = 'vostrel-wireframe';
 
-/** Before the application is ready: the shell learns of schemes only then. */
+/** Declares the scheme for wireframes. This must happen before the application is ready. */
 export function registerWireframePreviewScheme(sessions: Pick<ShellSessions, 'declareScheme'>) {
   sessions.declareScheme(SCHEME);
 }

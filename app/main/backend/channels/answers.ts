@@ -11,7 +11,7 @@ export const refuse = (error: string, more: Partial<Failure> = {}): Failure => (
 });
 export const NOT_READY = { code: 'origin_runtime_unavailable', retryable: true };
 
-/** Channels that say no more than whether it worked. */
+/** Runs an operation and returns whether it succeeded, with an error message if it failed. */
 export async function attempt(
   operation: () => Promise<unknown>,
   fallback: string,

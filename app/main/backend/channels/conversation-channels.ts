@@ -8,13 +8,13 @@ import { attempt, NOT_READY, readyBackend, refuse } from './answers';
 
 export interface ConversationChannelOptions {
   getBackend: () => Backend | null;
-  /** Whatever agents lack is tried again at once. */
+  /** Immediately retries all failed connections that agents need. */
   recover: () => Promise<void>;
   hostCommands: HostCommandService;
   promptContextService: Pick<PromptContextService, 'prefetch'>;
 }
 
-/** Prompts, and what else the window asks of the runtime for a conversation. */
+/** Handles the window's requests about a conversation, such as sending a prompt or canceling a turn. */
 export function handleConversationChannels(
   handle: ChannelRegistry['handle'],
   { getBackend, recover, hostCommands, promptContextService }: ConversationChannelOptions,

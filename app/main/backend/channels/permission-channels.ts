@@ -12,7 +12,7 @@ export interface PermissionChannelOptions {
   permissions: Permissions;
 }
 
-/** Each prompt is answered once; an answer that did not arrive can be given again. */
+/** Forwards the user's answer to the agent. A prompt can be answered only once, unless delivering the answer failed. */
 async function answerPermission(
   { permissions, getBackend }: PermissionChannelOptions,
   requestId: string,
@@ -49,7 +49,7 @@ async function answerPermission(
   }
 }
 
-/** The agents' questions to the user, and the answers. */
+/** Handles the window's requests to list and answer permission prompts. */
 export function handlePermissionChannels(
   handle: ChannelRegistry['handle'],
   options: PermissionChannelOptions,

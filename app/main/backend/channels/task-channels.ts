@@ -11,10 +11,10 @@ import { attempt, refuse } from './answers';
 const NO_TASK_RUNTIME = 'No local task runtime connected';
 const NO_PULL_REQUEST_RUNTIME = 'No local Pull Request observation runtime connected';
 
-const LOOKS_AT_A_TIME = 4;
+const MAX_CONCURRENT_REQUESTS = 4;
 
 export interface TaskChannelOptions {
-  /** A second look, with the user's own account. */
+  /** Looks up a pull request again with the user's own GitHub account, in case it isn't public. */
   observePrivatePullRequest?: (
     seen: TaskPullRequestObservationRecord,
   ) => Promise<TaskPullRequestObservationRecord>;
@@ -22,35 +22,35 @@ export interface TaskChannelOptions {
 
 const textOrNull = (text: string): string | null => text || null;
 
-/** What agents do in the background: their tasks with what they print, and their pull requests. */
+/** Handles the window's requests about background tasks, their output, and the pull requests of tasks. */
 export function handleTaskChannels(
   handle: ChannelRegistry['handle'],
   getBackend: () => Backend | null,
   { observePrivatePullRequest = async (seen) => seen }: TaskChannelOptions,
 ): void {
-  const taskRuntime = (reason: string) => getReadySidecarClient(getBackend(), reason);
+  const getRuntimeClient = (reason: string) => getReadySidecarClient(getBackend(), reason);
 
-  const taskOutput =
-    (subscribes: boolean) => async (_sender: unknown, taskId: string, id: string) => {
+  const handleTaskOutput =
+    (isSubscribing: boolean) => async (_sender: unknown, taskId: string, id: string) => {
       if (!taskId || !id) return refuse('taskId and conversationId are required');
       return attempt(async () => {
-        const client = await taskRuntime(
-          subscribes ? 'subscribe-task-output' : 'unsubscribe-task-output',
+        const client = await getRuntimeClient(
+          isSubscribing ? 'subscribe-task-output' : 'unsubscribe-task-output',
         );
-        const isHonoured = subscribes
+        const hasSucceeded = isSubscribing
           ? await client.subscribeTaskOutput(taskId, id)
           : await client.unsubscribeTaskOutput(taskId, id);
-        if (!isHonoured) throw new Error('Task is unavailable');
+        if (!hasSucceeded) throw new Error('Task is unavailable');
       }, NO_TASK_RUNTIME);
     };
-  handle(backendChannels.subscribeTaskOutput, taskOutput(true));
-  handle(backendChannels.unsubscribeTaskOutput, taskOutput(false));
+  handle(backendChannels.subscribeTaskOutput, handleTaskOutput(true));
+  handle(backendChannels.unsubscribeTaskOutput, handleTaskOutput(false));
   handle(backendChannels.listBackgroundTasks, async (_sender, projectPath, conversationId) => {
     if (!projectPath || !conversationId) {
       return { ...refuse('projectPath and conversationId are required'), tasks: [] };
     }
     try {
-      const client = await taskRuntime('list-background-tasks');
+      const client = await getRuntimeClient('list-background-tasks');
       const tasks = await client.listBackgroundTasks(projectPath, conversationId);
       return { success: true, tasks };
     } catch (error) {
@@ -62,7 +62,7 @@ export function handleTaskChannels(
       return refuse('projectPath, taskId, and conversationId are required');
     }
     return attempt(async () => {
-      const client = await taskRuntime('stop-background-task');
+      const client = await getRuntimeClient('stop-background-task');
       if (!(await client.stopBackgroundTask(projectPath, taskId, id))) {
         throw new Error('Failed to stop background task');
       }
@@ -73,7 +73,7 @@ export function handleTaskChannels(
       return { ...refuse('Observation requests are required'), observations: [] };
     }
     try {
-      const client = await taskRuntime('observe-task-pull-requests');
+      const client = await getRuntimeClient('observe-task-pull-requests');
       const observed = await client.observeTaskPullRequests(
         requests.map(({ taskId, taskVersion, repositoryFullName, number }) => ({
           taskId,
@@ -94,7 +94,11 @@ export function handleTaskChannels(
         errorCode: textOrNull(observation.errorCode),
         message: textOrNull(observation.message),
       }));
-      const observations = await someAtOnce(LOOKS_AT_A_TIME, seen, observePrivatePullRequest);
+      const observations = await someAtOnce(
+        MAX_CONCURRENT_REQUESTS,
+        seen,
+        observePrivatePullRequest,
+      );
       return { success: true as const, observations };
     } catch (error) {
       return { ...failureOf(error, NO_PULL_REQUEST_RUNTIME), observations: [] };

@@ -28,7 +28,7 @@ export interface ProviderReadiness {
   updated_at: string | null;
 }
 
-/** Whether the user can hold conversations and run coding agents, and on whose account. */
+/** Whether the user can chat and run coding agents, and which credentials the agents use. */
 export interface CredentialReadiness {
   has_saved_credentials: boolean;
   onboarding_complete: boolean;
@@ -57,11 +57,11 @@ export interface CredentialManagerOptions {
   getAccessToken: () => string | null;
   detectMachineCredentials: (force: boolean) => Promise<MachineCredentialState>;
   getLocalProviderCredentialSnapshot: () => Promise<LocalProviderCredentialSnapshot>;
-  /** Keeps the gist for the next start. */
+  /** Saves a summary of the result to a file. */
   writeMachineCacheState?: (accountId: string, state: MachineCacheState) => Promise<void>;
 }
 
-const LABELS: [ReadyProvider, string][] = [
+const PROVIDER_LABELS: [ReadyProvider, string][] = [
   ['anthropic', 'Anthropic'],
   ['openai', 'OpenAI'],
   ['openrouter', 'OpenRouter'],
@@ -77,7 +77,7 @@ export const emptyReadiness = (
   active_coding_source: 'none',
   default_model_selection: { provider: 'openai', model_id: 'openai_gpt_6_1_sol' },
   model_catalog: [],
-  providers: LABELS.map(([provider, label]) => ({
+  providers: PROVIDER_LABELS.map(([provider, label]) => ({
     provider,
     label,
     configured: false,
@@ -92,7 +92,7 @@ export const emptyReadiness = (
   available_connection_methods: [],
 });
 
-/** The sign-ins of this computer come first, then the saved keys. */
+/** Returns which credentials coding agents use. Sign-ins on this computer take precedence over saved API keys. */
 function findCodingSource(
   { credentials }: LocalProviderCredentialSnapshot,
   { claude, codex }: MachineCredentialState,
@@ -102,7 +102,9 @@ function findCodingSource(
   if ((codex.detected && codex.valid) || codex.subscription_connected === true) {
     return 'machine-codex';
   }
-  const found = LABELS.find(([provider]) => isValid(provider) && credentials[provider]?.api_key);
+  const found = PROVIDER_LABELS.find(
+    ([provider]) => isValid(provider) && credentials[provider]?.api_key,
+  );
   return found ? `account-${found[0]}` : 'none';
 }
 
@@ -131,8 +133,9 @@ export function buildReadiness(
         readiness.validation_status === 'valid',
     );
   const hasSubscription = machine.codex.subscription_connected === true;
-  const isComplete = hasSubscription || LABELS.some(([provider]) => isValid(provider));
-  // A sign-in of this computer alone does not make the user ready to talk.
+  const isComplete = hasSubscription || PROVIDER_LABELS.some(([provider]) => isValid(provider));
+  // Chatting needs a connected ChatGPT account or a valid API key: being signed in to Claude Code or Codex isn't
+  // enough.
   const source = isComplete ? findCodingSource(snapshot, machine, isValid) : 'none';
   return {
     ...empty,
@@ -145,7 +148,7 @@ export function buildReadiness(
   };
 }
 
-/** Decides with which of the user's credentials coding agents work. */
+/** Decides which of the user's credentials coding agents use. */
 export class CredentialManager {
   constructor(private readonly options: CredentialManagerOptions) {}
 
@@ -164,7 +167,7 @@ export class CredentialManager {
       await this.keep(accountId, readiness);
     }
     const kind = readiness.active_coding_source;
-    const account = LABELS.find(([provider]) => kind === `account-${provider}`);
+    const account = PROVIDER_LABELS.find(([provider]) => kind === `account-${provider}`);
     if (!account) return { kind, readiness };
     const apiKey = snapshot.credentials[account[0]]?.api_key;
     return apiKey ? { kind, readiness, apiKey } : { kind: 'none', readiness };
@@ -179,7 +182,7 @@ export class CredentialManager {
         conversation_ready,
       });
     } catch (error) {
-      // Newly saved keys are delivered all the same.
+      // The summary is optional: the credentials are delivered to the agents anyway.
       console.warn('[credentials] Could not keep the state of the credentials:', error);
     }
   }

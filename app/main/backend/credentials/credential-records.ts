@@ -7,7 +7,7 @@ import type {
   ProviderId,
 } from '../../../shared/channels/credentials';
 
-/** What is known of a saved key; never the key. */
+/** Information about a saved API key, without the key itself. */
 export type ProviderMetadata = KeyValidation & { updated_at?: string | null };
 
 export interface LocalProviderCredentialSnapshot {
@@ -15,7 +15,7 @@ export interface LocalProviderCredentialSnapshot {
   metadata: Partial<Record<ProviderId, ProviderMetadata>>;
 }
 
-/** The provider sign-ins that were found on this computer; more or less is known of each. */
+/** The provider sign-ins found on this computer. */
 export interface MachineCredentialState {
   claude: MachineSignIn;
   codex: MachineSignIn & Partial<CodexSignIn>;
@@ -40,7 +40,7 @@ export function emptyMachineState(): MachineCredentialState {
   return { claude: none('claude'), codex: none('codex'), checked_at: null };
 }
 
-/** A build signs in with ChatGPT only under a name that OpenAI has given it. */
+/** Returns how users can connect AI providers. ChatGPT is available only if this build has a client ID from OpenAI. */
 export const connectionMethods = (env: Environment): AiConnectionMethod[] =>
   env[SETTING.codexOAuthClientId]?.trim()
     ? ['chatgpt', 'openrouter', 'api_key']

@@ -35,7 +35,7 @@ function save(provider: 'anthropic' | 'openai' | 'google', status: 'valid' | 'in
   };
 }
 
-describe('coding agents work', () => {
+describe('CredentialManager', () => {
   const writeMachineCacheState = vi.fn(async () => {});
   const resolve = async (token: string | null = createToken({ sub: 'ada' })) => {
     const manager = new CredentialManager({
@@ -74,12 +74,12 @@ describe('coding agents work', () => {
       ['account-openai', 'key-of-openai', true],
     ],
     ['not on a key for something else', () => save('google'), ['none', undefined, false]],
-  ])('%s', async (_name, change, expected) => {
+  ])('runs coding agents %s', async (_name, change, expected) => {
     change();
     expect(await resolve()).toEqual(expected);
   });
 
-  it('also when the state cannot be kept, and for nobody without a sign-in', async () => {
+  it("finds credentials even if the summary can't be saved, but none when signed out", async () => {
     save('openai');
     writeMachineCacheState.mockRejectedValueOnce(new Error('disk full'));
     expect(await resolve()).toEqual(['account-openai', 'key-of-openai', true]);
@@ -87,7 +87,7 @@ describe('coding agents work', () => {
   });
 });
 
-describe("the runtime's credentials", () => {
+describe('RuntimeCredentialSynchronizer', () => {
   let token: { accessToken: string; accountId: string; generation: number };
   let outcome: Partial<RefreshOutcome> | Error;
   let now: number;
@@ -135,7 +135,7 @@ describe("the runtime's credentials", () => {
     }));
   const update = (force = false) => synchronizer.updateCredentials(force, true);
 
-  it('come with the configuration, and again when they have changed', async () => {
+  it('sends credentials with the configuration, and again when they have changed', async () => {
     save('openai');
     await configure();
     expect(client.configureRuntime).toHaveBeenCalledWith(
@@ -154,7 +154,7 @@ describe("the runtime's credentials", () => {
     expect(await update()).toBe(now + 3);
   });
 
-  it('follow one another, whatever becomes of each', async () => {
+  it('delivers updates in order, even if an earlier one fails', async () => {
     const order: number[] = [];
     client.updateRuntimeCredentials
       .mockImplementationOnce(async () => Promise.reject(new Error('first')))
@@ -173,7 +173,7 @@ describe("the runtime's credentials", () => {
         current = { ...client };
       },
     ],
-  ])('are not counted as delivered when %s changed meanwhile', async (_name, change) => {
+  ])('rejects a delivery during which %s has changed', async (_name, change) => {
     client.configureRuntime.mockImplementationOnce(async () => change());
     await expect(configure()).rejects.toMatchObject({
       message: 'Runtime session changed during credential discovery',
@@ -181,7 +181,7 @@ describe("the runtime's credentials", () => {
     });
   });
 
-  it('hold a token that works, as long as there is one', async () => {
+  it('keeps using a valid token when renewing it fails, until it expires', async () => {
     const resolve = (force = false) => synchronizer.resolveAccessToken(force);
     for (const failure of [{ status: 'transient' as const, reason: 'busy' }, new Error('busy')]) {
       outcome = failure;
@@ -198,7 +198,7 @@ describe("the runtime's credentials", () => {
     await expect(configure()).rejects.toMatchObject({ code: 'auth_required', retryable: false });
   });
 
-  it('are renewed when the runtime finds them wanting, once for each version', async () => {
+  it('renews rejected credentials once for each version, and retries after a failure', async () => {
     await configure();
     const asked = () => refreshAccessToken.mock.calls.filter(([{ force }]) => force).length;
     await synchronizer.recoverAutomatically(now - 1);
@@ -216,7 +216,7 @@ describe("the runtime's credentials", () => {
     expect(client.updateRuntimeCredentials).toHaveBeenCalledTimes(2);
   });
 
-  it('are not renewed again for a runtime that is just being given newer ones', async () => {
+  it("doesn't renew rejected credentials while newer ones are being delivered", async () => {
     await configure();
     token = { ...token, accessToken: expiring(900), generation: 2 };
     const delivery = synchronizer.refreshAuthenticationCredentials();

@@ -17,7 +17,7 @@ import {
 export interface CloudCredentialSnapshot {
   accessToken: string | null;
   accountId: string | null;
-  /** Rises with each change of the token. */
+  /** Increases with each change of the token. */
   generation: number;
 }
 
@@ -63,10 +63,10 @@ export type TokenResolution =
   | { status: 'refresh_failed'; message: string }
   | { status: 'no_credentials' };
 
-type GoodToken = Extract<TokenResolution, { status: 'ok' }>;
+type ValidToken = Extract<TokenResolution, { status: 'ok' }>;
 
 interface CredentialPayload {
-  token: GoodToken;
+  token: ValidToken;
   providerSnapshot: LocalProviderCredentialSnapshot;
   machineState: MachineCredentialState;
 }
@@ -82,8 +82,8 @@ const isKnownExpired = (token: string, now: number): boolean => {
 export const isRetryable = (error: unknown): boolean =>
   (error as { retryable?: unknown } | null)?.retryable !== false;
 
-/** Equal for two deliveries that differ only in the times of their checks. */
-function effectivePayload({ token, providerSnapshot, machineState }: CredentialPayload): string {
+/** Serializes credentials without the times of their checks, to recognize a delivery that would change nothing. */
+function serializePayload({ token, providerSnapshot, machineState }: CredentialPayload): string {
   const sorted = (_key: string, value: unknown) => {
     if (typeof value !== 'object' || value === null || Array.isArray(value)) return value;
     const entries = Object.entries(value).filter(([name]) => name !== 'checked_at');
@@ -92,24 +92,25 @@ function effectivePayload({ token, providerSnapshot, machineState }: CredentialP
   return JSON.stringify({ token, providerSnapshot, machineState }, sorted);
 }
 
-function secretsOf({ credentials }: LocalProviderCredentialSnapshot): Record<string, string> {
+function getApiKeys({ credentials }: LocalProviderCredentialSnapshot): Record<string, string> {
   const keys = Object.entries(credentials).map(([provider, { api_key }]) => [provider, api_key]);
   return Object.fromEntries(keys.filter(([, key]) => key));
 }
 
 /**
- * Keeps the agent runtime's credentials like the desktop's: the sign-in, the saved keys, what was
- * found on this computer. One delivery follows the other; what was overtaken is given up.
+ * Keeps the agent runtime's credentials up to date: the access token, the saved API keys, and the sign-ins
+ * found on this computer. Updates are delivered one at a time, and dropped if the account or the runtime has
+ * changed.
  */
 export class RuntimeCredentialSynchronizer {
   private epoch = 0;
   private metadataRefresh: { task: Promise<void>; isDirty: boolean } | null = null;
   private updateQueue: Promise<unknown> = Promise.resolve();
-  /** The last delivery that the runtime has taken. */
+  /** The last delivery that the runtime has accepted. */
   private acknowledged: {
     payload: string;
-    token: GoodToken;
-    /** The first version that came with this access token. */
+    token: ValidToken;
+    /** The first credential version that contained this access token. */
     tokenSince: number;
     client: DeliveryClient;
   } | null = null;
@@ -124,7 +125,7 @@ export class RuntimeCredentialSynchronizer {
 
   constructor(private readonly options: SynchronizerOptions) {}
 
-  /** With the runtime's whole configuration; this is never left out as a repetition. */
+  /** Sends the complete configuration including the credentials, even if nothing has changed. */
   configureRuntime(prepare: () => Promise<RuntimeConfiguration>): Promise<void> {
     return this.enqueue(async () => {
       const client = this.requireReadySidecar();
@@ -144,7 +145,10 @@ export class RuntimeCredentialSynchronizer {
     });
   }
 
-  /** Answers the version that the runtime holds now. */
+  /**
+   * Sends the credentials if they have changed, and returns their version. `force` renews the access token
+   * first, and sends them in any case.
+   */
   async updateCredentials(force: boolean, refreshesMetadata = false): Promise<number> {
     if (refreshesMetadata) {
       const assertCurrent = this.fence();
@@ -154,7 +158,7 @@ export class RuntimeCredentialSynchronizer {
     return this.enqueue(() => this.deliverUpdate(force));
   }
 
-  /** After saved keys or the sign-ins of this computer have changed. */
+  /** Delivers changed API keys and sign-ins of this computer to the runtime. */
   async refreshCredentials({
     forceMachineRecheck = true,
     retryOnFailure = false,
@@ -181,31 +185,31 @@ export class RuntimeCredentialSynchronizer {
     await this.updateCredentials(false);
   }
 
-  /** The runtime has found its credentials wanting; the version tells which. */
+  /** Renews the credentials after the runtime has reported that the given version was rejected. */
   recoverAutomatically(observedCredentialVersion?: number): Promise<void> {
-    const facts = { observedCredentialVersion };
+    const logDetails = { observedCredentialVersion };
     if (this.recoveryInFlight) {
-      console.info('[Backend] coalesced sidecar credential recovery event', facts);
+      console.info('[Backend] coalesced sidecar credential recovery event', logDetails);
       return this.recoveryInFlight.catch(() => {});
     }
     const { deliveredCredentialVersion } = this;
     if (observedCredentialVersion !== undefined) {
       if (observedCredentialVersion < deliveredCredentialVersion) {
         console.info('[Backend] ignored stale sidecar credential recovery event', {
-          ...facts,
+          ...logDetails,
           deliveredCredentialVersion,
         });
         return Promise.resolve();
       }
       if (observedCredentialVersion === this.recoveryAttemptedVersion) {
-        console.info('[Backend] ignored duplicate sidecar credential recovery event', facts);
+        console.info('[Backend] ignored duplicate sidecar credential recovery event', logDetails);
         return Promise.resolve();
       }
       this.recoveryAttemptedVersion = observedCredentialVersion;
     }
     const { generation } = this.options.cloud.credentialProvider();
     console.info('[Backend] starting sidecar credential recovery', {
-      ...facts,
+      ...logDetails,
       authGeneration: generation,
     });
     const recovery = this.recover(observedCredentialVersion).finally(() => {
@@ -215,7 +219,7 @@ export class RuntimeCredentialSynchronizer {
     return recovery;
   }
 
-  configureError(resolution: Exclude<TokenResolution, GoodToken>): Error {
+  configureError(resolution: Exclude<TokenResolution, ValidToken>): Error {
     return resolution.status === 'refresh_failed'
       ? createSidecarReadinessError(resolution.message)
       : createSidecarReadinessError('The cloud runtime requires an authenticated session.', {
@@ -224,7 +228,7 @@ export class RuntimeCredentialSynchronizer {
         });
   }
 
-  /** The runtime's process is another one, or none. */
+  /** Discards everything known about the runtime's process, because it has ended or been replaced. */
   reset(): void {
     this.epoch += 1;
     this.metadataRefresh = null;
@@ -243,7 +247,10 @@ export class RuntimeCredentialSynchronizer {
   getMachineState = (): MachineCredentialState =>
     this.machineState ?? this.options.emptyMachineState();
 
-  /** What is kept always comes from a read that began after the last request. */
+  /**
+   * Reads the saved API keys and the sign-ins of this computer again. Concurrent calls share one result, which is
+   * read after the last of these calls.
+   */
   refreshLocalMetadata(): Promise<void> {
     if (this.metadataRefresh) {
       this.metadataRefresh.isDirty = true;
@@ -274,19 +281,19 @@ export class RuntimeCredentialSynchronizer {
   async resolveAccessToken(force = false): Promise<TokenResolution> {
     const { cloud, now = Date.now } = this.options;
     const before = cloud.credentialProvider();
-    const asGood = (snapshot: CloudCredentialSnapshot): GoodToken | null => {
+    const toValidToken = (snapshot: CloudCredentialSnapshot): ValidToken | null => {
       const { accessToken, accountId, generation } = snapshot;
       return accessToken && accountId && !isKnownExpired(accessToken, now())
         ? { status: 'ok', accessToken, accountId, generation }
         : null;
     };
-    const current = asGood(before);
+    const current = toValidToken(before);
     const applied = this.acknowledged?.token;
     const isNewer =
       applied &&
       current &&
       (current.generation > applied.generation || current.accessToken !== applied.accessToken);
-    // The desktop is ahead of the runtime already.
+    // The desktop already has a newer token than the runtime.
     if (force && isNewer) return current;
 
     const failed = (reason: string | null): TokenResolution => {
@@ -319,7 +326,7 @@ export class RuntimeCredentialSynchronizer {
     try {
       await this.enqueue(async () => {
         const { tokenSince = 0 } = this.acknowledged ?? {};
-        // A delivery that was queued before may have brought a new token already.
+        // An earlier delivery in the queue may have brought a new token already.
         const isRenewed =
           observedCredentialVersion !== undefined && observedCredentialVersion < tokenSince;
         if (!isRenewed) await this.deliverUpdate(true);
@@ -345,7 +352,7 @@ export class RuntimeCredentialSynchronizer {
   private currentAccountId = (): string | null =>
     this.options.cloud.credentialProvider().accountId ?? this.options.getFallbackAccountId();
 
-  /** Asked after each wait; it fails when what the work began with is no longer so. */
+  /** Returns a function that throws if the account, session or client has changed since. Call it after each `await`. */
   private fence(client?: DeliveryClient): () => void {
     const isSame = createFence(() => this.epoch, this.currentAccountId);
     return () => {
@@ -385,7 +392,7 @@ export class RuntimeCredentialSynchronizer {
     const payload = this.payload(resolution);
     const { acknowledged } = this;
     const isRepetition =
-      acknowledged?.client === client && acknowledged.payload === effectivePayload(payload);
+      acknowledged?.client === client && acknowledged.payload === serializePayload(payload);
     if (!force && isRepetition) return this.deliveredCredentialVersion;
     const version = this.nextCredentialVersion();
     await client.updateRuntimeCredentials({
@@ -410,14 +417,14 @@ export class RuntimeCredentialSynchronizer {
     return {
       accessToken: token.accessToken,
       accountId: token.accountId,
-      providerSecrets: secretsOf(providerSnapshot),
+      providerSecrets: getApiKeys(providerSnapshot),
       providerMetadata: { ...providerSnapshot.metadata },
       machineState: { ...machineState },
       credentialVersion: version,
     };
   }
 
-  /** Follows the clock, and rises also when the clock does not. */
+  /** Returns the current time, or the last version plus one if the clock hasn't advanced. */
   private nextCredentialVersion(): number {
     const { now = Date.now } = this.options;
     this.allocatedCredentialVersion = Math.max(
@@ -434,7 +441,7 @@ export class RuntimeCredentialSynchronizer {
     const { token } = payload;
     const isSameToken = this.acknowledged?.token.accessToken === token.accessToken;
     const tokenSince = (isSameToken && this.acknowledged?.tokenSince) || version;
-    this.acknowledged = { payload: effectivePayload(payload), token, tokenSince, client };
+    this.acknowledged = { payload: serializePayload(payload), token, tokenSince, client };
     this.recoveryRetry.reset();
     if (this.recoveryAttemptedVersion !== null && version > this.recoveryAttemptedVersion) {
       this.recoveryAttemptedVersion = null;

@@ -11,14 +11,14 @@ import type { RuntimeSessionIdentity } from '../runtime-availability';
 
 export type HostActionExecutor = (request: HostActionRequest) => Promise<HostActionResponse>;
 
-/** As the message server hands them out. */
+/** A request as the NATS client delivers it. */
 interface HostActionMessage {
   data: Uint8Array;
   respond(data: Uint8Array): boolean;
 }
 
-/** Why the request is not run; null for one that is. */
-function findRefusal(
+/** Returns an error code and a message if the request must be rejected, otherwise null. */
+function getRejection(
   request: HostActionRequest,
   { runtimeId, generation }: RuntimeSessionIdentity,
 ): [HostActionErrorCode, string] | null {
@@ -37,14 +37,14 @@ function findRefusal(
     : [HostActionErrorCode.UNSUPPORTED_ACTION, 'Host action request is missing an operation name.'];
 }
 
-/** By then a short operation has its answer, and the log holds nobody up. */
-const LOG_AFTER_MS = 5;
+/** How long to wait before logging the start of an operation, so that logging doesn't delay short ones. */
+const LOG_DELAY_MS = 5;
 
-/** Logs that an operation runs, and answers what logs its end. */
+/** Logs the start of an operation, and returns a function that logs its end. */
 function logStart(request: HostActionRequest): () => Promise<void> {
   const { actionId, conversationId, deadline, operationName: operation } = request;
   const startedAt = performance.now();
-  const started = setTimeout(LOG_AFTER_MS).then(() =>
+  const started = setTimeout(LOG_DELAY_MS).then(() =>
     console.info('[host-actions:nats] operation started', {
       actionId,
       operation,
@@ -69,10 +69,10 @@ async function answerMessage(
   let logEnd = async () => {};
   try {
     const request = HostActionRequest.decode(message.data);
-    const refusal = findRefusal(request, identity);
-    if (refusal) {
+    const rejection = getRejection(request, identity);
+    if (rejection) {
       const { actionId } = request;
-      answer = hostActionErrorResponse({ actionId, expectedRuntime: identity }, ...refusal);
+      answer = hostActionErrorResponse({ actionId, expectedRuntime: identity }, ...rejection);
     } else {
       onOperationStart();
       logEnd = logStart(request);
@@ -80,8 +80,8 @@ async function answerMessage(
     }
   } catch (error) {
     const { INTERNAL } = HostActionErrorCode;
-    const unknown = { actionId: '', expectedRuntime: identity };
-    answer = hostActionErrorResponse(unknown, INTERNAL, messageOf(error));
+    const unknownRequest = { actionId: '', expectedRuntime: identity };
+    answer = hostActionErrorResponse(unknownRequest, INTERNAL, messageOf(error));
   }
   const respond = (response: HostActionResponse) =>
     message.respond(HostActionResponse.encode(response).finish());
@@ -100,8 +100,9 @@ async function answerMessage(
 }
 
 /**
- * Answers messages until the caller no longer takes any, and ends with the last answer. Which operation
- * waits for which is the executor's to say: one that needs the host's word must hold up no other.
+ * Handles requests until `isCurrent` returns false or the subscription ends, and then waits for the remaining
+ * responses. All requests run concurrently here, since one may have to wait for the host's permission.
+ * `execute` puts them in order where necessary.
  */
 export async function consumeHostActions(
   execute: HostActionExecutor,

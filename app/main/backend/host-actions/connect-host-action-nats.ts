@@ -3,31 +3,31 @@ import { type NatsEndpoints, serverNameOf } from './host-action-credential';
 
 export type NatsDial = (options: ConnectionOptions) => Promise<NatsConnection>;
 
-const DIAL_BUDGET_MS = 10_000;
+const TOTAL_TIMEOUT_MS = 10_000;
 
-/** Tries the servers one after the other; all share the time, and what one leaves the next can use. */
+/** Tries the servers one after another. The remaining time is divided equally among the remaining servers. */
 export async function connectHostActionNats(
   { endpoints, tls }: NatsEndpoints,
   options: ConnectionOptions,
   dial: NatsDial,
   signal: AbortSignal,
 ): Promise<NatsConnection> {
-  const deadline = Date.now() + (options.timeout ?? DIAL_BUDGET_MS);
+  const deadline = Date.now() + (options.timeout ?? TOTAL_TIMEOUT_MS);
   let failure: unknown = new Error('Host-action connection timed out');
-  for (const [place, endpoint] of endpoints.entries()) {
+  for (const [index, endpoint] of endpoints.entries()) {
     signal.throwIfAborted();
-    const left = deadline - Date.now();
-    if (left <= 0) break;
-    // The client hands these on to the system's own.
-    const security = tls && { ...tls, servername: serverNameOf(endpoint) };
+    const remainingMs = deadline - Date.now();
+    if (remainingMs <= 0) break;
+    // The NATS client passes these options to Node's `tls.connect`.
+    const tlsOptions = tls && { ...tls, servername: serverNameOf(endpoint) };
     try {
       const connection = await dial({
         ...options,
-        ...(security && { tls: security }),
+        ...(tlsOptions && { tls: tlsOptions }),
         servers: [endpoint],
-        // The name is looked up within the time that the dial has.
+        // Looks up the host name as part of the connection attempt, so that the timeout includes it.
         resolve: false,
-        timeout: Math.max(1, Math.floor(left / (endpoints.length - place))),
+        timeout: Math.max(1, Math.floor(remainingMs / (endpoints.length - index))),
       });
       if (!signal.aborted) return connection;
       await connection.close().catch(() => {});

@@ -3,7 +3,7 @@ import { withDeadline } from '../../../../base/common/deadline';
 const HEALTH_INTERVAL_MS = 10_000;
 const HEALTH_TIMEOUT_MS = 5000;
 
-interface Watch {
+interface WatchedConnection {
   connection: { flush(): Promise<void> };
   expiry: number | null;
   onUnhealthy: (error: Error) => void;
@@ -12,21 +12,21 @@ interface Watch {
   check?: Promise<void>;
 }
 
-/** Asks a connection now and then whether it still lives, and says once when it does not. */
+/** Checks a connection regularly, and reports once when it no longer works. */
 export class ConnectionHealthMonitor {
-  private current: Watch | null = null;
+  private current: WatchedConnection | null = null;
 
   watch(
-    connection: Watch['connection'],
+    connection: WatchedConnection['connection'],
     expiry: number | null,
-    onUnhealthy: Watch['onUnhealthy'],
+    onUnhealthy: WatchedConnection['onUnhealthy'],
   ): void {
     this.stop();
     this.current = { connection, expiry, onUnhealthy, ending: new AbortController() };
     this.schedule(this.current);
   }
 
-  /** Checks at once, in place of the next check; those who ask meanwhile share it. */
+  /** Checks immediately instead of at the next scheduled time. Concurrent calls share one check. */
   async checkNow(): Promise<void> {
     const watch = this.current;
     if (!watch) return;
@@ -45,14 +45,15 @@ export class ConnectionHealthMonitor {
     watch?.ending.abort(new Error('The connection is no longer watched.'));
   }
 
-  private schedule(watch: Watch): void {
+  private schedule(watch: WatchedConnection): void {
     if (this.current !== watch) return;
-    const left = watch.expiry === null ? Number.POSITIVE_INFINITY : watch.expiry - Date.now();
-    const wait = Math.max(1, Math.min(HEALTH_INTERVAL_MS, left));
-    watch.timer = setTimeout(() => void this.checkNow(), wait);
+    const remainingMs =
+      watch.expiry === null ? Number.POSITIVE_INFINITY : watch.expiry - Date.now();
+    const delay = Math.max(1, Math.min(HEALTH_INTERVAL_MS, remainingMs));
+    watch.timer = setTimeout(() => void this.checkNow(), delay);
   }
 
-  private async check(watch: Watch): Promise<void> {
+  private async check(watch: WatchedConnection): Promise<void> {
     const { connection, expiry, ending, onUnhealthy } = watch;
     const checkExpiry = () => {
       if (expiry !== null && expiry <= Date.now()) {
@@ -61,8 +62,13 @@ export class ConnectionHealthMonitor {
     };
     try {
       checkExpiry();
-      const late = 'Host-action NATS health check timed out.';
-      await withDeadline(() => connection.flush(), HEALTH_TIMEOUT_MS, late, ending.signal);
+      const timeoutMessage = 'Host-action NATS health check timed out.';
+      await withDeadline(
+        () => connection.flush(),
+        HEALTH_TIMEOUT_MS,
+        timeoutMessage,
+        ending.signal,
+      );
       checkExpiry();
     } catch (error) {
       if (this.current !== watch) return;

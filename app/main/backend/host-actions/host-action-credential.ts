@@ -2,11 +2,11 @@ import { isIP } from 'node:net';
 import { withoutBrackets } from '../../../../base/common/without-brackets';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
 
-/** What the cloud service gives a desktop so that operations can reach it. */
+/** The credentials for the cloud service's NATS server, from which the desktop receives host actions. */
 export interface HostActionNatsCredential {
   servers: string[];
   tlsHandshakeFirst?: boolean;
-  /** The content of a credentials file: a signed name and its key. */
+  /** The contents of a NATS credentials file: a signed token and its private key. */
   credentials: string;
   subject: string;
   generation: number;
@@ -22,82 +22,85 @@ export interface NatsEndpoints {
 
 export const ALREADY_EXPIRED = 'Host-action NATS credentials have already expired.';
 
-const MOST_SERVERS = 8;
+const MAX_SERVERS = 8;
 const REFRESH_LEAD_MS = 34_000;
-const SHORTEST_REFRESH_MS = 1000;
-const LONGEST_REFRESH_MS = 2 ** 31 - 1;
+const MIN_REFRESH_DELAY_MS = 1000;
+const MAX_REFRESH_DELAY_MS = 2 ** 31 - 1;
 
-const invalid = (what: string) => new Error(`Host-action NATS ${what}`);
-const included = (what: string) => invalid(`credentials included ${what}.`);
+const createCredentialError = (what: string) => new Error(`Host-action NATS ${what}`);
+const createContentError = (what: string) => createCredentialError(`credentials included ${what}.`);
 
-const isText = (value: unknown): value is string => typeof value === 'string';
+const isString = (value: unknown): value is string => typeof value === 'string';
 
-/** Fails unless the credential was made for this session. */
+/** Throws unless the credentials were issued for this runtime session. */
 export function validateCredentialIdentity(
   credential: HostActionNatsCredential,
   { runtimeId, generation }: RuntimeSessionIdentity,
 ): void {
   const ids = [credential.runtimeId, credential.runtime_id].filter((id) => id !== undefined);
-  if (!ids.every(isText) || new Set(ids).size > 1) {
-    throw included('an invalid runtime identity');
+  if (!ids.every(isString) || new Set(ids).size > 1) {
+    throw createContentError('an invalid runtime identity');
   }
   if (ids[0] !== runtimeId || credential.generation !== generation) {
-    throw invalid('credentials were issued for a stale runtime identity.');
+    throw createCredentialError('credentials were issued for a stale runtime identity.');
   }
   const { credentials, subject } = credential;
-  if (!isText(credentials) || !credentials || !isText(subject) || !subject) {
-    throw included('an invalid authorization payload');
+  if (!isString(credentials) || !credentials || !isString(subject) || !subject) {
+    throw createContentError('an invalid authorization payload');
   }
 }
 
 function normalizeEndpoint(value: unknown): { scheme: string; endpoint: string } {
-  const url = isText(value) && URL.canParse(value.trim()) ? new URL(value.trim()) : null;
-  const isPlain =
+  const url = isString(value) && URL.canParse(value.trim()) ? new URL(value.trim()) : null;
+  const isValid =
     url?.hostname &&
     !(url.username || url.password || url.search || url.hash) &&
     ['', '/'].includes(url.pathname);
-  if (!isPlain) throw included('an invalid server endpoint');
+  if (!isValid) throw createContentError('an invalid server endpoint');
   const scheme = url.protocol.slice(0, -1);
   return { scheme, endpoint: `${scheme}://${url.host.toLowerCase()}` };
 }
 
 export function normalizeNatsServers(servers: unknown, tlsHandshakeFirst: unknown): NatsEndpoints {
-  if (!Array.isArray(servers)) throw included('an invalid server list');
-  if (servers.length === 0) throw invalid('credentials did not include a server endpoint.');
-  if (servers.length > MOST_SERVERS) throw included('too many server endpoints');
+  if (!Array.isArray(servers)) throw createContentError('an invalid server list');
+  if (servers.length === 0)
+    throw createCredentialError('credentials did not include a server endpoint.');
+  if (servers.length > MAX_SERVERS) throw createContentError('too many server endpoints');
   if (tlsHandshakeFirst !== undefined && typeof tlsHandshakeFirst !== 'boolean') {
-    throw included('an invalid TLS transport mode');
+    throw createContentError('an invalid TLS transport mode');
   }
   const found = servers.map(normalizeEndpoint);
   const endpoints = [...new Set(found.map(({ endpoint }) => endpoint))];
   const schemes = new Set(found.map(({ scheme }) => scheme));
   if ([...schemes].some((scheme) => scheme !== 'nats' && scheme !== 'tls')) {
-    throw included('an unsupported server endpoint');
+    throw createContentError('an unsupported server endpoint');
   }
-  if (schemes.size > 1) throw invalid('servers cannot mix TLS and plaintext endpoints.');
+  if (schemes.size > 1)
+    throw createCredentialError('servers cannot mix TLS and plaintext endpoints.');
   if (schemes.has('tls')) return { endpoints, tls: { handshakeFirst: tlsHandshakeFirst === true } };
-  if (tlsHandshakeFirst) throw invalid('TLS-first mode requires TLS server endpoints.');
+  if (tlsHandshakeFirst)
+    throw createCredentialError('TLS-first mode requires TLS server endpoints.');
   return { endpoints };
 }
 
-/** Null for a credential that does not expire. */
+/** Returns when the credentials expire, or null if they don't. Throws if they have already expired. */
 export function credentialExpiryTime(expiresAt: unknown, now = Date.now()): number | null {
   if (expiresAt === undefined) return null;
-  const time = isText(expiresAt) ? Date.parse(expiresAt) : Number.NaN;
-  if (Number.isNaN(time)) throw included('an invalid expiration time');
+  const time = isString(expiresAt) ? Date.parse(expiresAt) : Number.NaN;
+  if (Number.isNaN(time)) throw createContentError('an invalid expiration time');
   if (time <= now) throw new Error(ALREADY_EXPIRED);
   return time;
 }
 
-/** How long to wait until new credentials are needed. */
+/** Returns how many milliseconds to wait before requesting new credentials; null if they don't expire. */
 export function credentialRefreshDelay(expiry: number | null, now = Date.now()): number | null {
   if (expiry === null) return null;
   const left = Math.max(0, expiry - now);
   const lead = left >= REFRESH_LEAD_MS + 1000 ? REFRESH_LEAD_MS : left / 2;
-  return Math.min(Math.max(left - lead, SHORTEST_REFRESH_MS), LONGEST_REFRESH_MS);
+  return Math.min(Math.max(left - lead, MIN_REFRESH_DELAY_MS), MAX_REFRESH_DELAY_MS);
 }
 
-/** The name that the endpoint's certificate must bear; none for a bare address. */
+/** Returns the host name that the server's certificate must contain; undefined for an IP address. */
 export function serverNameOf(endpoint: string): string | undefined {
   const host = withoutBrackets(new URL(endpoint).hostname);
   return isIP(host) ? undefined : host;

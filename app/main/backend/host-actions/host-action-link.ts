@@ -15,18 +15,18 @@ import { HostOperationQueue } from './host-operation-queue';
 import type { RequestHostActionCredential } from './request-host-action-credential';
 
 export interface HostActionLinkOptions {
-  /** Absent while this computer takes no operations. */
+  /** Absent if host actions are disabled on this computer. */
   requestCredential?: RequestHostActionCredential;
   execute?: HostActionExecutor;
   /**
-   * Settles what an operation needs before its turn, such as the host's word: a refusal, or null for
-   * "go on". It is null at once where nothing is needed.
+   * Checks before an operation is queued whether it may run, for example by asking the host. Resolves to null
+   * if it may, or to a response that rejects it. Returns null directly if no check is needed.
    */
   admit?: (
     request: HostActionRequest,
     signal: AbortSignal,
   ) => Promise<HostActionResponse | null> | null;
-  /** Whether the session that was followed last can work now. */
+  /** Returns whether the current runtime session is connected. */
   isConnected: () => boolean;
   onStatusChange: () => void;
 }
@@ -40,22 +40,22 @@ const STOPPED: HostActionResponderStatus = {
 
 function logChange(before: HostActionResponderStatus, now: HostActionResponderStatus): void {
   const { state, lastError, nextRetryAt } = now;
-  const say = (what: string) => `[host-actions:nats] ${what}`;
+  const format = (what: string) => `[host-actions:nats] ${what}`;
   if (state === 'retrying' && lastError !== before.lastError) {
-    console.warn(say('responder unavailable; retry scheduled'), lastError, nextRetryAt);
+    console.warn(format('responder unavailable; retry scheduled'), lastError, nextRetryAt);
   } else if (state === 'reconnecting' && before.state !== state) {
-    console.warn(say('connection lost; reconnecting'));
+    console.warn(format('connection lost; reconnecting'));
   } else if (state === 'connected' && before.lastError) {
-    console.info(say('responder reconnected'));
+    console.info(format('responder reconnected'));
   }
 }
 
-/** Lets operations reach this computer for exactly as long as a session of the agent runtime lasts. */
+/** Receives host actions for this computer while the agent runtime has a session with the cloud service. */
 export class HostActionLink {
   private status: HostActionResponderStatus = { ...STOPPED, state: 'idle' };
   private identity: RuntimeSessionIdentity | null = null;
   private supervisor: HostActionNatsSupervisor | null = null;
-  /** Ends with the session that is followed. */
+  /** Aborted when the current runtime session ends. */
   private session = new AbortController();
   private readonly queue = new HostOperationQueue();
   private readonly stopping = new Set<Promise<void>>();
@@ -64,7 +64,7 @@ export class HostActionLink {
 
   getStatus = (): HostActionResponderStatus => this.status;
 
-  /** The session that operations are for now; null for none. */
+  /** Starts to receive host actions for another runtime session; null stops receiving them. */
   follow(identity: RuntimeSessionIdentity | null): void {
     const { requestCredential } = this.options;
     const isSame =
@@ -82,16 +82,16 @@ export class HostActionLink {
       },
     });
     this.supervisor = supervisor;
-    // It tells how it fares by its status, and tries again by itself.
+    // The supervisor reports errors through its status, and retries by itself.
     supervisor.start().catch(() => {});
   }
 
-  /** After sleep, or because the user wants it: a missing connection is opened at once. */
+  /** Checks the connection immediately, or opens one if there is none. */
   async checkNow(): Promise<void> {
     await this.supervisor?.checkNow();
   }
 
-  /** Waits for what still runs. */
+  /** Stops receiving host actions, and waits for those that are still running. */
   async stop(): Promise<void> {
     this.follow(null);
     await Promise.all(this.stopping);
@@ -125,7 +125,7 @@ export class HostActionLink {
     const refusal = admission && (await admission);
     if (refusal) return refusal;
     return this.queue.run(request, async () => {
-      // The session may have ended while others had their turn.
+      // The session may have ended while the operation was waiting in the queue.
       if (!isCurrent() || this.isStale(request)) {
         const { STALE_RUNTIME } = HostActionErrorCode;
         return hostActionErrorResponse(request, STALE_RUNTIME, 'Host runtime is recovering.', {

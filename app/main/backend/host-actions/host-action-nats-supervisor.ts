@@ -18,7 +18,7 @@ import type { RequestHostActionCredential } from './request-host-action-credenti
 
 export interface HostActionResponderStatus {
   state: HostActionsState;
-  /** A connection for this session takes requests. */
+  /** Whether a connection for this session accepts requests. */
   available: boolean;
   lastError: string | null;
   nextRetryAt: string | null;
@@ -32,11 +32,11 @@ export interface SupervisorOptions {
 }
 
 const STEP_TIMEOUT_MS = 10_000;
-const LEAST_LIFETIME_MS = 11_000;
-/** More is needed where a connection that still serves would be given up for it. */
-const LEAST_LIFETIME_OF_SUCCESSOR_MS = 14_000;
+const MIN_LIFETIME_MS = 11_000;
+/** A connection that still works is replaced only if the new credentials last longer than this. */
+const MIN_REPLACEMENT_LIFETIME_MS = 14_000;
 
-/** The client is read when it is first needed. */
+/** Loads the NATS client only when it is first needed. */
 const dialNats: NatsDial = async (options) => (await import('nats')).connect(options);
 
 async function connectionOptions(
@@ -50,15 +50,15 @@ async function connectionOptions(
     timeout: STEP_TIMEOUT_MS,
     pingInterval: 6_000,
     maxPingOut: 2,
-    // Each new connection has new credentials.
+    // Each connection needs new credentials, so the supervisor reconnects instead of the client.
     reconnect: false,
   };
 }
 
 /**
- * Keeps the desktop within reach of host operations while one session of the agent runtime lasts,
- * however often it is refused: without it no agent can change a file. An old connection serves until
- * its successor does.
+ * Keeps a connection for host actions open during one session of the agent runtime, and retries after every
+ * failure, because agents can't change files without it. When the credentials are renewed, the old connection
+ * stays in use until the new one works.
  */
 export class HostActionNatsSupervisor {
   private status: HostActionResponderStatus = {
@@ -71,7 +71,7 @@ export class HostActionNatsSupervisor {
   private readonly draining = new Set<Promise<void>>();
   private readonly health = new ConnectionHealthMonitor();
   private attempt: Promise<void> | null = null;
-  /** Ends with the supervisor, and so does whatever still runs. */
+  /** Aborted when the supervisor stops, which cancels everything that is still in progress. */
   private readonly life = new AbortController();
   private checking: Promise<void> | null = null;
   private timer: NodeJS.Timeout | undefined;
@@ -82,7 +82,7 @@ export class HostActionNatsSupervisor {
     private readonly options: SupervisorOptions,
   ) {}
 
-  /** Connects, or renews the connection; whoever asks meanwhile waits for the same try. */
+  /** Opens or renews the connection. Concurrent calls share one attempt. */
   start(): Promise<void> {
     if (this.life.signal.aborted) return Promise.resolve();
     if (!this.attempt) {
@@ -94,10 +94,13 @@ export class HostActionNatsSupervisor {
     return this.attempt;
   }
 
-  /** The connection may be dead without knowing it, as after the computer's sleep. */
+  /**
+   * Checks whether the connection still works, for example after the computer has slept. Opens one if there is
+   * none.
+   */
   checkNow(): Promise<void> {
     if (this.life.signal.aborted) return Promise.resolve();
-    // It tells how it fares by its status.
+    // Errors are reported through the status.
     if (!this.active) return this.start().catch(() => {});
     this.checking ??= this.checkActive().finally(() => {
       this.checking = null;
@@ -105,7 +108,7 @@ export class HostActionNatsSupervisor {
     return this.checking;
   }
 
-  /** For good. */
+  /** Closes all connections permanently. */
   async stop(): Promise<void> {
     this.life.abort(new Error('Host-action connection stopped'));
     this.health.stop();
@@ -134,16 +137,16 @@ export class HostActionNatsSupervisor {
   private async connect(signal: AbortSignal): Promise<void> {
     const { identity } = this;
     const isCurrent = () => !signal.aborted;
-    const preserved = this.isServing() ? this.active : null;
-    if (!preserved) {
-      const lost = this.active;
+    const previousResponder = this.isServing() ? this.active : null;
+    if (!previousResponder) {
+      const lostResponder = this.active;
       this.active = null;
       this.health.stop();
-      await lost?.close();
+      await lostResponder?.close();
       if (!isCurrent()) return;
     }
     const { lastError } = this.status;
-    this.report({ state: 'connecting', available: preserved !== null, lastError });
+    this.report({ state: 'connecting', available: previousResponder !== null, lastError });
     let connection: NatsConnection | undefined;
     let responder: HostActionResponder | undefined;
     try {
@@ -158,31 +161,33 @@ export class HostActionNatsSupervisor {
       const expiresAt = credentialExpiryTime(credential.expiresAt);
       connection = await this.dial(servers, credential.credentials, signal);
 
-      const left = expiresAt === null ? Number.POSITIVE_INFINITY : expiresAt - Date.now();
-      const fail = (what: string) => new Error(`Host-action NATS credentials ${what}.`);
-      if (left <= 0) throw fail('expired during connection setup');
-      if (preserved && left <= LEAST_LIFETIME_OF_SUCCESSOR_MS) {
-        throw fail('have insufficient lifetime for safe replacement');
+      const remainingMs = expiresAt === null ? Number.POSITIVE_INFINITY : expiresAt - Date.now();
+      const createCredentialError = (what: string) =>
+        new Error(`Host-action NATS credentials ${what}.`);
+      if (remainingMs <= 0) throw createCredentialError('expired during connection setup');
+      if (previousResponder && remainingMs <= MIN_REPLACEMENT_LIFETIME_MS) {
+        throw createCredentialError('have insufficient lifetime for safe replacement');
       }
-      if (left <= LEAST_LIFETIME_MS) throw fail('have insufficient usable lifetime');
+      if (remainingMs <= MIN_LIFETIME_MS)
+        throw createCredentialError('have insufficient usable lifetime');
 
       responder = new HostActionResponder(
         { identity, connection, subject: credential.subject, expiresAt },
         this.options.execute,
         isCurrent,
       );
-      const subscribed = connection;
+      const activeConnection = connection;
       await withDeadline(
-        () => subscribed.flush(),
+        () => activeConnection.flush(),
         STEP_TIMEOUT_MS,
         'Host-action subscription timed out',
         signal,
       );
-      if (responder.isExpired()) throw fail('expired during subscription setup');
+      if (responder.isExpired()) throw createCredentialError('expired during subscription setup');
       this.promote(responder);
-      if (preserved) this.beginDrain(preserved);
+      if (previousResponder) this.beginDrain(previousResponder);
     } catch (error) {
-      // It may be answering a request already.
+      // The responder may already be handling a request.
       if (responder && isCurrent()) this.beginDrain(responder);
       else if (responder) await responder.close();
       else await connection?.close().catch(() => {});
@@ -192,7 +197,7 @@ export class HostActionNatsSupervisor {
     }
   }
 
-  /** A connection that comes after the time is closed again. */
+  /** Opens a connection. If it is established only after the timeout, it is closed again. */
   private async dial(
     servers: ReturnType<typeof normalizeNatsServers>,
     credentials: string,
@@ -211,7 +216,7 @@ export class HostActionNatsSupervisor {
   private promote(responder: HostActionResponder): void {
     const { connection, expiresAt } = responder;
     this.active = responder;
-    const lost = (error: Error) => {
+    const handleLostConnection = (error: Error) => {
       if (this.active !== responder || !responder.accepting) return;
       this.active = null;
       this.health.stop();
@@ -220,26 +225,28 @@ export class HostActionNatsSupervisor {
       void connection.close().catch(() => {});
     };
     void connection.closed().then((reason) => {
-      lost(reason instanceof Error ? reason : new Error('Host-action NATS connection closed.'));
+      handleLostConnection(
+        reason instanceof Error ? reason : new Error('Host-action NATS connection closed.'),
+      );
     });
-    this.health.watch(connection, expiresAt, lost);
+    this.health.watch(connection, expiresAt, handleLostConnection);
     this.failures = 0;
     this.report({ state: 'connected', available: true });
     clearTimeout(this.timer);
-    const renewal = credentialRefreshDelay(expiresAt);
-    if (renewal !== null) this.startIn(renewal);
+    const renewalDelay = credentialRefreshDelay(expiresAt);
+    if (renewalDelay !== null) this.startIn(renewalDelay);
   }
 
   private scheduleRetry(error: unknown): void {
     if (this.life.signal.aborted) return;
     this.failures += 1;
-    const wait = jitteredRetryDelayMs(retryDelay(this.failures), Math.random);
-    this.startIn(wait);
+    const delay = jitteredRetryDelayMs(retryDelay(this.failures), Math.random);
+    this.startIn(delay);
     this.report({
       state: 'retrying',
       available: this.isServing(),
       lastError: messageOf(error),
-      nextRetryAt: new Date(Date.now() + wait).toISOString(),
+      nextRetryAt: new Date(Date.now() + delay).toISOString(),
     });
   }
 
@@ -256,9 +263,9 @@ export class HostActionNatsSupervisor {
   private async checkActive(): Promise<void> {
     const { active, status } = this;
     this.report({ ...status, state: 'reconnecting', available: false });
-    const interim = this.status;
+    const statusDuringCheck = this.status;
     await this.health.checkNow();
-    // Whatever has changed meanwhile says more.
-    if (this.active === active && this.status === interim) this.report(status);
+    // Restores the previous status, unless it has changed during the check.
+    if (this.active === active && this.status === statusDuringCheck) this.report(status);
   }
 }

@@ -4,7 +4,7 @@ import { messageOf } from '../../../../base/common/message-of';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
 import { consumeHostActions, type HostActionExecutor } from './answer-host-actions';
 
-/** One request goes to one subscriber. */
+/** The NATS queue group, which ensures that each request is delivered to only one subscriber. */
 const HOST_ACTION_QUEUE_GROUP = 'host-action';
 const OPERATION_DRAIN_TIMEOUT_MS = 185_000;
 const SUBSCRIPTION_DRAIN_TIMEOUT_MS = 10_000;
@@ -18,9 +18,9 @@ export interface ResponderFacts {
   expiresAt: number | null;
 }
 
-/** One connection that takes host operations for one session of the agent runtime. */
+/** A connection that receives host actions for one session of the agent runtime. */
 export class HostActionResponder {
-  /** Takes requests. */
+  /** Whether new requests are accepted. */
   accepting = true;
   readonly connection: NatsConnection;
   readonly expiresAt: number | null;
@@ -62,14 +62,17 @@ export class HostActionResponder {
     this.subscription.unsubscribe();
   }
 
-  /** Answers what had come, and then ends; another responder takes what comes next. */
+  /**
+   * Responds to all requests received so far, and then closes the connection. Another responder receives new
+   * requests.
+   */
   async drain(signal: AbortSignal): Promise<void> {
     try {
-      const late = 'Host-action subscription drain timed out';
+      const timeoutMessage = 'Host-action subscription drain timed out';
       await withDeadline(
         () => this.subscription.drain(),
         SUBSCRIPTION_DRAIN_TIMEOUT_MS,
-        late,
+        timeoutMessage,
         signal,
       );
       await this.waitForOperations(signal);
@@ -80,7 +83,7 @@ export class HostActionResponder {
     }
   }
 
-  /** Ends at once, but for an answer that comes within moments. */
+  /** Stops accepting requests, waits briefly for running operations, and closes the connection. */
   async close(): Promise<void> {
     this.stopAccepting();
     const finish = async () => {
@@ -92,18 +95,18 @@ export class HostActionResponder {
     );
   }
 
-  /** Each operation that begins has its own time. */
+  /** Waits until all operations have finished. Each new operation restarts the timeout. */
   private async waitForOperations(signal: AbortSignal): Promise<void> {
-    for (let since = this.lastOperationStartedAt ?? Date.now(); ; ) {
-      const left = Math.max(1, since + OPERATION_DRAIN_TIMEOUT_MS - Date.now());
+    for (let timeoutStart = this.lastOperationStartedAt ?? Date.now(); ; ) {
+      const remainingMs = Math.max(1, timeoutStart + OPERATION_DRAIN_TIMEOUT_MS - Date.now());
       try {
-        const late = 'Host-action operation drain timed out';
-        await withDeadline(() => this.consuming, left, late, signal);
+        const operationTimeoutMessage = 'Host-action operation drain timed out';
+        await withDeadline(() => this.consuming, remainingMs, operationTimeoutMessage, signal);
         return;
       } catch (error) {
-        const latest = this.lastOperationStartedAt;
-        if (signal.aborted || latest === null || latest <= since) throw error;
-        since = latest;
+        const latestStart = this.lastOperationStartedAt;
+        if (signal.aborted || latestStart === null || latestStart <= timeoutStart) throw error;
+        timeoutStart = latestStart;
       }
     }
   }

@@ -57,7 +57,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-describe('credentials', () => {
+describe('credentials for host actions', () => {
   it.each<[unknown, unknown, unknown]>([
     [['tls://A.B:1', 'tls://a.b:1/'], undefined, ['tls://a.b:1']],
     [['nats://a:1', 'nats://[::1]:2'], false, ['nats://a:1', 'nats://[::1]:2']],
@@ -70,7 +70,7 @@ describe('credentials', () => {
     [['wss://a'], undefined, 'unsupported server endpoint'],
     [['tls://a', 'nats://a'], undefined, 'cannot mix'],
     [['nats://a'], true, 'requires TLS server endpoints'],
-  ])('name servers: %j, %j', (servers, handshakeFirst, expected) => {
+  ])('must name valid servers: %j with TLS-first mode %j', (servers, handshakeFirst, expected) => {
     const read = () => normalizeNatsServers(servers, handshakeFirst);
     if (typeof expected === 'string') expect(read).toThrow(expected);
     else expect(read().endpoints).toEqual(expected);
@@ -83,7 +83,7 @@ describe('credentials', () => {
     [{}, 'stale runtime identity'],
     [{ runtimeId: 'r', generation: '2' }, 'stale runtime identity'],
     [{ runtimeId: 'r', subject: '' }, 'invalid authorization payload'],
-  ])('are for one session: %j', (change, refusal) => {
+  ])('are accepted only for the current session: %j', (change, refusal) => {
     const credential = { credentials: 'x', subject: 's', generation: 2, servers: [], ...change };
     const check = () =>
       validateCredentialIdentity(credential as HostActionNatsCredential, IDENTITY);
@@ -91,7 +91,7 @@ describe('credentials', () => {
     else expect(check).not.toThrow();
   });
 
-  it('are renewed in time', () => {
+  it('are renewed before they expire, and rejected if they already have', () => {
     const left = (seconds: number) => credentialRefreshDelay(seconds * 1000, 0);
     expect([60, 20, 1.5, 1e9].map(left)).toEqual([26_000, 10_000, 1000, 2 ** 31 - 1]);
     expect(credentialRefreshDelay(null)).toBeNull();
@@ -107,12 +107,15 @@ describe('credentials', () => {
   it.each([
     [403, { error: { code: 'x', message: 'Not now.' } }, 'Not now.'],
     [500, { error: 'no' }, 'HTTP 500'],
-  ])('that are refused with %i and %j say why', (status, body, reason) => {
-    expect(credentialRefusal(status, body)).toContain(reason);
-  });
+  ])(
+    'that the service refuses cause an error with its reason: HTTP %i, %j',
+    (status, body, reason) => {
+      expect(credentialRefusal(status, body)).toContain(reason);
+    },
+  );
 });
 
-it('servers are tried in turn, and share the time that there is', async () => {
+it('NATS servers are tried one after another, within a shared time limit', async () => {
   vi.useFakeTimers();
   const tried: ConnectionOptions[] = [];
   const connection = { close: vi.fn(async () => {}) } as unknown as NatsConnection;
@@ -135,7 +138,7 @@ it('servers are tried in turn, and share the time that there is', async () => {
   await expect(connectHostActionNats(two, {}, dial, signal)).rejects.toThrow('no 2');
 });
 
-it('a connection that no longer answers is found out once', async () => {
+it('a connection that fails or whose credentials expire is reported only once', async () => {
   vi.useFakeTimers();
   const monitor = new ConnectionHealthMonitor();
   const lost = vi.fn();
@@ -153,8 +156,8 @@ it('a connection that no longer answers is found out once', async () => {
   await monitor.checkNow();
 });
 
-describe('the queue', () => {
-  it('runs one operation of a chat at a time, and answers by the deadline all the same', async () => {
+describe('HostOperationQueue', () => {
+  it("runs a chat's operations one at a time, but responds to each by its deadline", async () => {
     vi.useFakeTimers();
     const queue = new HostOperationQueue();
     const steps: string[] = [];
@@ -178,14 +181,14 @@ describe('the queue', () => {
     await vi.advanceTimersByTimeAsync(4100);
     expect(await bad).toEqual(new Error('bad'));
     expect(steps).toEqual(['slow', 'slow ended', 'bad', 'bad ended', 'frozen']);
-    // A time that is too long for a timer must not ring at once.
+    // A delay that is too long for a timer must not make it fire immediately.
     await vi.advanceTimersByTimeAsync(2 ** 31);
     await Promise.all([frozen, last]);
     expect(steps.slice(-2)).toEqual(['last', 'last ended']);
   });
 });
 
-it('a computer that wakes asks once for its connections', async () => {
+it('waking the computer twice in quick succession starts only one recovery', async () => {
   vi.useFakeTimers();
   const { power } = createMemoryShell();
   const recover = vi.fn(async () => {});
@@ -201,7 +204,7 @@ it('a computer that wakes asks once for its connections', async () => {
   expect(recover).toHaveBeenCalledTimes(1);
 });
 
-describe('the road from the message server', () => {
+describe('HostActionLink', () => {
   let server: ReturnType<typeof createMessageServer>;
   let lifetimeMs: number;
   let issued: number;
@@ -243,7 +246,7 @@ describe('the road from the message server', () => {
       await server.close();
       await rm(folder, { recursive: true, force: true });
     });
-    // Its start would take the time that a link gives whoever issues credentials.
+    // Otherwise the server's start would count toward the link's time limit for requesting credentials.
     await vi.waitFor(server.running);
   });
 
@@ -257,7 +260,7 @@ describe('the road from the message server', () => {
   const reaches = (state: string) =>
     vi.waitFor(() => expect(link.getStatus()).toMatchObject({ state }));
 
-  it('is open for one session, and says why an operation is not run', async () => {
+  it('runs requests for the current session, and explains why it rejects others', async () => {
     link.follow(IDENTITY);
     await reaches('connected');
     expect((await ask()).outcome).toEqual({ $case: 'result', result: { did: 'git.status' } });
@@ -288,7 +291,7 @@ describe('the road from the message server', () => {
     await expect(ask()).rejects.toThrow();
   });
 
-  it('lets others pass while the host is asked, and withdraws the question at its end', async () => {
+  it('runs other requests while the host is asked, and withdraws the question on stop', async () => {
     const answers: ((refusal: HostActionResponse | null) => void)[] = [];
     admit.mockImplementation(({ operationName }, signal) =>
       operationName === 'git.push'
@@ -313,7 +316,7 @@ describe('the road from the message server', () => {
     expect(execute).toHaveBeenCalledTimes(2);
   });
 
-  it('is renewed without losing what is asked meanwhile', async () => {
+  it('renews its connection without losing requests', async () => {
     lifetimeMs = 16_000;
     let finish = () => {};
     execute.mockImplementationOnce(async (request) => {
@@ -325,7 +328,7 @@ describe('the road from the message server', () => {
     link.follow(IDENTITY);
     await reaches('connected');
     lifetimeMs = 3_600_000;
-    // On a busy machine, the first ones may have come too late to be used.
+    // On a busy machine, the first credentials may have arrived too late, so that others were issued.
     const before = issued;
     const slow = ask();
     await vi.waitFor(() => expect(issued).toBeGreaterThan(before));
@@ -335,7 +338,7 @@ describe('the road from the message server', () => {
     expect((await ask()).outcome?.$case).toBe('result');
   });
 
-  it('is found again after the server was gone, and after sleep', async () => {
+  it('passes a health check, and reconnects after the connection was lost', async () => {
     link.follow(IDENTITY);
     await reaches('connected');
     await link.checkNow();
@@ -348,7 +351,7 @@ describe('the road from the message server', () => {
     expect((await ask()).outcome?.$case).toBe('result');
   });
 
-  it('opens after it was refused, by itself or as soon as the user wants it', async () => {
+  it('retries by itself after refused credentials, and immediately when asked to', async () => {
     refusals = 2;
     link.follow(IDENTITY);
     await vi.waitFor(() => expect(issued).toBe(2));
@@ -359,7 +362,7 @@ describe('the road from the message server', () => {
     expect((await ask()).outcome?.$case).toBe('result');
   });
 
-  it('stays closed with credentials that hardly last', async () => {
+  it('rejects credentials that are about to expire', async () => {
     lifetimeMs = 10_000;
     link.follow(IDENTITY);
     await reaches('retrying');

@@ -8,26 +8,26 @@ import { InTurn } from '../../../../base/common/in-turn';
 
 const HOST_OPERATION_FALLBACK_DEADLINE_MS = 185_000;
 const HOST_OPERATION_STUCK_RELEASE_MS = 300_000;
-/** Timers cannot wait longer, and would ring at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
+/** The longest delay that `setTimeout` supports; with a longer one, it would fire immediately. */
+const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;
 
 type Operation = (request: HostActionRequest) => Promise<HostActionResponse>;
 
-/** The promise's outcome, or what the fallback says when the time is up first. */
+/** Settles like the promise, or resolves to the fallback's result if the time runs out first. */
 function settleWithin<Result>(
   promise: Promise<Result>,
   milliseconds: number,
   fallback: () => Result,
 ): Promise<Result> {
   let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<Result>((resolve) => {
-    const wait = Math.min(Math.max(0, milliseconds), LONGEST_TIMER_MS);
-    timer = setTimeout(() => resolve(fallback()), wait);
+  const timeout = new Promise<Result>((resolve) => {
+    const delay = Math.min(Math.max(0, milliseconds), MAX_TIMER_DELAY_MS);
+    timer = setTimeout(() => resolve(fallback()), delay);
   });
-  return Promise.race([promise, late]).finally(() => clearTimeout(timer));
+  return Promise.race([promise, timeout]).finally(() => clearTimeout(timer));
 }
 
-const deadlineExceeded = (request: HostActionRequest) =>
+const createDeadlineError = (request: HostActionRequest) =>
   hostActionErrorResponse(
     request,
     HostActionErrorCode.DEADLINE_EXCEEDED,
@@ -36,9 +36,9 @@ const deadlineExceeded = (request: HostActionRequest) =>
   );
 
 /**
- * Runs the host operations of one conversation one after the other, and those of others beside them.
- * Whoever asked is answered by the deadline, also while the operation still runs; one that never ends
- * holds the others up only for a while.
+ * Runs the host actions of each conversation one at a time; different conversations don't wait for each other.
+ * The response is sent by the deadline, even if the operation is still running. An operation that never ends
+ * blocks its conversation only for a limited time.
  */
 export class HostOperationQueue {
   private readonly conversations = new InTurn();
@@ -46,16 +46,16 @@ export class HostOperationQueue {
   run(request: HostActionRequest, operation: Operation): Promise<HostActionResponse> {
     return new Promise((resolve) => {
       void this.conversations.run(request.conversationId, () => {
-        const left = request.deadline
+        const remainingMs = request.deadline
           ? request.deadline.getTime() - Date.now()
           : HOST_OPERATION_FALLBACK_DEADLINE_MS;
         const running = Promise.resolve().then(() => operation(request));
-        resolve(settleWithin(running, left, () => deadlineExceeded(request)));
+        resolve(settleWithin(running, remainingMs, () => createDeadlineError(request)));
         const ended = running.then(
           () => {},
           () => {},
         );
-        return settleWithin(ended, left + HOST_OPERATION_STUCK_RELEASE_MS, () => {
+        return settleWithin(ended, remainingMs + HOST_OPERATION_STUCK_RELEASE_MS, () => {
           const { actionId, operationName } = request;
           console.warn('[host-actions] releasing the queue past a frozen operation', {
             actionId,

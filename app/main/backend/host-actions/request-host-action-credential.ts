@@ -15,10 +15,10 @@ export type RequestHostActionCredential = (
   signal: AbortSignal,
 ) => Promise<HostActionNatsCredential>;
 
-/** The caller ends it sooner. */
+/** An upper limit; the caller aborts the request earlier. */
 const REQUEST_TIMEOUT_MS = 30_000;
 
-/** What a refused request says of itself, as far as it does. */
+/** Returns the error message from the response, or a general one if it contains none. */
 export function credentialRefusal(status: number, body: unknown): string {
   const { message } = isRecord(body) && isRecord(body.error) ? body.error : {};
   return hasText(message)

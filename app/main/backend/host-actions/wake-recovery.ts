@@ -1,8 +1,8 @@
 import type { ShellPower, Unsubscribe } from '../../../shell';
 
-const SETTLING_MS = 250;
+const RECOVERY_DELAY_MS = 250;
 
-/** Connections that died while the computer slept are looked after as soon as it wakes. */
+/** Calls `recoverLinks` shortly after the computer wakes from sleep, since connections may have been lost. */
 export function setupBackendWakeRecovery(
   power: Pick<ShellPower, 'on'>,
   recoverLinks: () => Promise<void>,
@@ -26,7 +26,7 @@ export function setupBackendWakeRecovery(
   };
   const stopListening = power.on('resume', () => {
     if (isRecovering || timer) return;
-    timer = setTimeout(recover, SETTLING_MS);
+    timer = setTimeout(recover, RECOVERY_DELAY_MS);
   });
   return () => {
     if (timer) clearTimeout(timer);

@@ -13,7 +13,7 @@ import type { RuntimeAvailability } from '../runtime-availability';
 import type { PromptContextService } from './prompt-context-service';
 import { isCertainlyRefused, structuredPromptIpcError } from './structured-prompt-error';
 
-/** A copy that nothing changes any more, with what is known of the conversation's checkout. */
+/** A copy of the submitted prompt that no longer changes, with the git state of the conversation's checkout. */
 export type PreparedPromptSubmission = PromptSubmissionPayload & { promptContext?: PromptContext };
 
 export interface PromptBackend {
@@ -35,7 +35,7 @@ const PROMPT_CONTEXT_BUDGET_MS = 750;
 
 export type HostCommandService = ReturnType<typeof createHostCommandService>;
 
-const refuse = (error: string, retryable: boolean): PromptSubmissionResult => ({
+const createRejection = (error: string, retryable: boolean): PromptSubmissionResult => ({
   success: false,
   error,
   code: SIDECAR_READINESS_UNAVAILABLE_CODE,
@@ -44,7 +44,7 @@ const refuse = (error: string, retryable: boolean): PromptSubmissionResult => ({
   admissionRejected: true,
 });
 
-/** A prompt goes without its context rather than late. */
+/** Returns the context for a prompt, or undefined if it can't be determined quickly: the prompt must not be delayed. */
 export async function buildPromptContextForSubmitBestEffort(
   service: HostCommandServiceOptions['promptContextService'],
   conversationId: string,
@@ -64,14 +64,17 @@ export async function buildPromptContextForSubmitBestEffort(
   }
 }
 
-/** The one road of prompts to the agent runtime. */
+/** Creates the service through which all prompts reach the agent runtime. */
 export function createHostCommandService({
   getBackend,
   promptContextService,
 }: HostCommandServiceOptions) {
-  /** Prepared once: a retry sends the very same again, so that it cannot become a second prompt. */
+  /**
+   * Prompts as they were first sent. A retry sends exactly the same data, so that it isn't treated as a second
+   * prompt.
+   */
   const promptReplayCache = new Map<string, Promise<PreparedPromptSubmission>>();
-  const keyOf = (conversationId: string, clientMessageId: string) =>
+  const getCacheKey = (conversationId: string, clientMessageId: string) =>
     clientMessageId ? `${conversationId}\0${clientMessageId}` : null;
 
   const prepare = async (payload: PromptSubmissionPayload): Promise<PreparedPromptSubmission> => {
@@ -90,17 +93,17 @@ export function createHostCommandService({
   return {
     async submitPrompt(payload: PromptSubmissionPayload): Promise<PromptSubmissionResult> {
       const backend = getBackend();
-      if (!backend?.isReady()) return refuse('Backend not ready', true);
+      if (!backend?.isReady()) return createRejection('Backend not ready', true);
       const { connected, promptSubmissionAvailable, reconnecting } =
         backend.getRuntimeAvailability();
       if (!connected && !promptSubmissionAvailable) {
         const message = reconnecting
           ? 'Reconnecting to Vostrel. Your draft is preserved.'
           : 'The backend connection is not available. Your draft is preserved.';
-        return refuse(message, reconnecting);
+        return createRejection(message, reconnecting);
       }
 
-      const key = keyOf(payload.conversationId, payload.clientMessageId);
+      const key = getCacheKey(payload.conversationId, payload.clientMessageId);
       const preparation = (key && promptReplayCache.get(key)) || prepare(payload);
       if (key) promptReplayCache.set(key, preparation);
       const forget = () => {
@@ -117,9 +120,9 @@ export function createHostCommandService({
       }
     },
 
-    /** The window has learnt otherwise what became of the prompt. */
+    /** Forgets a prompt whose outcome the window has learned in another way. Returns whether the prompt was known. */
     settlePrompt(conversationId: string, clientMessageId: string): boolean {
-      const key = keyOf(conversationId, clientMessageId);
+      const key = getCacheKey(conversationId, clientMessageId);
       return key !== null && promptReplayCache.delete(key);
     },
 

@@ -17,9 +17,9 @@ export interface PromptContextServiceOptions {
 interface ConversationRead {
   readAt: number;
   value: Promise<ConversationRecord | null>;
-  /** What the first caller knew of the binding. */
+  /** When the git metadata was last updated, according to the first caller. */
   requestedGitUpdatedAt?: string | null;
-  /** What the record says, once it is there. */
+  /** When the git metadata was last updated, according to the record; undefined until that has been read. */
   gitUpdatedAt?: string | null;
 }
 
@@ -27,10 +27,10 @@ const PROMPT_CONTEXT_CONVERSATION_TTL_MS = 30_000;
 const MAX_SUPERSEDED_READS = 3;
 const GIT_PROMPT_REFRESH_AWAIT_MS = 250;
 
-const bindingOf = (conversation: ConversationRecord | null): ConversationGitMetadata | null =>
+const getGitMetadata = (conversation: ConversationRecord | null): ConversationGitMetadata | null =>
   conversation?.metadata?.git ?? null;
 
-const bindingFields = (binding: ConversationGitMetadata) => ({
+const getCommonFields = (binding: ConversationGitMetadata) => ({
   schema_version: 1,
   advisory: true,
   mode: binding.mode,
@@ -44,7 +44,7 @@ const bindingFields = (binding: ConversationGitMetadata) => ({
 export const cachedGitPromptContextFromMetadata = (
   binding: ConversationGitMetadata,
 ): GitPromptContext => ({
-  ...bindingFields(binding),
+  ...getCommonFields(binding),
   freshness: 'cached',
   refresh_in_progress: false,
   updated_at: binding.updated_at,
@@ -55,7 +55,7 @@ export function gitPromptContextFromMetadata(
   summary: PublishStatePromptSummary,
 ): GitPromptContext {
   const context: GitPromptContext = {
-    ...bindingFields(binding),
+    ...getCommonFields(binding),
     freshness: summary.freshness,
     cache_key: summary.cacheKey,
     observed_at: summary.observedAt,
@@ -83,14 +83,14 @@ export function gitPromptContextFromMetadata(
   };
 }
 
-/** What a prompt says of its conversation's checkout; read ahead where the window asks for it. */
+/** Provides the git context that accompanies each prompt. */
 export class PromptContextService {
   private readonly conversations = new Map<string, ConversationRead>();
   private readonly generations = new Map<string, number>();
 
   constructor(private readonly options: PromptContextServiceOptions) {}
 
-  /** Warms what the next prompt needs. */
+  /** Loads the context for the next prompt in advance. */
   prefetch(conversationId: string, gitUpdatedAt?: string | null): void {
     const read = this.conversations.get(conversationId);
     if (read && gitUpdatedAt !== undefined) {
@@ -111,7 +111,7 @@ export class PromptContextService {
       () => this.readConversation(conversationId, gitUpdatedAt),
       signal,
     );
-    // The binding was written anew while its old form was read.
+    // The conversation is read again if its git metadata has been updated in the meantime.
     for (let reads = 0; reads < MAX_SUPERSEDED_READS; reads += 1) {
       if (this.generationOf(conversationId) === generation) break;
       generation = this.generationOf(conversationId);
@@ -119,10 +119,10 @@ export class PromptContextService {
     }
     signal?.throwIfAborted();
 
-    const binding = bindingOf(conversation);
+    const binding = getGitMetadata(conversation);
     if (!binding) return undefined;
     const { gitContextService } = this.options;
-    // A collaborator's checkout lies on somebody else's computer.
+    // A collaborator has no access to the checkout, which is on the host's computer.
     if (conversation?.access_role === 'collaborator') {
       return { git_prompt_context: cachedGitPromptContextFromMetadata(binding) };
     }
@@ -136,7 +136,7 @@ export class PromptContextService {
     };
   }
 
-  /** Before and after each change of the conversation's binding. */
+  /** Discards the cached conversation. Must be called before and after each change to its git metadata. */
   invalidate = (conversationId: string): void => {
     this.conversations.delete(conversationId);
     this.generations.set(conversationId, this.generationOf(conversationId) + 1);
@@ -144,7 +144,10 @@ export class PromptContextService {
 
   private generationOf = (conversationId: string) => this.generations.get(conversationId) ?? 0;
 
-  /** All callers share the read, so none of them can cancel it. */
+  /**
+   * Returns the conversation from the cache or the cloud service. Callers share the request, so none of them
+   * can abort it.
+   */
   private readConversation(
     conversationId: string,
     requestedGitUpdatedAt?: string | null,
@@ -162,7 +165,7 @@ export class PromptContextService {
     this.conversations.set(conversationId, read);
     value.then(
       (conversation) => {
-        read.gitUpdatedAt = bindingOf(conversation)?.updated_at ?? null;
+        read.gitUpdatedAt = getGitMetadata(conversation)?.updated_at ?? null;
       },
       () => {
         if (this.conversations.get(conversationId) === read) {

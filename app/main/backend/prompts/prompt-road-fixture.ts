@@ -5,7 +5,10 @@ import type { PromptSubmissionPayload } from '../../../shared/prompt-submission'
 import { createHostCommandService } from './host-command-service';
 import { submitPromptRequest } from './submit-prompt-request';
 
-/** Takes a prompt from the bridge through the main process and the agent runtime; answers what that posts. */
+/**
+ * Sends a prompt through the main process and the agent runtime, and returns the result with the data that the
+ * runtime posts to the cloud service.
+ */
 export async function postThroughRuntime(payload: PromptSubmissionPayload, accountId: string) {
   let posted: unknown;
   const runtime = new PromptSubmission({

@@ -22,7 +22,7 @@ const payload = (change: Partial<PromptSubmissionPayload> = {}): PromptSubmissio
   ...change,
 });
 
-describe('prompts', () => {
+describe('submitting a prompt', () => {
   const sent: PreparedPromptSubmission[] = [];
   let failure: unknown;
   let availability: {
@@ -55,7 +55,7 @@ describe('prompts', () => {
     });
   });
 
-  it('are refused while nobody takes them', async () => {
+  it("is refused while the runtime isn't available", async () => {
     availability = { connected: false, promptSubmissionAvailable: false, reconnecting: true };
     const refusal = { admissionRejected: true, classification: 'transient_retryable' };
     expect(await service.submitPrompt(payload())).toMatchObject({
@@ -102,20 +102,23 @@ describe('prompts', () => {
       { retryable: false },
       true,
     ],
-  ])('go out again as they were after %s', async (_name, error, expected, keeps) => {
-    failure = error;
-    expect(await service.submitPrompt(payload())).toMatchObject({ success: false, ...expected });
-    failure = null;
-    expect(await service.submitPrompt(payload({ message: 'Other' }))).toMatchObject({
-      success: true,
-      commandId: 'm',
-    });
-    expect(sent.map(({ message }) => message)).toEqual(['Hello', keeps ? 'Hello' : 'Other']);
-    await service.submitPrompt(payload({ message: 'New' }));
-    expect(sent.at(-1)?.message).toBe('New');
-  });
+  ])(
+    'again after %s repeats the first one, unless that was definitely rejected',
+    async (_name, error, expected, keeps) => {
+      failure = error;
+      expect(await service.submitPrompt(payload())).toMatchObject({ success: false, ...expected });
+      failure = null;
+      expect(await service.submitPrompt(payload({ message: 'Other' }))).toMatchObject({
+        success: true,
+        commandId: 'm',
+      });
+      expect(sent.map(({ message }) => message)).toEqual(['Hello', keeps ? 'Hello' : 'Other']);
+      await service.submitPrompt(payload({ message: 'New' }));
+      expect(sent.at(-1)?.message).toBe('New');
+    },
+  );
 
-  it('are prepared anew once the window has settled them', async () => {
+  it('sends its new text once the window has settled the previous attempt', async () => {
     failure = new Error('cut');
     await service.submitPrompt(payload());
     expect(service.settlePrompt('c', 'm')).toBe(true);
@@ -124,7 +127,7 @@ describe('prompts', () => {
     expect(sent.at(-1)?.message).toBe('Other');
   });
 
-  it('go without their context rather than late', async () => {
+  it('continues without the git context if reading that takes too long', async () => {
     vi.useFakeTimers();
     buildForSubmit.mockReturnValue(new Promise(() => {}));
     const submitting = service.submitPrompt(payload({ effectivePreparationElapsedMs: 120 }));
@@ -137,7 +140,7 @@ describe('prompts', () => {
     expect(buildForSubmit).not.toHaveBeenCalled();
   });
 
-  it('count time in whole milliseconds, and leave out what nobody said', () => {
+  it('sends times in whole milliseconds, and omits missing values', () => {
     const request = submitPromptRequest(
       payload({
         preparationElapsedMs: 1.6,
@@ -156,7 +159,7 @@ describe('prompts', () => {
   });
 });
 
-describe('the context of prompts', () => {
+describe('the git context of a prompt', () => {
   let git: ConversationGitMetadata | null;
   let role: string;
   let now: number;
@@ -185,7 +188,7 @@ describe('the context of prompts', () => {
     service = new PromptContextService({ getConversation, gitContextService, now: () => now });
   });
 
-  it('is what was seen of the checkout, or stored for somebody else', async () => {
+  it('comes from the checkout, or for a collaborator from the stored conversation', async () => {
     expect(await service.buildForSubmit('c')).toMatchObject({
       git_prompt_context: { freshness: 'fresh', staged: 0, updated_at: 'seen' },
     });
@@ -198,7 +201,7 @@ describe('the context of prompts', () => {
     expect(await service.buildForSubmit('e')).toBeUndefined();
   });
 
-  it('reads each conversation once in a while, unless its binding is another one', async () => {
+  it('uses a cached conversation for 30 seconds, unless its git metadata has changed', async () => {
     await service.buildForSubmit('c');
     service.prefetch('c', 'one');
     now = 29_999;
@@ -211,7 +214,7 @@ describe('the context of prompts', () => {
     expect(getConversation).toHaveBeenCalledTimes(3);
   });
 
-  it('is read again when the binding was written meanwhile, and never waits for a cancel', async () => {
+  it('is read again if the git metadata changes meanwhile, and can be aborted', async () => {
     let answer = (_conversation: Awaited<ReturnType<typeof getConversation>>) => {};
     getConversation.mockImplementationOnce(() => new Promise((resolve) => (answer = resolve)));
     const building = service.buildForSubmit('c');

@@ -7,7 +7,7 @@ import type { PromptSubmissionResult } from '../../../shared/prompt-submission';
 type Failure = Extract<PromptSubmissionResult, { success: false }>;
 type Classification = Failure['classification'];
 
-/** They say what is wrong with the prompt itself, so that sending it again cannot help. */
+/** Errors that can't be fixed by sending the same prompt again. */
 const REFUSED_PROMPT_CODES = new Set([
   'auth_required',
   'sidecar_backend_auth_failed',
@@ -19,14 +19,14 @@ const REFUSED_PROMPT_CODES = new Set([
   'context_length',
   'context_over_budget',
 ]);
-const PASSING_CODES = new Set([
+const TEMPORARY_ERROR_CODES = new Set([
   'disk_full',
   'sidecar_backend_unavailable',
   'sidecar_backend_rate_limited',
 ]);
 const TRUSTED_PROMPT_ERROR_CODES = new Set([
   ...REFUSED_PROMPT_CODES,
-  ...PASSING_CODES,
+  ...TEMPORARY_ERROR_CODES,
   'conversation_actor_host_mismatch',
   'missing_prompt_payload',
   'origin_runtime_disconnected',
@@ -53,7 +53,7 @@ const TRUSTED_PROMPT_ERROR_CODES = new Set([
   'sidecar_not_configured',
   'sidecar_operation_failed',
 ]);
-/** The prompt did not get as far as being accepted. */
+/** Errors that occur before the prompt has been accepted. */
 const NOT_ACCEPTED_CODES = ['missing_prompt_payload', 'sidecar_not_configured'];
 
 const MESSAGES: Record<Classification, string> = {
@@ -69,16 +69,19 @@ function classify(
   if (code === null) return 'submission_ambiguous';
   if (isClassification(classification)) return classification;
   if (retryable === false) return 'terminal_actionable';
-  if (isRuntimeRefusal(code) || PASSING_CODES.has(code)) return 'transient_retryable';
+  if (isRuntimeRefusal(code) || TEMPORARY_ERROR_CODES.has(code)) return 'transient_retryable';
   return REFUSED_PROMPT_CODES.has(code) ? 'terminal_actionable' : 'submission_ambiguous';
 }
 
-/** What the window may know of a failed submission. */
+/** Converts an error to the information that the window receives about a failed submission. */
 export function structuredPromptIpcError(error: unknown): Omit<Failure, 'success'> {
-  const facts = typeof error === 'object' && error !== null ? error : {};
-  const { code: stated } = facts as { code?: unknown };
-  const code = typeof stated === 'string' && TRUSTED_PROMPT_ERROR_CODES.has(stated) ? stated : null;
-  const classification = classify(code, facts);
+  const details = typeof error === 'object' && error !== null ? error : {};
+  const { code: receivedCode } = details as { code?: unknown };
+  const code =
+    typeof receivedCode === 'string' && TRUSTED_PROMPT_ERROR_CODES.has(receivedCode)
+      ? receivedCode
+      : null;
+  const classification = classify(code, details);
   return {
     error: MESSAGES[classification],
     code: code ?? 'prompt_submission_ambiguous',
@@ -89,7 +92,10 @@ export function structuredPromptIpcError(error: unknown): Omit<Failure, 'success
   };
 }
 
-/** Whether the next try with the same ids is a new prompt, which may hold something else. */
+/**
+ * Returns whether the prompt was definitely rejected. The next attempt with the same IDs may then contain a
+ * different prompt.
+ */
 export const isCertainlyRefused = ({
   admissionRejected,
   classification,

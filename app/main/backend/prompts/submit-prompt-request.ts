@@ -2,11 +2,14 @@ import { SubmitPromptRequest } from 'vostrel-sidecar-runtime/proto/generated/vos
 import { promptRuntimeContext } from 'vostrel-sidecar-runtime/services/prompt-runtime-context';
 import type { PreparedPromptSubmission } from './host-command-service';
 
-/** The runtime counts in whole milliseconds. */
-const whole = (value: number | undefined): number | undefined =>
+/** Rounds a duration to whole milliseconds, as the runtime's protocol requires. */
+const roundMilliseconds = (value: number | undefined): number | undefined =>
   value === undefined || !Number.isFinite(value) ? undefined : Math.max(0, Math.round(value));
 
-/** The prompt as it goes to the runtime: all but these fields have the same names there. */
+/**
+ * Converts a prompt to a request for the agent runtime. The fields that aren't listed here have the same names
+ * in both.
+ */
 export function submitPromptRequest({
   intent,
   promptContext,
@@ -18,7 +21,7 @@ export function submitPromptRequest({
     expectedActiveCommandId: intent?.expectedActiveCommandId ?? undefined,
     targetCommandId: intent?.targetCommandId ?? undefined,
     promptRuntimeContext: promptRuntimeContext(promptContext),
-    preparationElapsedMs: whole(payload.preparationElapsedMs),
-    effectivePreparationElapsedMs: whole(payload.effectivePreparationElapsedMs),
+    preparationElapsedMs: roundMilliseconds(payload.preparationElapsedMs),
+    effectivePreparationElapsedMs: roundMilliseconds(payload.effectivePreparationElapsedMs),
   });
 }

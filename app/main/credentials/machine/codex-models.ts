@@ -10,7 +10,7 @@ import type {
 import { isFreePlan } from '../../codex-oauth/codex-oauth-protocol';
 import { isYounger } from './reuse-detection';
 
-/** Of the Codex that this build pins. */
+/** The version of Codex that this build uses. */
 const CODEX_CATALOG_CLIENT_VERSION = '0.164.0';
 const CATALOG_TIMEOUT_MS = 5000;
 const CODEX_MODEL_DISCOVERY_CACHE_TTL_MS = 300_000;
@@ -26,7 +26,7 @@ export interface CodexModelAccess {
   last_successful_model_discovery_at: string | null;
 }
 
-/** Null when the answer is malformed, be it in one element. */
+/** Returns the IDs of the models; null if any part of the response is malformed. */
 export function codexModelIdsFromValidResponse(answer: unknown): string[] | null {
   if (!isRecord(answer) || !Array.isArray(answer.models)) return null;
   const ids = answer.models.map((model: unknown) =>
@@ -35,7 +35,7 @@ export function codexModelIdsFromValidResponse(answer: unknown): string[] | null
   return ids.every((id) => id !== undefined) ? ids : null;
 }
 
-/** Asks ChatGPT which models the sign-in may use. */
+/** Asks ChatGPT which models the user's account may use. */
 export async function discoverCodexModelIds(
   { access, accountId }: CodexOAuthCredential,
   env: Environment,
@@ -59,8 +59,8 @@ export async function discoverCodexModelIds(
   }
 }
 
-/** The last good answer, while it is fresh and speaks of the same ChatGPT account. */
-function savedAccess(
+/** Returns the last successful result, if it is recent and belongs to the same ChatGPT account. */
+function getSavedAccess(
   saved: MachineCredentialDetection | null,
   accountId: string,
   now: number,
@@ -80,7 +80,7 @@ function savedAccess(
   };
 }
 
-/** A failed look-up does not take the models away that were there a moment ago. */
+/** Returns the Codex models that the user's account may use. If the request fails, a recent result is used instead. */
 export async function resolveCodexModelAccess(
   signIn: CodexOAuthCredential,
   planType: string | null,
@@ -96,7 +96,7 @@ export async function resolveCodexModelAccess(
   }
   const { status, modelIds } = await discoverCodexModelIds(signIn, env);
   const now = Date.now();
-  const saved = status === 'failed' && savedAccess(await readSaved(), signIn.accountId, now);
+  const saved = status === 'failed' && getSavedAccess(await readSaved(), signIn.accountId, now);
   const access: CodexModelAccess = saved || {
     available_model_ids: modelIds,
     model_discovery_status: status,

@@ -18,7 +18,7 @@ export type ClaudeProbe = (path: string, env: Environment) => Promise<ClaudeAuth
 
 const TOKEN_NAMES = ['CLAUDE_CODE_OAUTH_TOKEN', 'CLAUDE_CODE_SESSION_TOKEN'] as const;
 
-/** The agents' environment names them, or this process's own. */
+/** Returns the tokens for Claude Code from the agents' environment, or else from that of this process. */
 export const claudeTokens = (env: Environment): Environment =>
   Object.fromEntries(TOKEN_NAMES.map((name) => [name, env[name] || process.env[name]]));
 
@@ -45,7 +45,7 @@ export function claudeAuthStatusFromOutput(output: string): ClaudeAuthStatus | n
   }
 }
 
-/** Whatever the program's end, what it has said until then counts. */
+/** Asks Claude Code for its sign-in status. The output counts even if the program fails or is stopped. */
 export const probeClaudeAuth: ClaudeProbe = async (path, env) => {
   const { stdout } = await runProgram(path, ['auth', 'status', '--json'], {
     env: { ...process.env, ...env },
@@ -54,7 +54,7 @@ export const probeClaudeAuth: ClaudeProbe = async (path, env) => {
   return claudeAuthStatusFromOutput(stdout.toString());
 };
 
-function describe(
+function describeStatus(
   status: ClaudeAuthStatus | null,
   detected: boolean,
   hasCli: boolean,
@@ -71,7 +71,10 @@ function describe(
   return hasCli ? 'Claude Code is installed but not signed in.' : null;
 }
 
-/** Whether this computer is signed in to Claude Code; only the program itself can say so for sure. */
+/**
+ * Detects whether Claude Code is signed in on this computer. Only the program itself can confirm that a sign-in
+ * is valid.
+ */
 export async function detectClaude(
   env: Environment,
   homeFolder: string,
@@ -90,7 +93,7 @@ export async function detectClaude(
     detected,
     valid,
     source: found ?? (valid ? 'claude-cli' : null),
-    detail: describe(status, detected, cli !== ''),
+    detail: describeStatus(status, detected, cli !== ''),
     checked_at: new Date().toISOString(),
   };
 }

@@ -18,13 +18,13 @@ const NO_MODELS: Omit<CodexModelAccess, 'available_model_ids'> & { available_mod
 export const codexAuthPath = (env: Environment, homeFolder: string): string =>
   join(env.CODEX_HOME?.trim() || join(homeFolder, '.codex'), 'auth.json');
 
-/** The account's ChatGPT sign-in, where there is a store for them. */
+/** Returns the account's saved ChatGPT sign-in; null if there is none. */
 export async function readCodexSignIn(accountId: string | null, env: Environment) {
   const folder = env.VOSTREL_CODEX_OAUTH_STORE_DIR?.trim();
   return accountId && folder ? new CodexOAuthStore(folder).read(accountId) : null;
 }
 
-function isUsable(auth: unknown): boolean {
+function hasCredentials(auth: unknown): boolean {
   if (!isRecord(auth)) return false;
   const { tokens, OPENAI_API_KEY, openai_api_key, api_key } = auth;
   return (
@@ -38,13 +38,13 @@ export async function readCodexAuth(path: string): Promise<{ detected: boolean; 
   const text = await readFile(path, 'utf8').catch(() => null);
   if (text === null) return { detected: false, valid: false };
   try {
-    return { detected: true, valid: isUsable(JSON.parse(text)) };
+    return { detected: true, valid: hasCredentials(JSON.parse(text)) };
   } catch {
     return { detected: true, valid: false };
   }
 }
 
-/** Codex's own sign-in on this computer, and the ChatGPT account that the user has connected here. */
+/** Detects Codex's own sign-in on this computer, and the ChatGPT account that the user has connected to Vostrel. */
 export async function detectCodex(
   accountId: string | null,
   env: Environment,
@@ -62,7 +62,7 @@ export async function detectCodex(
     (signIn && 'Connected Vostrel ChatGPT OAuth is available to the bundled Codex runtime.') ||
     (detected && `Codex auth file at ${path} is incomplete.`) ||
     null;
-  const place = env.CODEX_HOME?.trim() ? 'CODEX_HOME' : 'default-path';
+  const source = env.CODEX_HOME?.trim() ? 'CODEX_HOME' : 'default-path';
   return {
     provider: 'codex',
     detected,
@@ -70,7 +70,7 @@ export async function detectCodex(
     subscription_connected: signIn !== null,
     discovery_account_id: signIn?.accountId ?? null,
     ...models,
-    source: signIn && !valid ? 'oauth-store' : place,
+    source: signIn && !valid ? 'oauth-store' : source,
     detail,
     checked_at: new Date().toISOString(),
   };

@@ -18,7 +18,7 @@ import { createRuntimeCredentialEnvironment } from './runtime-credential-environ
 let home: string;
 let catalog: Server;
 let env: Record<string, string>;
-/** How the catalog answers, and how often it was asked. */
+/** The models that the catalog returns, and the number of requests it has received. */
 let models: unknown;
 let requests: number;
 
@@ -105,14 +105,14 @@ describe('Claude Code', () => {
         detail: expect.stringContaining('could not validate'),
       },
     ],
-  ])('with %s', async (_, prepare, expected) => {
+  ])('has the correct sign-in status with %s', async (_, prepare, expected) => {
     await prepare();
     expect((await detect()).claude).toMatchObject(expected);
   });
 });
 
 describe('Codex', () => {
-  it('has a sign-in of its own on this computer, when its file is whole', async () => {
+  it('is signed in on this computer only if its credentials file is complete', async () => {
     env.CODEX_HOME = join(home, 'codex');
     await mkdir(env.CODEX_HOME);
     const auth = (content: object) =>
@@ -129,7 +129,7 @@ describe('Codex', () => {
     expect((await detect()).codex).toMatchObject({ valid: true, source: 'CODEX_HOME' });
   });
 
-  it('keeps the models of a connected ChatGPT account over a short failure', async () => {
+  it('keeps the models of a connected ChatGPT account when a request fails', async () => {
     await connectChatGpt();
     const connected = { subscription_connected: true, discovery_account_id: 'chatgpt-1' };
     expect((await detect()).codex).toMatchObject({
@@ -146,7 +146,7 @@ describe('Codex', () => {
     });
   });
 
-  it('offers nothing on a free plan, and asks nobody', async () => {
+  it("offers no models on a free plan, and doesn't request any", async () => {
     await connectChatGpt('Free');
     const { codex } = await detect();
     expect(codex).toMatchObject({ model_discovery_status: 'success', available_model_ids: [] });
@@ -159,12 +159,12 @@ describe('Codex', () => {
     [{ models: [{ slug: 'a' }, {}] }, null],
     [{ models: [['a']] }, null],
     [[], null],
-  ])('reads the catalog %j', (answer, ids) =>
+  ])('accepts a model catalog only if all of its entries are valid: %j', (answer, ids) =>
     expect(codexModelIdsFromValidResponse(answer)).toEqual(ids),
   );
 });
 
-it('looks once for all who ask, and again when anything has changed', async () => {
+it('concurrent calls share one sign-in detection, which is repeated after a change', async () => {
   await connectChatGpt();
   const machine = detector();
   const ask = (force = false) => machine.getMachineCredentials('ann', env, force);
@@ -179,7 +179,7 @@ it('looks once for all who ask, and again when anything has changed', async () =
   expect(await files().readMachineDetectionState('ann')).toEqual(await ask());
 });
 
-it('asks a program once more at most that writes to its own file at each start', async () => {
+it('Claude Code is started at most twice if it changes its own file at each start', async () => {
   const log = join(home, 'starts');
   await installClaude(
     `echo >> ${log}; echo >> ${join(home, '.claude.json')}; echo '{"loggedIn":true}'`,
@@ -187,7 +187,7 @@ it('asks a program once more at most that writes to its own file at each start',
   const starts = async () => (await readFile(log, 'utf8')).length;
   const machine = detector();
   const first = machine.getMachineCredentials('ann', env);
-  // Whoever asks while it runs waits for the same answer.
+  // A call that arrives while the program is running must share its result.
   await vi.waitFor(starts);
   const found = await Promise.all([first, machine.getMachineCredentials('ann', env)]);
   expect(new Set(found).size).toBe(1);
@@ -198,7 +198,7 @@ it('asks a program once more at most that writes to its own file at each start',
   expect(await starts()).toBe(2);
 });
 
-it('is detected though nothing can be kept', async () => {
+it("sign-ins are detected even if the result can't be saved", async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await writeFile(join(home, '.vostrel'), 'no folder');
   expect(await detect()).toMatchObject({ claude: { detected: false } });
@@ -214,7 +214,7 @@ it.each([
   ['failed', 3, 59, true],
   ['failed', 4, 61, false],
 ] as const)(
-  'a look-up that ended with "%s" (%d) is good for %d s: %s',
+  'a detection with the status "%s" (failures: %d) is reusable after %d seconds: %s',
   async (status, failures, age, isGood) => {
     await connectChatGpt();
     const detection = await detect();
@@ -224,7 +224,7 @@ it.each([
   },
 );
 
-it('waits for programs on their way once, for all who ask, and not for long', async () => {
+it('detecting sign-ins waits only once, for a limited time, for programs to install', async () => {
   let finish = () => {};
   const setup = new Promise<void>((resolve) => {
     finish = resolve;
@@ -234,7 +234,7 @@ it('waits for programs on their way once, for all who ask, and not for long', as
     expect(asked).rejects.toThrow('still being set up'),
   );
   await Promise.all(both);
-  // No time passes from here on.
+  // From here on no time passes, so the next call can only fail if it doesn't wait again.
   vi.useFakeTimers();
   await expect(getEnvironment()).rejects.toThrow('still being set up');
   vi.useRealTimers();

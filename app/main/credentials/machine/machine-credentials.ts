@@ -8,26 +8,26 @@ import { claudeCredentialFiles, claudeTokens, detectClaude } from './detect-clau
 import { codexAuthPath, detectCodex, readCodexSignIn } from './detect-codex';
 import { canReuseMachineDetection } from './reuse-detection';
 
-/** Digests of all that a detection depends on. */
-interface Grounds {
-  /** Claude Code writes to its files also when it is only asked. */
+/** Hashes of all files and settings that influence the result of a detection. */
+interface DetectionInputs {
+  /** Separate from the others, because Claude Code changes its files even when it is only asked for its status. */
   claudeFiles: string;
   others: string;
 }
 
 interface Detection {
-  grounds: Grounds;
+  grounds: DetectionInputs;
   value: MachineCredentialDetection | null;
   pending: Promise<MachineCredentialDetection> | null;
   consecutiveDiscoveryFailures: number;
 }
 
-const MOST_COUNTED_FAILURES = 4;
+const MAX_COUNTED_FAILURES = 4;
 
 /**
- * Finds the sign-ins on this computer that agents can work with. Each account has one detection at a
- * time, which all who ask share; what was found is told again while it is fresh and nothing that it
- * depends on has changed.
+ * Detects the provider sign-ins on this computer that agents can use. Concurrent calls for the same account
+ * share one detection. Its result is reused as long as it is recent and the files and settings it depends on
+ * are unchanged.
  */
 export class MachineCredentials {
   private readonly machineDetections = new Map<string | null, Detection>();
@@ -66,7 +66,7 @@ export class MachineCredentials {
     return detection.pending;
   }
 
-  /** For a choice of a model: what a failed look-up left open is tried again. */
+  /** Returns the sign-ins for choosing a model. If the last request for the Codex models failed, it is repeated. */
   async getRoutingMachineCredentials(
     accountId: string,
     env: Environment,
@@ -84,12 +84,12 @@ export class MachineCredentials {
     const found = await this.detectMachineCredentials(accountId, env);
     let grounds = await this.readGrounds(accountId, env);
     if (grounds.claudeFiles !== detection.grounds.claudeFiles) {
-      // Somebody may have signed in meanwhile, or the program has written there itself. It would do so
-      // each time: what it says now counts for the files as it leaves them.
+      // Either the user has signed in meanwhile, or Claude Code has changed its files itself, as it may do at each
+      // start. Asking it once more gives a result that belongs to the files as they are now.
       found.claude = await detectClaude(env, this.homeFolder);
       grounds = await this.readGrounds(accountId, env);
     }
-    // Signed in or out meanwhile: what was found is of before.
+    // The user has signed in or out in the meantime, so the result is outdated.
     if (grounds.others !== detection.grounds.others) {
       detection.pending = null;
       return this.getMachineCredentials(accountId, env);
@@ -98,7 +98,7 @@ export class MachineCredentials {
     const { model_discovery_status: status } = found.codex;
     detection.consecutiveDiscoveryFailures =
       status === 'failed' || status === 'cached'
-        ? Math.min(detection.consecutiveDiscoveryFailures + 1, MOST_COUNTED_FAILURES)
+        ? Math.min(detection.consecutiveDiscoveryFailures + 1, MAX_COUNTED_FAILURES)
         : 0;
     detection.value = found;
     if (accountId && this.machineDetections.get(accountId) === detection) {
@@ -125,7 +125,7 @@ export class MachineCredentials {
     };
   }
 
-  private async readGrounds(accountId: string | null, env: Environment): Promise<Grounds> {
+  private async readGrounds(accountId: string | null, env: Environment): Promise<DetectionInputs> {
     const digestOf = async (paths: string[], ...texts: string[]) => {
       const digest = createHash('sha256');
       for (const text of texts) digest.update(text);

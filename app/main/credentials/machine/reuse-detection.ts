@@ -5,14 +5,17 @@ const CODEX_SUBSCRIPTION_PROOF_REUSE_MS = 240_000;
 const CODEX_MODEL_DISCOVERY_RETRY_BASE_MS = 15_000;
 const CODEX_MODEL_DISCOVERY_RETRY_MAX_MS = 60_000;
 
-/** False for a time to come, and for none. */
+/** Returns whether a time is less than `limitMs` ago; false if it is missing or in the future. */
 export const isYounger = (time: string | null | undefined, limitMs: number, now: number) => {
   const age = now - Date.parse(time ?? '');
   return age >= 0 && age < limitMs;
 };
 
-/** How long a look-up of the models may be reused; after failures it is soon tried again. */
-function codexReuseMs(status: string, failures: number): number {
+/**
+ * Returns how long the list of Codex models can be reused. After a failure this is shorter, so that the request
+ * is soon repeated.
+ */
+function getCodexReuseMs(status: string, failures: number): number {
   if (status !== 'failed' && status !== 'cached') return CODEX_SUBSCRIPTION_PROOF_REUSE_MS;
   const doublings = Math.min(3, Math.max(0, failures - 1));
   return Math.min(
@@ -21,7 +24,7 @@ function codexReuseMs(status: string, failures: number): number {
   );
 }
 
-/** Whether what was found then is good enough to be told now. */
+/** Returns whether the result of an earlier detection is recent enough to be used. */
 export function canReuseMachineDetection(
   { claude, codex, checked_at }: MachineCredentialDetection,
   now: number,
@@ -32,6 +35,7 @@ export function canReuseMachineDetection(
   }
   if (!codex.subscription_connected) return true;
   const { model_discovery_status: status, last_successful_model_discovery_at: succeededAt } = codex;
-  if (!isYounger(codex.checked_at ?? checked_at, codexReuseMs(status, failures), now)) return false;
+  if (!isYounger(codex.checked_at ?? checked_at, getCodexReuseMs(status, failures), now))
+    return false;
   return status !== 'cached' || isYounger(succeededAt, CODEX_SUBSCRIPTION_PROOF_REUSE_MS, now);
 }
