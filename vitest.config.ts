@@ -2,16 +2,16 @@ import { defineConfig } from 'vitest/config';
 import { LongestFirst } from './tests/longest-first.ts';
 import { PATIENCE_MS } from './tests/patience.ts';
 
-/** Its own second is soon over on a busy machine. */
+/** Replaces the default time limit of one second, which is too short on a busy computer. */
 const expect = { poll: { timeout: PATIENCE_MS } };
 
 export default defineConfig({
   test: {
     globalSetup: 'tests/own-home.ts',
     sequence: { sequencer: LongestFirst },
-    // Windows that are gone leave something behind in their process: a new one takes over then.
+    // Closed windows leave memory in use. Above this limit, a new process runs the remaining tests.
     vmMemoryLimit: '1GB',
-    // Most start programs of their own: more of them take as long in all, but each step takes far longer.
+    // Most tests start other programs. More workers would make each step much slower, and save no time in total.
     maxWorkers: '50%',
     projects: [
       {
@@ -21,7 +21,7 @@ export default defineConfig({
           include: ['{app,base,local,scripts,vostrel-sidecar-runtime}/**/*.test.ts'],
           exclude: ['app/renderer/**', 'app/bridge/**', '**/node_modules/**'],
           setupFiles: ['tests/patient-waits.ts', 'tests/launch-programs.ts'],
-          // Some start hundreds of processes, which takes its time on a busy machine.
+          // Some tests start hundreds of processes, which takes long on a busy computer.
           testTimeout: 6 * PATIENCE_MS,
           hookTimeout: 3 * PATIENCE_MS,
           expect,
@@ -31,7 +31,7 @@ export default defineConfig({
         test: {
           name: 'window',
           environment: 'jsdom',
-          // Loads jsdom once for many files, each of which has a window and modules of its own all the same.
+          // Loads jsdom once for many test files, which still have separate windows and modules.
           pool: 'vmForks',
           include: ['app/{renderer,bridge}/**/*.test.{ts,tsx}'],
           setupFiles: [
@@ -46,14 +46,14 @@ export default defineConfig({
         },
       },
       {
-        // Drives the built application, the real services and a real browser from outside.
+        // Tests the built application from outside, with real services and a real browser.
         test: {
           name: 'application',
           environment: 'node',
           include: ['tests/**/*.test.ts'],
           globalSetup: 'tests/sample-pages.ts',
           setupFiles: ['tests/patient-waits.ts', 'tests/launch-programs.ts'],
-          // Some start it a dozen times, and on a busy machine each step may take its whole patience.
+          // Some tests start the application a dozen times. On a busy computer, each step may take up to PATIENCE_MS.
           testTimeout: 6 * PATIENCE_MS,
           hookTimeout: 3 * PATIENCE_MS,
           expect,

@@ -1,4 +1,4 @@
-// Builds what the application runs: `node scripts/build.mjs [target …]`, all targets without a name.
+// Builds the application: `node scripts/build.mjs [target …]`. Without a target, builds all of them.
 import { execFile, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { constants, existsSync } from 'node:fs';
@@ -45,8 +45,8 @@ const tool = (name) => join(root, 'node_modules', '.bin', name);
 const readOrNull = (path) => readFile(path).catch(() => null);
 
 /**
- * Writes what changed, each file whole or not at all: another start may be reading them, and two may
- * build at once.
+ * Writes the files that have changed. Each is first written under a temporary name and then renamed, because other
+ * processes may read the files or build at the same time.
  */
 async function writeBundle({ outputFiles }) {
   await Promise.all(
@@ -54,7 +54,7 @@ async function writeBundle({ outputFiles }) {
       if ((await readOrNull(path))?.equals(contents)) return;
       await mkdir(dirname(path), { recursive: true });
       const aside = `${path}.${process.pid}`;
-      // Programs begin with the line that says who runs them.
+      // Makes files executable if they begin with `#!`.
       await writeFile(aside, contents, { mode: text.startsWith('#!') ? 0o755 : 0o644 });
       await rename(aside, path);
     }),
@@ -62,11 +62,11 @@ async function writeBundle({ outputFiles }) {
 }
 
 /**
- * Makes a script a program that starts without Node.js on the PATH, as it is where a desktop's launcher
- * starts the application: the shell hands it to the Node.js that built it, or else to the PATH's.
- * To JavaScript the second line is a text and a comment.
+ * Returns the first lines of a script that make it an executable program. They also work if Node.js isn't in PATH, as
+ * in applications that are started from the desktop. The shell then uses the Node.js that ran the build. In
+ * JavaScript, the second line is a string and a comment.
  */
-const programHead = () => {
+const createProgramHeader = () => {
   const builder = `'${process.execPath.replaceAll("'", "'\\''")}'`;
   const note = 'export VOSTREL_STARTER_PID=$PPID';
   return `#!/bin/sh\n':' //; ${note}; [ -x ${builder} ] && exec ${builder} "$0" "$@" || exec node "$0" "$@"`;
@@ -74,7 +74,7 @@ const programHead = () => {
 
 const installed = (name) => join(root, 'node_modules', name);
 
-/** The library's messages in fifty languages would be a third of all that the start has to read. */
+/** Leaves out zod's messages in other languages, which would be a third of the code that is read at the start. */
 const zodInEnglish = {
   name: 'zod-in-english',
   setup({ onLoad }) {
@@ -84,12 +84,12 @@ const zodInEnglish = {
   },
 };
 
-/** Less to read at every start; names stay, so that errors tell where they come from. */
-const SMALL = { minifyWhitespace: true, minifySyntax: true };
+/** Reduces the code that is read at each start. Names are kept, so that stack traces remain readable. */
+const MINIFY_OPTIONS = { minifyWhitespace: true, minifySyntax: true };
 
 /**
- * Scripts that run in Node.js; packages stay outside the bundle, but for those named. With a folder
- * for parts, what a script imports later is read later.
+ * Bundles scripts for Node.js. Packages aren't included, except those in `bundled`. If `partsFolder` is given,
+ * modules that are imported dynamically become separate files there, which are loaded only when needed.
  */
 async function bundleNode(entries, { head = '', bundled = [], partsFolder, constants } = {}) {
   const esbuild = await import('esbuild');
@@ -106,18 +106,18 @@ async function bundleNode(entries, { head = '', bundled = [], partsFolder, const
     chunkNames: `${partsFolder}/[name]-[hash]`,
     target: 'node20',
     packages: 'external',
-    // Modules before scripts: of modules only what is used comes into the bundle.
+    // Prefers ES modules, because the bundler can leave out their unused parts.
     mainFields: ['module', 'main'],
     plugins: [zodInEnglish],
     banner: { js: head },
     define: constants,
-    // The workspace package is our own source, not an installed one.
+    // This workspace package is bundled from its source code.
     alias: {
       'vostrel-sidecar-runtime': join(root, 'vostrel-sidecar-runtime'),
       ...Object.fromEntries(bundled.map((name) => [name, installed(name)])),
     },
     sourcemap: partsFolder ? 'inline' : true,
-    ...SMALL,
+    ...MINIFY_OPTIONS,
     loader: { '.png': 'dataurl' },
     logLevel: 'warning',
   });
@@ -127,19 +127,22 @@ async function bundleNode(entries, { head = '', bundled = [], partsFolder, const
   await removeOldParts(join(outputFolder, partsFolder), { outputFiles });
 }
 
-/** Only ES modules can be split into parts, but Node.js reads CommonJS sooner. */
+/**
+ * Converts an ES module to CommonJS, which Node.js loads faster. The bundler itself can split only ES modules into
+ * parts.
+ */
 async function asCommonJs({ path, text }) {
   const esbuild = await import('esbuild');
   const { code, map } = await esbuild.transform(text, {
-    // By this ending, packages are taken as Node.js itself does for ES modules.
+    // With the extension .mjs, packages are imported in the same way as in Node.js itself.
     sourcefile: 'part.mjs',
     format: 'cjs',
     platform: 'node',
     target: 'node20',
-    // Else what is read later would come through the loader of ES modules after all.
+    // Also converts dynamic imports, which would otherwise use the slower loader for ES modules.
     supported: { 'dynamic-import': false },
     sourcemap: 'external',
-    ...SMALL,
+    ...MINIFY_OPTIONS,
   });
   const script = `${code}//# sourceMappingURL=${basename(path)}.map\n`;
   return [
@@ -148,12 +151,12 @@ async function asCommonJs({ path, text }) {
   ];
 }
 
-/** Enough for the builds of a busy day. */
+/** The number of files from earlier builds that are kept. This is enough for the builds of a busy day. */
 const OLD_PARTS_KEPT = 60;
 
 /**
- * Parts have the names of their content, so those of earlier builds gather. The newest stay: an
- * application that runs since before the build may read some of its own only now.
+ * Returns the files from earlier builds that the current one doesn't contain, starting with the newest. The newest
+ * ones are kept, because an application that was started before the build may still need them.
  */
 async function olderParts(folder, current) {
   const names = await readdir(folder).catch(() => []);
@@ -170,7 +173,9 @@ async function removeOldParts(folder, { outputFiles }) {
   await Promise.all(old.slice(OLD_PARTS_KEPT).map((path) => rm(path, { force: true })));
 }
 
-/** The same for the window's page, whose folder is replaced as a whole. */
+/**
+ * Moves the newest files from earlier builds of the window's page to the folder that will replace the current one.
+ */
 async function keepOldAssets(from, to) {
   const current = new Set((await readdir(to)).map((name) => join(from, name)));
   const old = await olderParts(from, current);
@@ -179,8 +184,10 @@ async function keepOldAssets(from, to) {
   );
 }
 
-/** Finds elements in pages for the tools of agents; the package has it only as a text of its own. */
-async function automationEngine() {
+/**
+ * Returns the script with which agents' tools find elements in pages. The package contains its code only as a string.
+ */
+async function createElementEngineScript() {
   const file = join(installed('playwright-core'), 'lib/generated/injectedScriptSource.js');
   const { default: generated } = await import(pathToFileURL(file).href);
   const options = {
@@ -201,7 +208,7 @@ async function automationEngine() {
 }`;
 }
 
-/** Scripts that the shell puts into pages: one self-contained file each. */
+/** Bundles scripts that run in pages, each as a self-contained file. */
 async function bundlePage(entries, { head = '', folder = outputFolder } = {}) {
   const esbuild = await import('esbuild');
   const result = await esbuild.build({
@@ -214,22 +221,22 @@ async function bundlePage(entries, { head = '', folder = outputFolder } = {}) {
     format: 'iife',
     target: 'chrome120',
     banner: { js: head },
-    ...SMALL,
+    ...MINIFY_OPTIONS,
     logLevel: 'warning',
   });
   await writeBundle(result);
 }
 
-/** What agents' tools do in pages, with the engine that it builds upon. */
+/** Bundles the script with which agents' tools work in pages, including the engine that finds elements. */
 export const bundlePageTools = async (folder) =>
   bundlePage(
     { 'page-tools': 'app/features/browser-workspace/guest/tools/page-tools.ts' },
-    { head: await automationEngine(), folder },
+    { head: await createElementEngineScript(), folder },
   );
 
 /**
- * Refuses other users of this computer in the servers of projects. No failure gets out of it, as in a
- * Node.js that lacks what it needs.
+ * Bundles the script that makes the servers of projects refuse other users of this computer. All errors in it are
+ * ignored, for example if an old version of Node.js lacks a function.
  */
 export async function bundleVisitorGuard(folder) {
   const esbuild = await import('esbuild');
@@ -245,13 +252,13 @@ export async function bundleVisitorGuard(folder) {
     target: 'node8',
     banner: { js: 'try {' },
     footer: { js: '} catch (error) {}' },
-    ...SMALL,
+    ...MINIFY_OPTIONS,
     logLevel: 'warning',
   });
   await writeBundle(result);
 }
 
-function present(entries) {
+function onlyExisting(entries) {
   return Object.fromEntries(
     Object.entries(entries).filter(([, file]) => existsSync(join(root, file))),
   );
@@ -270,7 +277,10 @@ const WINDOW_SOURCES = [
   'scripts/build.mjs',
 ];
 
-/** Names, sizes and times of all files: the window's build takes seconds, looking takes none. */
+/**
+ * Returns a hash of the names, sizes and modification times of the window's source files. If it hasn't changed, the
+ * window needn't be built again, which would take several seconds.
+ */
 async function digestOfWindowSources() {
   const files = await Promise.all(
     WINDOW_SOURCES.map((name) => join(root, name)).map(async (path) => {
@@ -290,7 +300,7 @@ async function digestOfWindowSources() {
   return createHash('sha256').update(lines.sort().join('\n')).digest('hex');
 }
 
-/** The first on the PATH that is not our own. */
+/** Returns the path of the first program with this name in PATH, except for the one in the folder `own`. */
 async function findOnPath(name, own) {
   for (const folder of (process.env.PATH ?? '').split(delimiter).filter(Boolean)) {
     const path = join(folder, name);
@@ -316,33 +326,37 @@ const targets = {
     await Promise.all([targets.git(), targets.gh()]);
     const git = await findSystemGit(join(outputFolder, 'git', 'bin'));
     const foundation = await packStarters(git ?? 'git', join(outputFolder, 'starters'));
-    await bundleNode(present({ 'main/main': 'app/main/main.ts' }), {
-      // Reading their many small files would take longer than all the rest of the start.
+    await bundleNode(onlyExisting({ 'main/main': 'app/main/main.ts' }), {
+      // These packages are bundled, because reading their many small files would take longer than the rest of the
+      // start.
       bundled: ['zod', 'ws'],
       partsFolder: 'main/parts',
-      // A text stays in the one part that asks for it; an object would be read at every start.
+      // A string, because the bundler keeps it in the only part that uses it. An object would be loaded at each
+      // start.
       constants: {
         __VOSTREL_SHADCN_FOUNDATION__: JSON.stringify(JSON.stringify(foundation)),
         'import.meta.dirname': '__dirname',
       },
     });
-    await bundleNode(present({ 'main/program-launcher': 'base/node/program-launcher-process.ts' }));
-    // Git starts them, the second one also in the user's own terminal.
     await bundleNode(
-      present({
+      onlyExisting({ 'main/program-launcher': 'base/node/program-launcher-process.ts' }),
+    );
+    // Git runs these two programs, the second one also in the user's own terminal.
+    await bundleNode(
+      onlyExisting({
         'vostrel-sidecar-runtime/credential-helper':
           'vostrel-sidecar-runtime/repository/credentials/credential-helper.ts',
       }),
     );
     await bundleNode(
-      present({
+      onlyExisting({
         'main/git-credential-vostrel':
           'app/features/project-source/main/custody/git-credential-vostrel.ts',
       }),
-      { head: programHead() },
+      { head: createProgramHeader() },
     );
     await bundlePage(
-      present({
+      onlyExisting({
         'main/bridge': 'app/bridge/bridge.ts',
         'main/browser-guest': 'app/features/browser-workspace/guest/guest-script.ts',
         'main/page/window': 'app/shell/page/window.ts',
@@ -353,7 +367,10 @@ const targets = {
     await bundlePageTools(join(outputFolder, 'main'));
     await bundleVisitorGuard(join(outputFolder, 'main'));
   },
-  /** The git that comes with the application: the system's, and what older ones lack. */
+  /**
+   * Creates the application's git program: a script that calls the system's git, and adds an option that older
+   * versions lack.
+   */
   async git() {
     if (process.platform === 'win32') return;
     const bin = join(outputFolder, 'git', 'bin');
@@ -373,8 +390,8 @@ const targets = {
     await symlink(target, link);
   },
   /**
-   * The `gh` that comes with the application: a copy of the installed one. It alone is given credentials,
-   * so its digest is written down, and any other is refused.
+   * Copies the installed `gh` into the application. Because this copy receives credentials, its hash is saved, and
+   * the application refuses any other program.
    */
   async gh() {
     const bin = join(outputFolder, 'bin');
@@ -404,14 +421,14 @@ const targets = {
   async local() {
     await bundleVisitorGuard(join(outputFolder, 'local'));
     await bundleNode(
-      present({
+      onlyExisting({
         'local/cloud': 'local/cloud/main.ts',
         'local/diagnostics-collector': 'local/diagnostics-collector/main.ts',
       }),
     );
-    // The application starts it by its path alone.
-    await bundleNode(present({ 'local/agent-runtime': 'local/agent-runtime/main.ts' }), {
-      head: programHead(),
+    // The application starts this file itself as a program, not as an argument of Node.js.
+    await bundleNode(onlyExisting({ 'local/agent-runtime': 'local/agent-runtime/main.ts' }), {
+      head: createProgramHeader(),
     });
   },
   async window(tell) {
@@ -419,11 +436,12 @@ const targets = {
     const stamp = join(windowFolder, '.made-from');
     if (String(await readOrNull(stamp)) === digest) return;
     tell('Building the window. This can take a minute.');
-    // Made aside: a build that fails or runs beside another leaves the last good one in place.
+    // Builds in a temporary folder. So the last working build stays in place if this one fails or another one runs at
+    // the same time.
     const aside = `${windowFolder}.${process.pid}`;
     try {
       const options = ['--outDir', aside, '--emptyOutDir', '--logLevel', 'warn'];
-      // Tests set another, and with it the window gets its libraries' slow development builds.
+      // Tests set another value, with which the window would contain the slow development versions of its libraries.
       await run(tool('vite'), ['build', '--config', 'app/renderer/vite.config.ts', ...options], {
         NODE_ENV: 'production',
       });
@@ -437,7 +455,7 @@ const targets = {
   },
 };
 
-/** `tell` hears of what takes long. */
+/** Builds the given targets. Calls `tell` with a message before a step that takes long. */
 export async function build(names = Object.keys(targets), tell = () => {}) {
   for (const name of names) {
     const target = targets[name];
@@ -448,7 +466,7 @@ export async function build(names = Object.keys(targets), tell = () => {}) {
   }
 }
 
-/** After the last build: the bundler's process would stay, with 150 MB. A later build starts another. */
+/** Ends the bundler's process, which would otherwise keep 150 MB of memory. A later build starts it again. */
 export const endBundler = async () => (await import('esbuild')).stop();
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {

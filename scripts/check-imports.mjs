@@ -1,5 +1,5 @@
-// Part of `npm run lint`: who may import whom. A folder may import itself and what its line allows;
-// an import that nobody thought of fails until somebody adds it here.
+// Checks which folders import from each other, as a part of `npm run lint`. Every import from another folder that
+// isn't listed here is an error.
 import { readdir, readFile } from 'node:fs/promises';
 import { isBuiltin } from 'node:module';
 import { dirname, join, relative, sep } from 'node:path';
@@ -17,7 +17,10 @@ const SCREEN = [
 ];
 const WITH_PROMPT = ['app/renderer/attachments', 'app/renderer/quotes'];
 
-/** The longest path that fits a file is its folder's line; `*` stands for one folder's name. */
+/**
+ * The folders from which each folder may import, besides itself. For a file, only the entry with the longest matching
+ * path applies. `*` stands for any folder name.
+ */
 const MAY_IMPORT = {
   'base/common': [],
   'base/node': ['base/common'],
@@ -42,7 +45,7 @@ const MAY_IMPORT = {
   'app/features/*/bridge': [...WINDOW, 'app/bridge'],
   'app/features/*/guest': [...WINDOW, 'app/shell/page'],
   'app/features/*/main': [...MAIN, 'vostrel-sidecar-runtime'],
-  // A chat that moves takes its project's code and its preview along.
+  // A handoff also moves the project's code and its preview.
   'app/features/runtime-handoff/main': [
     ...MAIN,
     'app/features/browser-workspace/main',
@@ -64,7 +67,7 @@ const MAY_IMPORT = {
   'app/renderer/regions.ts': ['app/renderer/services'],
   'app/renderer/*': SCREEN,
   'app/renderer/conversation': [...SCREEN, 'app/renderer/account', 'app/renderer/handoff'],
-  // What goes with a prompt: the composer gathers it, the transcript shows it.
+  // The attachments of prompts, which the composer adds and the transcript shows.
   'app/renderer/attachments': [...SCREEN, 'app/renderer/conversation'],
   'app/renderer/quotes': [
     ...SCREEN,
@@ -93,7 +96,7 @@ const MAY_IMPORT = {
     'app/renderer/conversation',
     'app/renderer/pull-requests',
   ],
-  // Joins engine, transcript and composer; neither of them knows it.
+  // Combines conversation, transcript and composer, which must not import from the chat screen.
   'app/renderer/chat': [
     ...SCREEN,
     ...WITH_PROMPT,
@@ -109,14 +112,14 @@ const MAY_IMPORT = {
     'app/renderer/composer',
     'app/renderer/conversation',
   ],
-  // The panel beside the chat: its tools come to it, and know it only by its region.
+  // The side panel.
   'app/renderer/rail': [
     ...SCREEN,
     'app/renderer/changes',
     'app/renderer/conversation',
     'app/renderer/transcript',
   ],
-  // What has changed in a chat's checkout; the chat page and the side panel show it.
+  // The changes in a chat's checkout, which the chat screen and the side panel show.
   'app/renderer/changes': [
     ...SCREEN,
     'app/renderer/account',
@@ -126,7 +129,7 @@ const MAY_IMPORT = {
     'app/renderer/transcript',
   ],
   'app/renderer/changes/page': [...SCREEN, 'app/renderer/changes', 'app/renderer/styles'],
-  // How projects are made, brought in and shared.
+  // Creates, imports and shares projects.
   'app/renderer/projects': [...SCREEN, 'app/renderer/account'],
   'app/renderer/sidebar': [
     ...SCREEN,
@@ -148,15 +151,16 @@ const MAY_IMPORT = {
     'app/renderer/styles',
     'app/renderer/transcript',
   ],
-  // The one that puts the screens into their places.
+  // Arranges all screens in the window.
   'app/renderer/frame': [...WINDOW, 'app/renderer'],
 };
 
 /**
- * The rooms of a folder from the ground up: each may import those before it, and whoever is not named
- * stands on the ground. Files beside the rooms may import all.
+ * The layers of a folder, starting with the lowest one. A file in one of these subfolders may import only from its
+ * own layer and from lower ones. Subfolders that aren't listed are below all layers. Files directly in the folder may
+ * import from all layers.
  */
-const FLOORS = {
+const LAYERS = {
   'app/main': ['services'],
   'app/features/project-source/main': [
     'files',
@@ -174,8 +178,8 @@ const FLOORS = {
   ],
 };
 
-/** What a single file needs of a room above its own. */
-const UPSTAIRS = {
+/** The exceptions: files in higher layers that a single file may import. */
+const LAYER_EXCEPTIONS = {
   'app/features/project-source/main/starters/starter-baseline.ts': ['publishing/commit.ts'],
   'app/features/project-source/main/publishing/replaced-commit.ts': [
     'workspace/own-work/chat-notes.ts',
@@ -201,7 +205,10 @@ const REACT = [
   'react-dom',
 ];
 
-/** Which packages a folder may use, read in the same way. "node" stands for all modules of Node. */
+/**
+ * The packages that each folder may use. Paths work as in `MAY_IMPORT`. "node" stands for all built-in modules of
+ * Node.js.
+ */
 const MAY_USE = {
   'base/node': ['node', 'devtools-protocol'],
   'vostrel-sidecar-runtime': ['node', '@bufbuild/protobuf', '@grpc/grpc-js'],
@@ -286,9 +293,9 @@ const IMPORT = /^import ['"]([^'"]+)['"]/;
 const CALL = /\b(?:import|require)\('([^']+)'/;
 const ADDRESSES = new RegExp([FROM, IMPORT, CALL].map(({ source }) => source).join('|'), 'gm');
 const ENDINGS = ['', '.ts', '.tsx', '.d.ts', '/index.ts'];
-/** Tests, and what they share, may reach for anything; nothing else may reach for them. */
-const OF_TESTS = /\.test\.tsx?$|-fixture\.tsx?$|(?:^|\/)test-[^/]+\.tsx?$/;
-const OF_BUILD = /\.config\.ts$/;
+/** Matches tests and their helpers. They may import everything, but other files must not import them. */
+const TEST_FILES = /\.test\.tsx?$|-fixture\.tsx?$|(?:^|\/)test-[^/]+\.tsx?$/;
+const BUILD_FILES = /\.config\.ts$/;
 
 const isIn = (path, folder) => {
   const parts = path.split('/');
@@ -296,14 +303,15 @@ const isIn = (path, folder) => {
 };
 const isInAny = (path, folders) => folders.some((folder) => isIn(path, folder));
 const lengthOf = (folder) => folder.replaceAll('*', '').length;
-const lineFor = (path, table) =>
+const findEntry = (path, table) =>
   Object.keys(table)
     .filter((folder) => isIn(path, folder))
     .sort((a, b) => lengthOf(a) - lengthOf(b))
     .at(-1);
 
-/** The folder itself, with the names that stand for its line's stars. */
-const homeOf = (path, folder) => path.split('/').slice(0, folder.split('/').length).join('/');
+/** Returns the part of a file's path that matches an entry's folder, with actual names in place of `*`. */
+const matchingFolderOf = (path, folder) =>
+  path.split('/').slice(0, folder.split('/').length).join('/');
 
 async function sourceFiles() {
   const folders = ['base', 'app', 'local', 'vostrel-sidecar-runtime'];
@@ -320,7 +328,7 @@ async function sourceFiles() {
 
 const files = new Set(await sourceFiles());
 
-/** The path of one of our own files, or null for a package. */
+/** Returns the path of the imported file, or null if it belongs to a package. */
 function ownFile(file, address) {
   const isOurs = address.startsWith('.') || isIn(address, 'vostrel-sidecar-runtime');
   if (!isOurs) return null;
@@ -329,32 +337,35 @@ function ownFile(file, address) {
   return ENDINGS.map((ending) => path + ending).find((name) => files.has(name)) ?? path;
 }
 
-/** Why a file may not import one of our own, or nothing. */
-function faultOfFile(file, line, target) {
-  if (OF_TESTS.test(target)) {
+/** Returns the reason why a file must not import another file of the project, or undefined if it may. */
+function findImportFault(file, line, target) {
+  if (TEST_FILES.test(target)) {
     return `may not import ${target}: it is for tests. What the product needs too gets a file of its own.`;
   }
   const allowed = MAY_IMPORT[line];
-  if (isInAny(target, [homeOf(file, line), ...allowed])) return;
+  if (isInAny(target, [matchingFolderOf(file, line), ...allowed])) return;
   return `may not import ${target}. "${line}" may import ${['itself', ...allowed].join(', ')}.`;
 }
 
-/** Why a file may not import one of a room above its own, or nothing. */
-function faultOfFloor(file, target) {
-  const house = Object.keys(FLOORS).find((folder) => isIn(file, folder) && isIn(target, folder));
-  if (!house) return;
-  const [from, to] = [file, target].map((path) => path.slice(house.length + 1));
-  const floorOf = (path) => FLOORS[house].indexOf(path.split('/')[0]);
-  if (!from.includes('/') || floorOf(to) <= floorOf(from) || UPSTAIRS[file]?.includes(to)) return;
-  const [room, above] = [from, to].map((path) => path.split('/')[0]);
-  return `may not import ${target}: "${above}" stands above "${room}". Let the caller hand it over, or move what both need to "${room}" or below.`;
+/** Returns the reason why a file must not import a file in a higher layer, or undefined if it may. */
+function findLayerFault(file, target) {
+  const layeredFolder = Object.keys(LAYERS).find(
+    (folder) => isIn(file, folder) && isIn(target, folder),
+  );
+  if (!layeredFolder) return;
+  const [from, to] = [file, target].map((path) => path.slice(layeredFolder.length + 1));
+  const layerOf = (path) => LAYERS[layeredFolder].indexOf(path.split('/')[0]);
+  if (!from.includes('/') || layerOf(to) <= layerOf(from) || LAYER_EXCEPTIONS[file]?.includes(to))
+    return;
+  const [lowerLayer, higherLayer] = [from, to].map((path) => path.split('/')[0]);
+  return `may not import ${target}: "${higherLayer}" stands above "${lowerLayer}". Let the caller hand it over, or move what both need to "${lowerLayer}" or below.`;
 }
 
-/** Why a file may not use a package, or nothing. */
-function faultOfPackage(file, address) {
+/** Returns the reason why a file must not use a package, or undefined if it may. */
+function findPackageFault(file, address) {
   const name = isBuiltin(address) ? 'node' : address;
   const mayUse = (folder) => isInAny(name, MAY_USE[folder] ?? []);
-  if (mayUse(lineFor(file, MAY_USE))) return;
+  if (mayUse(findEntry(file, MAY_USE))) return;
   const users = Object.keys(MAY_USE).filter(mayUse).join(', ');
   const rightWay =
     RIGHT_WAYS[name] ??
@@ -364,15 +375,15 @@ function faultOfPackage(file, address) {
 
 const faults = [];
 for (const file of files) {
-  const line = lineFor(file, MAY_IMPORT);
-  if (!line || OF_TESTS.test(file) || OF_BUILD.test(file)) continue;
+  const line = findEntry(file, MAY_IMPORT);
+  if (!line || TEST_FILES.test(file) || BUILD_FILES.test(file)) continue;
   const text = await readFile(join(root, file), 'utf8');
   const say = (fault) => fault && faults.push(`${file} ${fault}`);
   for (const [, ...found] of text.matchAll(ADDRESSES)) {
     const address = found.find(Boolean);
     const target = ownFile(file, address);
-    if (target === null) say(faultOfPackage(file, address));
-    else say(faultOfFile(file, line, target) ?? faultOfFloor(file, target));
+    if (target === null) say(findPackageFault(file, address));
+    else say(findImportFault(file, line, target) ?? findLayerFault(file, target));
   }
   const isDoor = isInAny(file, ['app/renderer/services', 'app/renderer/bridge.d.ts']);
   if (isIn(file, 'app/renderer') && !isDoor && /\bDesktopBridge\b/.test(text)) {

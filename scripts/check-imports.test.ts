@@ -24,7 +24,7 @@ async function check(files: Record<string, string>) {
   return { status, faults: stderr.split('\n\n')[0]?.split('\n').sort() };
 }
 
-it('refuses what a folder may not use, and names the right way', async () => {
+it('check-imports reports forbidden imports, and says how to avoid them', async () => {
   const { status, faults } = await check({
     'app/features/project-source/main/custody/i.ts': "import '../deployments/publish';",
     'app/features/project-source/main/deployments/publish.ts': "import '../custody/i';",
@@ -60,7 +60,7 @@ it('refuses what a folder may not use, and names the right way', async () => {
   expect(status).toBe(1);
 });
 
-it('lets through what belongs there, and whatever tests need', async () => {
+it('check-imports accepts allowed imports, and all imports in tests', async () => {
   const { status } = await check({
     'app/main/a.ts': "import { readFile } from 'node:fs/promises';\nimport { z } from 'zod';",
     'app/renderer/rail/b.tsx':

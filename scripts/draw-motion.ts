@@ -1,6 +1,6 @@
-// Draws what moves for as long as an agent works, as pictures that the window's styles use as masks. The
-// browser shows the next picture of a mask without the page; with a style's animation, also one that the
-// compositor runs, the page looks at each of its elements again for every frame of a growing answer.
+// Draws the animations that are shown while an agent works. The window's styles use these animated pictures as masks,
+// because the browser shows their next frame without involving the page. With CSS animations, even those that run in
+// the compositor, the page checks each animated element again for every frame while an answer grows.
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { crc32, deflateSync } from 'node:zlib';
@@ -12,7 +12,7 @@ type Motion = {
   width: number;
   height: number;
   cycleMs: number;
-  /** How much shows of a pixel at a moment of the cycle, all from 0 to 1. */
+  /** Returns the opacity of a pixel at a moment of the cycle. Both the opacity and `moment` are from 0 to 1. */
   shown(x: number, y: number, moment: number): number;
 };
 
@@ -37,11 +37,11 @@ function pixels({ width, height, shown }: Motion, moment: number) {
   return deflateSync(Buffer.from(rows.flat()), { level: 9 });
 }
 
-/** An animated PNG of grey and opacity. */
+/** Creates an animated PNG with a gray channel and an alpha channel. */
 function draw(motion: Motion) {
   const { width, height, cycleMs } = motion;
   const count = Math.round((cycleMs * FRAMES_PER_SECOND) / 1000);
-  // Each stays for 1/60 of a second.
+  // Shows each frame for 1/60 of a second.
   const delay = Buffer.from([0, 1, 0, FRAMES_PER_SECOND, 0, 0]);
   let sequence = 0;
   const frames = Array.from({ length: count }, (_, frame) => {
@@ -58,13 +58,16 @@ function draw(motion: Motion) {
   ]);
 }
 
-/** A cell is dark, lights up, stays, and goes dark again, each gently. */
+/** Returns the brightness of a cell, which is dark first, gradually lights up, and gradually goes dark again. */
 function cellLight(moment: number) {
   const gently = (part: number) => (1 - Math.cos(Math.PI * Math.min(1, Math.max(0, part)))) / 2;
   return 0.15 + 0.85 * (gently(moment / 0.18) - gently((moment - 0.42) / 0.2));
 }
 
-/** "dots" is lit as "drive". */
+/**
+ * The spinners that consist of nine dots. The variant "dots" has the same timing as "drive", and needs no picture of
+ * its own.
+ */
 const spinners = (['drive', 'orbit'] as const).map((variant) => {
   const { cycleMs, delaysMs } = dotMatrixTimings[variant];
   const shown: Motion['shown'] = (x, y, moment) => {
@@ -74,7 +77,7 @@ const spinners = (['drive', 'orbit'] as const).map((variant) => {
   return [`dot-matrix-${variant}`, { width: 3, height: 3, cycleMs, shown }] as const;
 });
 
-/** The light that passes over a label: brightest in its middle, as wide as three fifths of the words. */
+/** A light that moves across a label. It is brightest in its middle, and its width is three fifths of the label's. */
 const passingLight: Motion = {
   width: 48,
   height: 1,
@@ -85,7 +88,9 @@ const passingLight: Motion = {
   },
 };
 
-/** A third of a ring with round ends, drawn three times as large as it shows. */
+/**
+ * A rotating arc with round ends, which covers a third of a circle. It is drawn at three times its displayed size.
+ */
 const turningArc: Motion = {
   width: 48,
   height: 48,

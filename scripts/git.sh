@@ -1,6 +1,6 @@
 #!/bin/sh
-# The system's git, for all but one command: before version 2.42 it cannot make a worktree with a
-# branch that has no commit yet ("worktree add --orphan"). The build writes the system's git in here.
+# Runs the system's git. If it is older than version 2.42, adds the option "worktree add --orphan", which
+# creates a worktree with a branch that has no commit yet. The build inserts the path of the system's git.
 git=@git@
 [ -x "$git" ] || {
   echo 'Git is not installed. Install it, then try again.' >&2
@@ -12,7 +12,7 @@ case " $* " in
 *) exec "$git" "$@" ;;
 esac
 
-# Which word is the command: git's own options come before it.
+# Finds the command, which follows git's own options.
 place=0 takes_value=
 for word; do
   place=$((place + 1))
@@ -22,7 +22,7 @@ for word; do
   fi
   case $word in
   -C | -c | --config-env | --namespace) takes_value=yes ;;
-  # Another repository than the folder's: left to the system's git.
+  # Another repository was specified, which only the system's git supports.
   --git-dir* | --work-tree*) exec "$git" "$@" ;;
   -*) ;;
   *) break ;;
@@ -56,7 +56,7 @@ for word; do
 done
 [ "$orphan" ] && [ "$path" ] || exec "$git" "$@"
 
-# Of the words, git's own options are left.
+# Keeps only git's own options as arguments.
 index=0
 for word; do
   shift
@@ -70,7 +70,7 @@ if "$git" "$@" show-ref --verify --quiet "refs/heads/$branch"; then
   echo "fatal: a branch named '$branch' already exists" >&2
   exit 128
 fi
-# A worktree needs a commit to begin with; this one is forgotten at once.
+# Creates an empty commit, because git can't create a worktree without one. The branch won't contain it.
 tree=$("$git" "$@" hash-object -w -t tree /dev/null) || exit
 commit=$("$git" "$@" -c user.name=git -c user.email=git commit-tree -m empty "$tree") || exit
 "$git" "$@" worktree add --quiet --detach --no-checkout -- "$path" "$commit" || exit

@@ -1,4 +1,5 @@
-// What new projects can begin with: `local/starters` as the application takes it from there.
+// Creates git repositories from the project templates in `local/starters`, from which the application creates new
+// projects.
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
@@ -10,14 +11,17 @@ import { promisify } from 'node:util';
 
 const starters = join(dirname(dirname(fileURLToPath(import.meta.url))), 'local', 'starters');
 
-/** The same files give the same commit on every computer. */
+/**
+ * The author of the commits. It is always the same, so that the same files result in the same commit on every
+ * computer.
+ */
 const AUTHOR = {
   NAME: 'Vostrel',
   EMAIL: 'starters@vostrel.invalid',
   DATE: '2026-01-01T00:00:00Z',
 };
 
-/** Adds the folder's files to the bare repository as a commit of their own. Answers its id. */
+/** Commits the folder's files to the bare repository, without a parent commit. Returns the commit's ID. */
 async function packRepository(git, folder, repository) {
   const index = join(repository, `index.${process.pid}`);
   const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'));
@@ -71,7 +75,10 @@ async function readTexts(folder) {
   );
 }
 
-/** Git takes its time, also to say that nothing has changed. */
+/**
+ * Commits the folder's files if they have changed, and returns the commit's ID. Changes are detected without git,
+ * which would be slower.
+ */
 async function packChanged(git, folder, repository) {
   const content = JSON.stringify([AUTHOR, await readTexts(folder)]);
   const digest = createHash('sha256').update(content).digest('hex');
@@ -84,8 +91,8 @@ async function packChanged(git, folder, repository) {
 }
 
 /**
- * Makes the starters' repositories in the folder. Answers what the application has to know of them:
- * which commits they are at, and the files that each project gets besides.
+ * Creates the templates' repositories in the folder. Returns the IDs of their commits, and the files that all new
+ * projects get in addition.
  */
 export async function packStarters(git, folder) {
   const revisions = await Promise.all(

@@ -1,5 +1,5 @@
-// Installs what is missing on this machine: the first step of `npm start`, `npm test` and `npm run build`.
-// It uses nothing but Node.js, since it brings everything else.
+// Installs missing programs and packages, as the first step of `npm start`, `npm test` and `npm run build`. It can
+// use only Node.js itself, because no package may be installed yet.
 import { existsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname } from 'node:path';
@@ -25,7 +25,10 @@ function checkTemporaryFolder() {
   );
 }
 
-/** Says what it does, and nothing when all is there; ends the process when something stays away. */
+/**
+ * Installs missing programs and packages, and prints nothing if there are none. Ends the process if something can't
+ * be installed.
+ */
 export function setUp({ withTests = false } = {}) {
   try {
     checkNode();

@@ -1,18 +1,18 @@
-// `npm start` and, with --dev, `npm run dev`: sets the machine up, builds what changed, sees that the
-// local cloud service runs, and runs the application until it ends.
+// Runs `npm start` and, with --dev, `npm run dev`: installs missing programs and packages, builds what has changed,
+// starts the local cloud service if necessary, and runs the application until it ends.
 //
-// What application and start script agree on:
-// - SIGTERM asks the application to quit without a question, unless that loses what somebody has
-//   written: `{ stays: true }` says that they declined. Ctrl-C and a closed terminal reach this
-//   script alone, since the application has a process group of its own, and it hands them on as that.
-// - An application that ends with the exit code named in VOSTREL_RESTART_EXIT_CODE is started again.
-// - What the person at the terminal should read, the application sends as a message `{ line }`. All else
-//   that it writes goes to a log file; in development to the terminal, where its developer looks.
-// - Why the local cloud service does not start again, the application hears as `{ cloudServiceFailure }`,
-//   and null once it runs.
-// - With VOSTREL_HAND_OVER_ONLY the application hands its command line to the one that runs already, or
-//   asks to be started again when there is none.
-// - VOSTREL_START_SCRIPT names this script, so that a link can start the application in the same way.
+// The start script and the application communicate as follows:
+// - SIGTERM asks the application to quit. It asks the user first only if unsaved text would be lost, and sends
+//   `{ stays: true }` if the user decides against quitting. Ctrl-C and a closed terminal reach only this script, because
+//   the application has its own process group. The script then sends SIGTERM to the application.
+// - If the application ends with the exit code in VOSTREL_RESTART_EXIT_CODE, it is started again.
+// - The application sends messages for the user at the terminal as `{ line }`. Its other output goes to a log file, or
+//   to the terminal in development mode.
+// - The script sends `{ cloudServiceFailure }` to the application, with the reason why the local cloud service can't be
+//   restarted, or with null when it is running again.
+// - With VOSTREL_HAND_OVER_ONLY, the application passes its command line to the instance that is already running. If
+//   there is none, it ends with the exit code for a restart.
+// - VOSTREL_START_SCRIPT contains the path of this script, so that links can start the application in the same way.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { closeSync, existsSync, statSync } from 'node:fs';
@@ -28,7 +28,10 @@ import { servePage } from './start/page-server.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const RESTART_EXIT_CODE = 75;
-/** npm passes on signals that the terminal has sent us already. */
+/**
+ * Ignores a second signal within this time, because npm forwards signals that the terminal has already sent to this
+ * script.
+ */
 const SAME_SIGNAL_MS = 500;
 
 const parameters = process.argv.slice(2);
@@ -36,31 +39,31 @@ const isDevelopment = parameters.includes('--dev');
 let applicationParameters = parameters.filter((parameter) => parameter !== '--dev');
 
 const { env } = process;
-const end = new AbortController();
+const abortController = new AbortController();
 let application = null;
-let askedAt = 0;
+let quitRequestedAt = 0;
 let cloudServiceFailure = null;
 
 function quit() {
-  const sinceAsked = Date.now() - askedAt;
-  if (askedAt > 0 && sinceAsked < SAME_SIGNAL_MS) return;
+  const sinceRequest = Date.now() - quitRequestedAt;
+  if (quitRequestedAt > 0 && sinceRequest < SAME_SIGNAL_MS) return;
   if (!application) process.exit(1);
-  if (askedAt > 0) {
+  if (quitRequestedAt > 0) {
     console.log('Ending the application at once.');
     process.kill(-application.pid, 'SIGKILL');
     return;
   }
-  askedAt = Date.now();
+  quitRequestedAt = Date.now();
   application.kill('SIGTERM');
 }
 
 function tellCloudServiceFailure(failure) {
   cloudServiceFailure = failure;
-  // One that is ending needs no answer.
+  // Ignores errors, because the application may be ending.
   if (application?.connected) application.send({ cloudServiceFailure }, () => {});
 }
 
-/** Answers the code with which the application ended. */
+/** Runs the application until it ends, and returns its exit code. */
 async function run() {
   const log = isDevelopment ? null : openLog(stateFolder('vostrel'), 'application.log');
   const output = log?.file ?? 'inherit';
@@ -71,62 +74,68 @@ async function run() {
   );
   if (log) closeSync(log.file);
   application.on('message', ({ line, stays }) => {
-    if (stays) askedAt = 0;
+    if (stays) quitRequestedAt = 0;
     else if (log) console.log(line);
   });
   if (cloudServiceFailure) tellCloudServiceFailure(cloudServiceFailure);
-  // Not "exit": its last message may come after that.
+  // Waits for "close" instead of "exit", because the application's last message may arrive after "exit".
   const [code, signal] = await once(application, 'close');
   application = null;
-  if (code !== 0 && code !== RESTART_EXIT_CODE && askedAt === 0) {
+  if (code !== 0 && code !== RESTART_EXIT_CODE && quitRequestedAt === 0) {
     const reason = signal ? `was ended by ${signal}` : `ended with code ${code}`;
     console.error(`The application ${reason}.${log ? ` Its log: ${log.path}` : ''}`);
   }
   return code ?? 1;
 }
 
-/** The service that the environment names, else the local one. */
+/** Starts the local cloud service, unless the environment contains the address of another one. */
 async function connectCloudService() {
   if (env.VOSTREL_API_URL) return;
   const { address, keyFile } = await keepCloudService(
     join(outputFolder, 'local', 'cloud.js'),
     isDevelopment ? 'development' : 'production',
-    end.signal,
+    abortController.signal,
     tellCloudServiceFailure,
   );
   const websocketAddress = address.replace('http', 'ws');
   env.VOSTREL_API_URL = address;
   env.VOSTREL_CLOUD_KEY_FILE = keyFile;
-  // It takes uploads by its other name.
+  // Uploads use the same address with another host name.
   env.VOSTREL_OBJECT_STORAGE_ORIGIN = address.replace('127.0.0.1', 'localhost');
   env.VOSTREL_CLOUD_LEASE_URL = `${address}/lease?application`;
   env.VOSTREL_WS_URL = websocketAddress;
   env.VOSTREL_CENTRIFUGO_WS_URL = `${websocketAddress}/connection/websocket`;
 }
 
-/** The build replaces only files that differ, which updates the modification time of their folder. */
+/**
+ * Returns the time of the last build that changed something. The build replaces only files that differ, which updates
+ * the modification time of their folder.
+ */
 function lastChangeOfBuild() {
   const folders = ['main', 'main/page', 'local', 'renderer'].map((name) =>
     join(outputFolder, name),
   );
-  // The development mode needs no built window.
+  // In development mode, the window's folder may be missing.
   const stats = folders.map((folder) => statSync(folder, { throwIfNoEntry: false }));
   return Math.max(...stats.map((status) => status?.mtimeMs ?? 0));
 }
 
-/** Who clicks a link waits for no build when the application runs already. Answers whether it does. */
+/**
+ * Passes a link to the application if it is already running, so that the user needn't wait for a build. Returns
+ * whether it was running.
+ */
 async function handLinkOver() {
   const hasLink = applicationParameters.some((parameter) => parameter.includes('://'));
   if (!hasLink || !existsSync(resolveMainEntry())) return false;
   env.VOSTREL_HAND_OVER_ONLY = '1';
   const code = await run();
   delete env.VOSTREL_HAND_OVER_ONLY;
-  if (askedAt > 0) process.exit(1);
+  if (quitRequestedAt > 0) process.exit(1);
   return code === 0;
 }
 
 async function start() {
-  // A desktop that opens a link may know no Node.js, which the tools of the build look for.
+  // If the desktop has opened a link, Node.js may be missing in PATH, where the build's tools look for it.
   env.PATH = [env.PATH, dirname(process.execPath)].filter(Boolean).join(delimiter);
   env.VOSTREL_START_SCRIPT = fileURLToPath(import.meta.url);
   env.VOSTREL_RESTART_EXIT_CODE = String(RESTART_EXIT_CODE);
@@ -138,10 +147,10 @@ async function start() {
   const tell = (line) => console.log(line);
   tell('Building Vostrel.');
   await build(['proto', 'local'], tell);
-  // The service starts while the rest is built.
+  // The service starts while the other targets are built.
   const rest = build(isDevelopment ? ['main'] : ['main', 'window'], tell);
   const connection = connectCloudService().catch(async (error) => {
-    // Otherwise the build's messages would follow the reason, which would be overlooked.
+    // Waits for the build to end. Otherwise, its messages would follow the error, which could be overlooked.
     await rest;
     throw error;
   });
@@ -158,8 +167,8 @@ async function start() {
     env.VOSTREL_DEV_SERVER_URL = page.address;
   }
   let code = await run();
-  while (code === RESTART_EXIT_CODE && askedAt === 0) {
-    // The first run has taken the link that it was opened with.
+  while (code === RESTART_EXIT_CODE && quitRequestedAt === 0) {
+    // The link was already opened in the first run.
     applicationParameters = applicationParameters.filter((parameter) => !parameter.includes('://'));
     if (isDevelopment) await build(['main', 'local']).finally(endBundler);
     code = await run();
@@ -168,7 +177,7 @@ async function start() {
   return code === RESTART_EXIT_CODE ? 0 : code;
 }
 
-// Who closes our output, as `| head` does, must not end the application.
+// Ignores errors in writing output, so that closing it, as `| head` does, doesn't end the application.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
 try {
@@ -177,4 +186,4 @@ try {
   console.error(error.message);
   process.exitCode = 1;
 }
-end.abort();
+abortController.abort();

@@ -32,15 +32,15 @@ function runScript(stateFolder = folder, [program = '', ...words] = BY_NODE): vo
       ...process.env,
       VOSTREL_OUTPUT_FOLDER: folder,
       XDG_STATE_HOME: stateFolder,
-      // Named, so that no cloud service of this computer's user is started.
+      // Prevents this user's cloud service from being started.
       VOSTREL_API_URL: 'http://127.0.0.1:1',
     },
   });
 }
 
 /**
- * Runs the start script with this program in the application's place, and gives the lines that it has
- * for the terminal from then on.
+ * Runs the start script with this program in place of the application. Returns a function that reads the next line of
+ * its output, after the messages about the build.
  */
 async function start(program: string, command = BY_NODE) {
   await writeFile(
@@ -62,7 +62,7 @@ async function start(program: string, command = BY_NODE) {
   return line;
 }
 
-it('hands Ctrl-C on as the request to quit, once, and ends with the application', async () => {
+it('the start script passes Ctrl-C to the application as a single request to quit, and ends with the same exit code', async () => {
   const line = await start(`
     process.on('SIGINT', () => tell('interrupted'));
     process.on('SIGTERM', () => {
@@ -78,7 +78,7 @@ it('hands Ctrl-C on as the request to quit, once, and ends with the application'
   expect(await once(script, 'exit')).toEqual([3, null]);
 });
 
-it('starts the application again when it asks for that, without the link that opened it', async () => {
+it('the start script restarts the application at its request, without opening the first link again', async () => {
   const line = await start(`
     const { existsSync, writeFileSync } = require('node:fs');
     const mark = ${JSON.stringify(join(folder, 'mark'))};
@@ -90,12 +90,12 @@ it('starts the application again when it asks for that, without the link that op
   expect(await once(script, 'exit')).toEqual([0, null]);
 });
 
-it('passes on the user’s programs and settings as they were before npm', async () => {
+it('the start script removes npm’s additions to PATH and to the environment, but keeps the user’s own settings', async () => {
   const settings = join(folder, 'npmrc');
   await writeFile(settings, 'save-exact = true\n');
   vi.stubEnv('npm_config_userconfig', settings);
   vi.stubEnv('npm_config_fetch_retries', '7');
-  // As another script has it.
+  // The PATH of a script that another npm script has started.
   const path = `/other/node_modules/.bin:/npm/node-gyp-bin:/own/programs:${process.env.PATH}`;
   vi.stubEnv('PATH', path);
   const line = await start(
@@ -109,7 +109,7 @@ it('passes on the user’s programs and settings as they were before npm', async
   expect(await once(script, 'exit')).toEqual([0, null]);
 });
 
-it('passes on no prefix that npm has from its built-in settings', async () => {
+it('the start script removes the prefix that comes from npm’s built-in settings', async () => {
   vi.stubEnv('npm_lifecycle_event', 'start');
   vi.stubEnv('npm_execpath', join(folder, 'npm/bin/npm-cli.js'));
   vi.stubEnv('npm_config_prefix', '/opt/npm');
@@ -119,7 +119,7 @@ it('passes on no prefix that npm has from its built-in settings', async () => {
   expect(await line()).toBe('prefix: undefined');
 });
 
-it('says what is wrong, and in which file the rest of it stands', async () => {
+it('the start script prints the application’s message and the path of its log when it fails', async () => {
   const line = await start(`
     console.error('The details.');
     tell('Vostrel could not start.');
@@ -130,7 +130,7 @@ it('says what is wrong, and in which file the rest of it stands', async () => {
   expect(await readFile(log ?? '', 'utf8')).toBe('The details.\n');
 });
 
-it('says in one line where it can’t write', async () => {
+it('the start script prints a single line with the path when the log file can’t be created', async () => {
   const taken = join(folder, 'main', 'main.cjs');
   await writeFile(taken, '');
   runScript(taken);

@@ -1,4 +1,5 @@
-// Everything that must hold: `npm test`, and `npm test -- app/shell` for the tests of one place.
+// Runs all checks and tests with `npm test`. `npm test -- app/shell` runs all checks, but only the tests in this
+// folder.
 import { spawnSync } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -36,10 +37,10 @@ for (const { title, command } of CHECKS) {
 if (failed.length > 0) {
   console.log(`The tests run all the same, but this run has failed: ${failed.join(', ')}.`);
 }
-// Last, so that the output ends with its summary.
+// The tests run last, so that the output ends with their summary.
 const tests = [tool('vitest'), 'run', ...process.argv.slice(2)];
 let { status, signal, error } = run(tests);
-// A run that was ended from outside has said nothing about the tests.
+// If the test run was killed, it has no result and is repeated.
 if (signal || status > 128) {
   console.log(`The tests were ended by ${signal ?? `signal ${status - 128}`}. They run once more.`);
   ({ status, signal, error } = run(tests));

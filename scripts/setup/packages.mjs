@@ -1,4 +1,4 @@
-// Are the packages installed that the lock file names? Runs before any package is there.
+// Checks and installs the packages in the lock file. It can't use any packages itself.
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -11,13 +11,16 @@ function readLock(path) {
   }
 }
 
-/** Packages for other systems are in the lock file, but never on the disk. */
+/**
+ * Returns whether a package may be missing. The lock file also contains packages for other operating systems, which
+ * aren't installed.
+ */
 const isOptional = (entry) => entry.optional || entry.devOptional || entry.peer;
 
-/** npm writes it last. */
+/** Returns the path of npm's list of installed packages. npm writes it at the end of an installation. */
 const listOfInstalled = (root) => join(root, 'node_modules', '.package-lock.json');
 
-/** npm keeps a list of what it installed; it is compared with the list of what it should. */
+/** Returns whether all packages in the lock file are installed, according to npm's own list. */
 export function arePackagesInstalled(root) {
   const wanted = readLock(join(root, 'package-lock.json'));
   const installed = readLock(listOfInstalled(root));
@@ -34,8 +37,8 @@ export function arePackagesInstalled(root) {
 }
 
 /**
- * Fetches only what changed. Where an installation was cut off, all comes anew: npm would take packages
- * for whole that it has half unpacked.
+ * Installs missing and changed packages. If the last installation was interrupted, installs all packages again,
+ * because npm would consider partly unpacked ones complete.
  */
 export function installPackages(root) {
   const underWay = join(root, 'node_modules', '.vostrel-under-way');
@@ -50,7 +53,7 @@ export function installPackages(root) {
     stdio: ['ignore', 'ignore', 'inherit'],
     shell: process.platform === 'win32' && program === 'npm',
   });
-  // npm takes back what it could not end itself.
+  // Deletes the marker unless npm was killed. If an installation fails, npm itself undoes it.
   if (status !== null) rmSync(underWay, { force: true });
   if (status === 0) return;
   throw new Error(

@@ -1,25 +1,28 @@
-// Which programs of the system are missing, and how do they get here?
+// Finds missing programs, and installs them with the system's package manager.
 import { spawnSync } from 'node:child_process';
 import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
 import { delimiter, isAbsolute, join } from 'node:path';
 
-/** Servers lie where a user's PATH does not always reach. */
+/** Folders that often contain servers, but aren't always in a user's PATH. */
 const SERVER_FOLDERS = ['/usr/local/bin', '/usr/local/sbin', '/usr/sbin', '/opt/homebrew/bin'];
 
 const onLinux = process.platform === 'linux';
-/** Its Chromium comes in a closed box, which neither reaches our folders nor lets itself be driven. */
+/**
+ * Whether this is Ubuntu or based on it. Its Chromium package is isolated: it can't access the application's folders,
+ * and can't be controlled by the application.
+ */
 const isUbuntu =
   existsSync('/etc/os-release') &&
   /^ID(_LIKE)?=.*ubuntu/m.test(readFileSync('/etc/os-release', 'utf8'));
 const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
-/** Tests make up a display where there is none. */
-const isForDisplay = ({ withTests }) => onLinux && (withTests || hasDisplay());
+/** Returns whether programs for a graphical desktop are needed. Tests create a virtual display if there is none. */
+const needsDisplay = ({ withTests }) => onLinux && (withTests || hasDisplay());
 
 /**
- * `names`: any of these programs will do. `packages`: what a package manager calls it; a manager
- * without an entry does not have it. `isForTests`: only tests need it. `isOptional`: it may stay
- * away; tests that need it are skipped, and the application says where it is missing.
+ * The programs that the application or its tests need. `names`: one of these programs is enough. `packages`: the
+ * names in each package manager; if one is missing, that manager doesn't have the program. `isForTests`: only tests
+ * need it. `isOptional`: without it, the application explains what doesn't work, and tests that need it are skipped.
  */
 const PROGRAMS = [
   {
@@ -31,7 +34,7 @@ const PROGRAMS = [
     ],
     setting: 'VOSTREL_CHROMIUM',
     packages: {
-      // Without the second it starts only where users may make sandboxes of their own.
+      // Without the second package, Chromium starts only if users are allowed to create sandboxes.
       ...(!isUbuntu && { apt: ['chromium', 'chromium-sandbox'] }),
       dnf: 'chromium',
       pacman: 'chromium',
@@ -57,13 +60,13 @@ const PROGRAMS = [
     title: 'a file chooser (zenity or kdialog)',
     names: ['zenity', 'kdialog'],
     packages: { apt: 'zenity', dnf: 'zenity', pacman: 'zenity' },
-    isNeeded: isForDisplay,
+    isNeeded: needsDisplay,
   },
   {
     title: 'xdg-open',
     names: ['xdg-open'],
     packages: { apt: 'xdg-utils', dnf: 'xdg-utils', pacman: 'xdg-utils' },
-    isNeeded: isForDisplay,
+    isNeeded: needsDisplay,
   },
   {
     title: "GitHub's gh",
@@ -138,7 +141,7 @@ function isExecutable(path) {
   }
 }
 
-/** Those of the user's PATH, and at its end where servers and Homebrew lie. */
+/** Returns the folders in PATH, followed by those that often contain servers and Homebrew. */
 const programFolders = () => [
   ...(process.env.PATH ?? '').split(delimiter).filter(isAbsolute),
   ...SERVER_FOLDERS,
@@ -163,7 +166,7 @@ export function missingPrograms(options) {
 
 const run = (command, errors = 'inherit') =>
   spawnSync(command[0], command.slice(1), {
-    // Their many lines would bury ours; what goes wrong comes through.
+    // Hides the long output of package managers, but not their errors.
     stdio: ['ignore', 'ignore', errors],
     env: {
       ...process.env,
@@ -172,20 +175,26 @@ const run = (command, errors = 'inherit') =>
     },
   }).status === 0;
 
-/** How to get the manager's permission without asking for a password; null when that can't be had. */
-function permission({ isUsers }) {
+/**
+ * Returns the beginning of a command that runs the package manager without asking for a password, or null if that
+ * isn't possible.
+ */
+function getCommandPrefix({ isUsers }) {
   if (isUsers || process.getuid?.() === 0) return [];
   return run(['sudo', '-n', 'true'], 'ignore') ? ['sudo', '-n'] : null;
 }
 
-const titles = (programs) => programs.map(({ title }) => title).join(', ');
+const joinTitles = (programs) => programs.map(({ title }) => title).join(', ');
 
-/** Installs what it may; fails with the command to run when something needed stays away. */
+/**
+ * Installs programs if this is possible without a password. Throws an error that contains the command to run if a
+ * required program is still missing.
+ */
 export function installPrograms(programs, options) {
   const manager = MANAGERS.find(({ program }) => isInPath(program));
   const packages = programs.flatMap(({ packages }) => packages[manager?.name] ?? []);
   if (manager && packages.length > 0) {
-    const prefix = permission(manager);
+    const prefix = getCommandPrefix(manager);
     if (prefix) {
       console.log(`Installing ${packages.join(', ')} with ${manager.program}.`);
       if (manager.prepare) run([...prefix, ...manager.prepare]);
@@ -198,7 +207,7 @@ export function installPrograms(programs, options) {
   if (missing.length === 0) return;
   console.log(
     options.withTests
-      ? `Without ${titles(missing)}, the tests that need it are skipped.`
+      ? `Without ${joinTitles(missing)}, the tests that need it are skipped.`
       : howToInstall(missing, manager).replaceAll('\n', ' '),
   );
 }
@@ -206,7 +215,7 @@ export function installPrograms(programs, options) {
 function howToInstall(programs, manager) {
   const known = programs.filter(({ packages }) => manager && packages[manager.name]);
   const others = programs.filter((program) => !known.includes(program));
-  const lines = [`Missing: ${titles(programs)}.`];
+  const lines = [`Missing: ${joinTitles(programs)}.`];
   if (known.length > 0) {
     const command = [
       ...(manager.isUsers ? [] : ['sudo']),
@@ -218,7 +227,7 @@ function howToInstall(programs, manager) {
   if (!manager && process.platform === 'darwin') {
     lines.push('Install Homebrew (https://brew.sh), which brings what is missing, then try again.');
   } else if (others.length > 0) {
-    lines.push(`Install ${titles(others)} by hand, so that the PATH reaches it.`);
+    lines.push(`Install ${joinTitles(others)} by hand, so that the PATH reaches it.`);
   }
   const setting = programs.find((program) => program.setting)?.setting;
   if (setting) lines.push(`A browser that lies elsewhere is named by its path in ${setting}.`);

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
-// Plain scripts without types: they run before any package is installed.
+// These scripts have no types, because they run before any package is installed.
 const { arePackagesInstalled, installPackages } = await import(
   join(import.meta.dirname, 'packages.mjs')
 );
@@ -23,7 +23,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-describe('packages', () => {
+describe('arePackagesInstalled', () => {
   const wanted = {
     '': { name: 'project' },
     'node_modules/one': { version: '1.0.0', integrity: 'a' },
@@ -36,19 +36,22 @@ describe('packages', () => {
     ['another version', { 'node_modules/one': { ...one, version: '1.0.1' } }, false],
     ['nothing', {}, false],
     ['one whose folder is gone', { 'node_modules/one': one }, false],
-  ])('with %s', async (name, installed, expected) => {
-    await writeFile(join(folder, 'package-lock.json'), JSON.stringify({ packages: wanted }));
-    await mkdir(join(folder, 'node_modules', name.includes('gone') ? 'two' : 'one'), {
-      recursive: true,
-    });
-    await writeFile(
-      join(folder, 'node_modules', '.package-lock.json'),
-      JSON.stringify({ packages: installed }),
-    );
-    expect(arePackagesInstalled(folder)).toBe(expected);
-  });
+  ])(
+    'returns whether the packages of the lock file are installed: %s',
+    async (name, installed, expected) => {
+      await writeFile(join(folder, 'package-lock.json'), JSON.stringify({ packages: wanted }));
+      await mkdir(join(folder, 'node_modules', name.includes('gone') ? 'two' : 'one'), {
+        recursive: true,
+      });
+      await writeFile(
+        join(folder, 'node_modules', '.package-lock.json'),
+        JSON.stringify({ packages: installed }),
+      );
+      expect(arePackagesInstalled(folder)).toBe(expected);
+    },
+  );
 
-  it('come anew after an installation that was cut off', async () => {
+  it('installPackages installs all packages again after an interrupted installation', async () => {
     const asked = join(folder, 'asked');
     const npm = (end: string) =>
       writeFile(
@@ -72,9 +75,9 @@ ${end}`,
   });
 });
 
-describe('programs', () => {
+describe('missing programs', () => {
   const options = { withTests: false };
-  /** On a system whose programs are these alone. */
+  /** Simulates a system that has only these programs and `gh`. */
   async function provide(...programs: [name: string, script?: string][]): Promise<void> {
     vi.stubEnv('PATH', folder);
     for (const name of ['VOSTREL_CHROMIUM', 'DISPLAY', 'WAYLAND_DISPLAY']) vi.stubEnv(name, '');
@@ -89,7 +92,7 @@ folder=${'$'}{0%/*}
 echo "$@" > "$folder/asked"
 for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$name"; done`;
 
-  it('are installed where that is allowed', async () => {
+  it('are installed if the user has permission', async () => {
     await provide(['chromium'], ['nats-server'], ['rg'], ['apt-get', INSTALLER]);
     vi.spyOn(process, 'getuid').mockReturnValue(0);
     const log = vi.spyOn(console, 'log').mockImplementation(() => {});
@@ -101,7 +104,7 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
     expect(missingPrograms(options)).toEqual([]);
   });
 
-  it('are named with the command that brings them where it is not', async () => {
+  it('are listed with the command that installs them if the user has no permission', async () => {
     await provide(
       ['chromium'],
       ['nats-server'],
@@ -115,7 +118,7 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
     );
   });
 
-  it('come on a Mac by Homebrew, which the PATH need not reach', async () => {
+  it('are installed with Homebrew on a Mac, even if it is not in PATH', async () => {
     vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
     vi.spyOn(console, 'log').mockImplementation(() => {});
     await provide(['chromium'], ['nats-server'], ['rg']);
@@ -127,7 +130,7 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
     expect(await readFile(join(folder, 'asked'), 'utf8')).toBe('install git\n');
   });
 
-  it('may stay away when the application starts without them', async () => {
+  it('cause only a message if they are optional', async () => {
     await provide(['git'], ['chromium'], ['nats-server'], ['rg']);
     await rm(join(folder, 'gh'));
     const missing = missingPrograms(options);
@@ -139,7 +142,7 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
     ]);
   });
 
-  it('may lie anywhere when a setting names them', async () => {
+  it('do not include a program whose path is set in an environment variable', async () => {
     await provide(['git'], ['nats-server'], ['rg']);
     vi.stubEnv('VOSTREL_CHROMIUM', '/opt/browser');
     expect(missingPrograms(options)).toEqual([]);

@@ -1,4 +1,4 @@
-// Sees that the local cloud service runs for as long as the application does.
+// Keeps the local cloud service running while the application runs.
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
@@ -9,12 +9,15 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { openLog, stateFolder } from './log-file.mjs';
 
 const USUAL_START_MS = 15_000;
-/** Before it is started again, and between tries that fail. */
+/** The pauses before the first attempt to restart the service, and before each further one. */
 const FIRST_PAUSE_MS = 1000;
 const PAUSE_MS = 3000;
 const ENDED_EARLY = 'It ended while it was starting.';
 
-/** What the service writes, and which build of it runs. */
+/**
+ * Opens the service's log file. Returns a function that reads what has been written since then, and the path of the
+ * file that identifies the running build.
+ */
 function openState() {
   const folder = stateFolder('vostrel-cloud');
   const { path, file } = openLog(folder, 'service.log');
@@ -27,8 +30,11 @@ function openState() {
   };
 }
 
-/** An earlier build may serve on, in which a contributor would look for the last change in vain. */
-function compareBuild(program, file, isRunningAlready) {
+/**
+ * Prints a message if the running service is from an earlier build. Otherwise, developers might wonder why their
+ * latest change has no effect.
+ */
+function reportOutdatedBuild(program, file, isRunningAlready) {
   const build = createHash('sha256').update(readFileSync(program)).digest('hex');
   if (!isRunningAlready) writeFileSync(file, build);
   else if (existsSync(file) && readFileSync(file, 'utf8') !== build) {
@@ -39,10 +45,10 @@ function compareBuild(program, file, isRunningAlready) {
   }
 }
 
-/** Of the service that runs already, or of one started now: its address, and the file of its key. */
+/** Starts the service, or finds the one that is already running. Returns its address and the path of its key file. */
 async function start(program, runMode, signal) {
   const state = openState();
-  // It outlives this process for the next start, hence a log and a process group of its own.
+  // The service may run longer than this process. So it needs its own log file and process group.
   const service = spawn(process.execPath, [program, '--linger', '--mode', runMode], {
     detached: true,
     stdio: ['ignore', state.file, state.file],
@@ -61,7 +67,7 @@ async function start(program, runMode, signal) {
     if (line) {
       clearTimeout(slow);
       const answer = JSON.parse(line);
-      compareBuild(program, state.build, answer.already_running);
+      reportOutdatedBuild(program, state.build, answer.already_running);
       return { address: answer.address, keyFile: answer.key_file };
     }
     if (end) break;
@@ -77,11 +83,11 @@ async function start(program, runMode, signal) {
 }
 
 /**
- * Tells the service that it is needed until the signal aborts. Answers when it knows; `ended`
- * settles when the connection does, by which a service that ends is noticed. The application holds a
- * lease of its own, since it may outlive this script.
+ * Keeps the service from ending until the signal aborts, by holding a connection to it. `ended` resolves when this
+ * connection is closed, which shows that the service has ended. The application has a connection of its own, because
+ * it may run longer than this script.
  */
-async function lease({ address, keyFile }, signal) {
+async function holdLease({ address, keyFile }, signal) {
   const [answer] = await once(get(`${address}/lease`, { signal, agent: false }), 'response');
   if (answer.statusCode !== 200) throw new Error(`The service answers ${answer.statusCode}.`);
   await once(answer, 'data');
@@ -97,41 +103,41 @@ async function startAndLease(program, runMode, signal) {
   for (let attempt = 1; ; attempt++) {
     const service = await start(program, runMode, signal);
     try {
-      return await lease(service, signal);
+      return await holdLease(service, signal);
     } catch (error) {
-      // It may have ended, as it does when nobody needs it, just before we asked.
+      // The service ends when nobody uses it, which may have happened just before this request.
       if (attempt === 3 || signal.aborted) throw error;
     }
   }
 }
 
-/** Tries for as long as it takes: whatever is in the way may be gone the next time. */
+/** Starts the service again. Repeats this until it succeeds, because the cause of a failure may be temporary. */
 async function startAgain(program, runMode, signal, tellFailure) {
-  let told = null;
+  let lastMessage = null;
   for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs = PAUSE_MS) {
     await delay(pauseMs, undefined, { signal });
     try {
-      const held = await startAndLease(program, runMode, signal);
+      const lease = await startAndLease(program, runMode, signal);
       tellFailure(null);
-      return held;
+      return lease;
     } catch (error) {
       signal.throwIfAborted();
-      if (error.message !== told) console.error(error.message);
-      told = error.message;
+      if (error.message !== lastMessage) console.error(error.message);
+      lastMessage = error.message;
       tellFailure(error.reason || ENDED_EARLY);
     }
   }
 }
 
 /**
- * Answers where the service is, which stays the same when it has to be started again. `tellFailure`
- * hears why that fails, and null once it runs.
+ * Starts the service, and restarts it whenever it ends. Returns its address, which stays the same. Calls
+ * `tellFailure` with the reason when a restart fails, and with null when the service is running again.
  */
 export async function keepCloudService(program, runMode, signal, tellFailure) {
   const first = await startAndLease(program, runMode, signal);
   const keep = async () => {
-    for (let held = first; ; held = await startAgain(program, runMode, signal, tellFailure)) {
-      await held.ended;
+    for (let lease = first; ; lease = await startAgain(program, runMode, signal, tellFailure)) {
+      await lease.ended;
       signal.throwIfAborted();
       console.log('The local cloud service has ended. Starting it again.');
     }

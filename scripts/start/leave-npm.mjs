@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
-/** npm tells its scripts these of itself, whatever its user has set. */
-const OF_NPM =
+/** Matches the settings that npm always passes to its scripts, whatever the user has configured. */
+const NPM_OWN_SETTINGS =
   /^(user_agent|noproxy|local_prefix|global_prefix|npm_version|node_gyp|init_module|allow_scripts|loglevel)$/;
 
 function settingsIn(file) {
@@ -15,17 +15,19 @@ function settingsIn(file) {
 }
 
 /**
- * npm has its scripts find the programs of their own folder, and its settings, first. Agents' commands and
- * published apps would inherit that: there it hides the system's programs and a project's own `.npmrc`.
+ * Removes the environment variables that npm adds for its scripts. Otherwise, agents' commands and published apps
+ * would inherit them. npm's folders in PATH would hide the system's programs, and its settings would override a
+ * project's own `.npmrc`.
  */
 export function leaveNpm(env) {
   if (!env.npm_lifecycle_event) return;
   const files = [env.npm_config_userconfig, env.npm_config_globalconfig, '.npmrc'];
-  // In its built-in settings, Debian's npm names a prefix, with which nvm refuses to work.
+  // Debian's npm has a built-in setting for the prefix. nvm refuses to work if it is in the environment.
   if (env.npm_execpath) files.push(join(dirname(env.npm_execpath), '..', 'npmrc'));
-  // npm reads them there again. Others are the user's own variables.
+  // Settings from these files can be removed, because npm reads the files again. Other settings are the user's own
+  // environment variables.
   const inFiles = new Set(files.flatMap(settingsIn));
-  // Where the user has set no other place for global packages, npm names that of Node.js, or of `--prefix`.
+  // If the user hasn't configured a folder for global packages, npm sets it to the one of Node.js or of `--prefix`.
   const { npm_config_prefix: prefix, npm_config_local_prefix, npm_node_execpath } = env;
   if (prefix === npm_config_local_prefix || npm_node_execpath?.startsWith(prefix)) {
     inFiles.add('prefix');
@@ -33,10 +35,11 @@ export function leaveNpm(env) {
   for (const name of Object.keys(env)) {
     const [, setting] = /^npm_config_(.*)/.exec(name) ?? [];
     const isAdded = setting
-      ? OF_NPM.test(setting) || inFiles.has(setting)
+      ? NPM_OWN_SETTINGS.test(setting) || inFiles.has(setting)
       : /^(npm_.*|INIT_CWD|NODE|COLOR)$/.test(name);
     if (isAdded) delete env[name];
   }
-  // A script that was started by another has them twice; a terminal that was opened by one, behind the user's.
+  // Removes npm's folders from the beginning of PATH, where they are repeated if one script has started another. In a
+  // terminal that a script has opened, they come after the user's folders, and are kept.
   env.PATH = env.PATH.replace(/^(([^:]*\/node_modules\/\.bin:)+[^:]*\/node-gyp-bin:)+/, '');
 }

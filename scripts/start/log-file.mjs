@@ -1,4 +1,4 @@
-// Where the output of processes goes that may outlive the terminal they were started from.
+// The log files of processes that may run longer than the terminal from which they were started.
 import { fstatSync, ftruncateSync, mkdirSync, openSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -12,12 +12,12 @@ export function openLog(folder, name) {
   const path = join(folder, name);
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    // Appended to, since a process that runs already may be writing into it.
+    // Appends to the file, because a running process may also be writing to it.
     const file = openSync(path, 'a', 0o600);
     if (fstatSync(file).size > LARGEST_LOG) ftruncateSync(file);
     return { path, file };
   } catch (error) {
-    // Projects and chats are kept in the same home, so there is no going on without it.
+    // There is no fallback, because the application also saves projects and chats in this home folder.
     throw new Error(
       `Vostrel can’t write to ${path} (${error.code}). Make that possible, or set HOME to another folder, then start again.`,
       { cause: error },

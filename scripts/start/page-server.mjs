@@ -1,4 +1,4 @@
-// Serves the window's page from its sources and reloads it as they change.
+// Serves the window's page from its source files during development, and reloads it when they change.
 import { createHmac, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
@@ -8,7 +8,7 @@ import { stateFolder } from './log-file.mjs';
 
 const PROOF_PATH = '/own-page-server/';
 
-/** Signs with a key that only this user can read. */
+/** Returns a signature of the text, made with a key that only this user can read. */
 function sign(text) {
   const folder = stateFolder('vostrel');
   const file = join(folder, 'page-server-key');
@@ -22,8 +22,9 @@ function sign(text) {
 }
 
 /**
- * Two applications in development share one server. The page may do all that the application can, so it
- * comes from no other user of this computer, who can take the port as well.
+ * Returns whether the server at this address belongs to the same user. Two applications in development share one
+ * server. The page has all permissions of the application, so it must not come from another user's server that
+ * occupies the port.
  */
 async function isOwnServer(address) {
   const question = randomUUID();
@@ -37,8 +38,8 @@ async function isOwnServer(address) {
 
 export async function servePage(root) {
   const { createServer } = await import('vite');
-  // On a server of our own: Vite's would end this process at the first signal, before the
-  // application has quit.
+  // Uses its own HTTP server, because Vite's would end this process at the first signal, before the application has
+  // quit.
   const http = createHttpServer();
   const vite = await createServer({
     configFile: join(root, 'app', 'renderer', 'vite.config.ts'),

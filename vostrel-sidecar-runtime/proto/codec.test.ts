@@ -134,7 +134,7 @@ test.each([
     { deadline: '2024-01-02T03:04:05.678Z' },
   ],
 ] as [string, Codec<object>, object, string, object][])(
-  'the message, its bytes and its JSON lead to each other: %s',
+  'a message can be converted to bytes, to JSON and back: %s',
   (_, codec, partial, wire, json) => {
     const message = codec.fromPartial(partial);
     expect(hex(codec.encode(message).finish())).toBe(hex(bytes(wire)));
@@ -202,9 +202,12 @@ test.each([
     '30 63',
     { backendSessionPhase: 99 },
   ],
-] as [string, Codec<object>, string, object][])('reading: %s', (_, codec, wire, partial) => {
-  expect(codec.decode(bytes(wire))).toEqual(codec.fromPartial(partial));
-});
+] as [string, Codec<object>, string, object][])(
+  'decoding a message: %s',
+  (_, codec, wire, partial) => {
+    expect(codec.decode(bytes(wire))).toEqual(codec.fromPartial(partial));
+  },
+);
 
 test.each([
   [
@@ -235,9 +238,12 @@ test.each([
     /ends after its message/,
   ],
   ['a wire type that does not exist', ToolError, '0f 00', /./],
-] as [string, Codec<object>, string, RegExp][])('refuses %s', (_, codec, wire, message) => {
-  expect(() => codec.decode(bytes(wire))).toThrow(message);
-});
+] as [string, Codec<object>, string, RegExp][])(
+  'decode throws an error for invalid data: %s',
+  (_, codec, wire, message) => {
+    expect(() => codec.decode(bytes(wire))).toThrow(message);
+  },
+);
 
 test.each([
   [
@@ -316,24 +322,24 @@ test.each([
       outcome: { $case: 'result', result: { a: 1 } },
     },
   ],
-] as [string, Codec<object>, object, object][])('JSON gives %s', (_, codec, json, partial) => {
+] as [string, Codec<object>, object, object][])('fromJSON reads %s', (_, codec, json, partial) => {
   expect(codec.fromJSON(json)).toEqual(codec.fromPartial(partial));
 });
 
-test('enums read only exact names and declared numbers', () => {
+test('an enum accepts only exact names and declared numbers from JSON', () => {
   const read = ['DEADLINE_EXCEEDED', 15, '15', 'deadline_exceeded', 19, 'toString', null];
   expect(read.map(hostActionErrorCodeFromJSON)).toEqual([15, 15, -1, -1, -1, -1, -1]);
   expect(hostActionErrorCodeToJSON(19 as HostActionErrorCode)).toBe('UNRECOGNIZED');
   expect(hostActionErrorCodeToJSON(HostActionErrorCode.INTERNAL)).toBe('INTERNAL');
 });
 
-test('JSON rounds integers, halves upwards', () => {
+test('toJSON rounds numbers in integer fields, and rounds halves up', () => {
   const write = (attempt: number) =>
     RuntimeStatusResponse.toJSON(RuntimeStatusResponse.create({ attempt }));
   expect([write(2.5), write(-2.5)]).toEqual([{ attempt: 3 }, { attempt: -2 }]);
 });
 
-test('a key named __proto__ is an entry like any other', () => {
+test('a key named "__proto__" is kept as a normal entry, and does not change the prototype', () => {
   const object = JSON.parse('{"__proto__": {"permission_mode": "full_access"}}');
   const secrets = JSON.parse('{"__proto__": "key"}');
   const sent = ConfigureRuntimeRequest.fromJSON({ providerSecrets: secrets, machineState: object });

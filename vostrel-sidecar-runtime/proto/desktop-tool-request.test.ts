@@ -10,7 +10,7 @@ const event = (toolName: string, args: Record<string, unknown> = {}) => ({
   args,
 });
 
-test('the tool is the member of its name, with the arguments in it', () => {
+test('a tool request contains the arguments as the parameters of the named tool', () => {
   const request = toolRequestOf(
     event('browser_open', { conversation_id: 'k', tab_id: 't1', focus: true, project_path: '/p' }),
   );
@@ -26,14 +26,14 @@ test('the tool is the member of its name, with the arguments in it', () => {
 });
 
 test.each(['unknown_tool', 'toolCallId', 'tool_call_id', '__proto__'])(
-  'the name %s is no tool and changes nothing else',
+  'a tool request has no parameters if the tool name is unknown: %s',
   (toolName) => {
     const request = toolRequestOf(event(toolName, { toolCallId: 'other', read_file: {} }));
     expect(request).toEqual({ toolCallId: 'c1', params: undefined });
   },
 );
 
-test('events of another shape are refused', () => {
+test('isSidecarDesktopToolRequest returns false for events with a missing or invalid property', () => {
   expect(isSidecarDesktopToolRequest(event('repository'))).toBe(true);
   for (const change of [
     { type: 'sidecar.task_event' },

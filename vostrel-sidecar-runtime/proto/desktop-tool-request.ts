@@ -1,13 +1,13 @@
 import { ToolRequest } from './generated/vostrel/agent';
 
-/** The runtime's event that hands a tool call to the desktop. */
+/** The event with which the runtime asks the desktop to run a tool. */
 export interface SidecarDesktopToolRequest {
   type: 'sidecar.desktop_tool_request';
-  /** Names this run of the call; the answer repeats it. */
+  /** Identifies this request. The response contains the same ID. */
   requestId: string;
   toolCallId: string;
   toolName: string;
-  /** The tool's arguments under snake_case keys. */
+  /** The tool's arguments, with keys in snake_case. */
   args: Record<string, unknown>;
 }
 
@@ -26,10 +26,10 @@ export function isSidecarDesktopToolRequest(event: unknown): event is SidecarDes
 }
 
 /**
- * The call as the tools' executors take it. A name that is no tool's gives a request without
- * params. Fails when the arguments cannot be read.
+ * Converts the event to the request that tools receive. For an unknown tool name, the request has no parameters.
+ * Throws an error if the arguments can't be read.
  */
 export function toolRequestOf(event: SidecarDesktopToolRequest): ToolRequest {
-  // The id stands last, so that no tool name can replace it.
+  // The ID comes last, so that a tool name can't replace it.
   return ToolRequest.fromJSON({ [event.toolName]: event.args, toolCallId: event.toolCallId });
 }

@@ -1,4 +1,4 @@
-// Turns the .proto files into TypeScript in generated/, when they changed since the last time.
+// Generates the TypeScript code in generated/ from the .proto files if they have changed.
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
@@ -25,7 +25,7 @@ async function filesIn(folder) {
 
 const textOf = (file) => readFile(file, 'utf8').catch(() => null);
 
-/** A digest of all that the generated code depends on. */
+/** Returns a hash of all files that the generated code depends on. */
 async function digestOfSources() {
   const protos = (await filesIn(here)).filter((name) => name.endsWith('.proto'));
   const sources = [
@@ -45,8 +45,8 @@ async function digestOfSources() {
 }
 
 /**
- * The generator fills objects with `object[key] = value`. With the key "__proto__" that sets the
- * object's prototype instead of an entry, so that a peer could slip in keys that nobody checked.
+ * Makes the generated code safe for the key "__proto__". The generator writes `object[key] = value`. With this key,
+ * that would replace the object's prototype, so that another program could add properties that aren't validated.
  */
 function withOwnKeys(code) {
   return code.replace(
@@ -64,7 +64,10 @@ function withOwnKeys(code) {
   );
 }
 
-/** A message whose last field runs past its end would otherwise take in what follows it. */
+/**
+ * Makes the generated code reject a message whose last field extends beyond its end. Otherwise, the message would
+ * also read the data that follows it.
+ */
 function withCheckedEnd(code) {
   return code.replace(
     /( +reader\.skip\(tag & 7\);\n +\}\n)( +)(return message;)/g,
@@ -77,8 +80,8 @@ export async function generate() {
   const stampFor = (names) => [digest, ...names.filter((name) => name !== stampName)].join('\n');
   if ((await textOf(join(target, stampName))) === stampFor(await filesIn(target))) return;
 
-  // Two builds may run at once, and others may be reading: everything is made aside and then put
-  // in place file by file, the stamp last.
+  // Generates the code in a temporary folder and then replaces changed files one by one, the stamp last. Another
+  // build may run at the same time, and other programs may be reading the files.
   const staging = join(root, 'dist');
   await mkdir(staging, { recursive: true });
   const aside = await mkdtemp(join(staging, 'proto-'));
@@ -90,7 +93,7 @@ export async function generate() {
     );
     const made = join(aside, relative(root, target));
     const names = await filesIn(made);
-    // An interrupted run must not leave a stamp on a mixture.
+    // Deletes the stamp first. Otherwise, an interrupted run could leave a stamp that doesn't match the files.
     await rm(join(target, stampName), { force: true });
     for (const name of names) {
       const code = withCheckedEnd(withOwnKeys(await readFile(join(made, name), 'utf8')));

@@ -30,7 +30,7 @@ test.each([
       unspecified: 8,
     },
   ],
-])('%o reads its words', (read, words) => {
+])('%o converts known words to enum values, and others to its default value', (read, words) => {
   for (const [word, value] of Object.entries(words))
     expect([word, read(word)]).toEqual([word, value]);
   expect(read(null)).toBe(read('no such word'));

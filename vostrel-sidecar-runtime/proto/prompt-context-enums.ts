@@ -9,12 +9,12 @@ import {
   PromptRuntimeWorkingTreeState,
 } from './generated/vostrel/local_runtime';
 
-// The desktop's records say in words what the messages say in enums. A word is the end of its
-// enum value's name in lower case: "in_sync" stands for …_HEAD_SYNC_IN_SYNC.
+// The functions below convert words from the desktop's records to enum values for messages. Each word is the end of
+// an enum value's name in lower case. For example, "in_sync" stands for …_HEAD_SYNC_IN_SYNC.
 
 type Word = string | null | undefined;
 
-function reader<Value extends number>(
+function createConverter<Value extends number>(
   values: Record<string, string | Value>,
   prefix: string,
   otherwise: Value,
@@ -28,54 +28,54 @@ function reader<Value extends number>(
   return (word) => byWord.get(word) ?? otherwise;
 }
 
-export const promptFreshness = reader<PromptRuntimeFreshness>(
+export const promptFreshness = createConverter<PromptRuntimeFreshness>(
   PromptRuntimeFreshness,
   'PROMPT_RUNTIME_FRESHNESS_',
   PromptRuntimeFreshness.PROMPT_RUNTIME_FRESHNESS_UNSPECIFIED,
 );
 
-export const promptGitMode = reader<PromptRuntimeGitMode>(
+export const promptGitMode = createConverter<PromptRuntimeGitMode>(
   PromptRuntimeGitMode,
   'PROMPT_RUNTIME_GIT_MODE_',
   PromptRuntimeGitMode.PROMPT_RUNTIME_GIT_MODE_UNSPECIFIED,
 );
 
-export const promptWorkingTree = reader<PromptRuntimeWorkingTreeState>(
+export const promptWorkingTree = createConverter<PromptRuntimeWorkingTreeState>(
   PromptRuntimeWorkingTreeState,
   'PROMPT_RUNTIME_WORKING_TREE_STATE_',
   PromptRuntimeWorkingTreeState.PROMPT_RUNTIME_WORKING_TREE_STATE_UNSPECIFIED,
 );
 
-export const promptPrStatus = reader<PromptRuntimePullRequestStatus>(
+export const promptPrStatus = createConverter<PromptRuntimePullRequestStatus>(
   PromptRuntimePullRequestStatus,
   'PROMPT_RUNTIME_PULL_REQUEST_STATUS_',
   PromptRuntimePullRequestStatus.PROMPT_RUNTIME_PULL_REQUEST_STATUS_UNSPECIFIED,
 );
 
-/** An unknown kind means that there is no pull request to show. */
-export const promptPrResultKind = reader<PromptRuntimePullRequestResultKind>(
+/** Converts the kind of a pull request result. Unknown kinds become NONE. */
+export const promptPrResultKind = createConverter<PromptRuntimePullRequestResultKind>(
   PromptRuntimePullRequestResultKind,
   'PROMPT_RUNTIME_PULL_REQUEST_RESULT_KIND_',
   PromptRuntimePullRequestResultKind.PROMPT_RUNTIME_PULL_REQUEST_RESULT_KIND_NONE,
 );
 
-const pullRequestState = reader<PromptRuntimePullRequestState>(
+const pullRequestState = createConverter<PromptRuntimePullRequestState>(
   PromptRuntimePullRequestState,
   'PROMPT_RUNTIME_PULL_REQUEST_STATE_',
   PromptRuntimePullRequestState.PROMPT_RUNTIME_PULL_REQUEST_STATE_UNSPECIFIED,
 );
 
-/** Hosts write the state in either case. */
+/** Converts the state of a pull request, which may be in upper or lower case. */
 export const promptPrState = (word: Word) => pullRequestState(word?.toLowerCase());
 
-export const promptPrHeadSync = reader<PromptRuntimePullRequestHeadSync>(
+export const promptPrHeadSync = createConverter<PromptRuntimePullRequestHeadSync>(
   PromptRuntimePullRequestHeadSync,
   'PROMPT_RUNTIME_PULL_REQUEST_HEAD_SYNC_',
   PromptRuntimePullRequestHeadSync.PROMPT_RUNTIME_PULL_REQUEST_HEAD_SYNC_UNSPECIFIED,
 );
 
-/** A diagnostic always has a code: one that is not known says that the context is invalid. */
-export const promptDiagnosticCode = reader<PromptRuntimeDiagnosticCode>(
+/** Converts a diagnostic code. Unknown codes become PROMPT_CONTEXT_INVALID, because each diagnostic needs a code. */
+export const promptDiagnosticCode = createConverter<PromptRuntimeDiagnosticCode>(
   PromptRuntimeDiagnosticCode,
   'PROMPT_RUNTIME_DIAGNOSTIC_CODE_',
   PromptRuntimeDiagnosticCode.PROMPT_RUNTIME_DIAGNOSTIC_CODE_PROMPT_CONTEXT_INVALID,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { backendSessionPhase, lifecycleStatus } from './runtime-status-texts';
 
-test('every status and phase has its text, also one from a newer runtime', () => {
+test('each status and phase is converted to its text, and unknown ones to a default text', () => {
   expect([-1, 0, 1, 2, 3, 4].map(lifecycleStatus)).toEqual([
     'starting',
     'starting',

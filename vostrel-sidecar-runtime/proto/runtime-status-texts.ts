@@ -13,7 +13,7 @@ export type BackendSessionPhaseText =
   | 'unavailable'
   | 'stopping';
 
-/** A status that is not known, as from a newer runtime, reads as "starting". */
+/** Returns the text for a status. Unknown values, such as those of a newer runtime, become "starting". */
 export function lifecycleStatus(status: RuntimeLifecycleStatus): LifecycleStatusText {
   switch (status) {
     case RuntimeLifecycleStatus.RUNTIME_LIFECYCLE_STATUS_READY:
@@ -25,7 +25,7 @@ export function lifecycleStatus(status: RuntimeLifecycleStatus): LifecycleStatus
   }
 }
 
-/** A phase that is not known reads as "unconfigured". */
+/** Returns the text for a phase. Unknown values become "unconfigured". */
 export function backendSessionPhase(phase: BackendSessionPhase): BackendSessionPhaseText {
   switch (phase) {
     case BackendSessionPhase.BACKEND_SESSION_PHASE_AUTHENTICATING:

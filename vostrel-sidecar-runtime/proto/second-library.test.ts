@@ -6,8 +6,8 @@ import * as agent from './generated/vostrel/agent';
 import * as hostAction from './generated/vostrel/host_action';
 import * as localRuntime from './generated/vostrel/local_runtime';
 
-// Peers read the same .proto files with libraries of their own. This one reads what ours writes,
-// and the reverse, with every field of every message set.
+// Checks that the generated code and another protobuf library can read each other's messages, with every field set.
+// Other programs use such libraries for the same .proto files.
 
 interface Codec {
   encode(message: object): { finish(): Uint8Array };
@@ -20,7 +20,7 @@ const root = new protobuf.Root();
 root.resolvePath = (_, target) => (target.startsWith('google/') ? target : join(here, target));
 root.loadSync(['vostrel/local_runtime.proto', 'vostrel/host_action.proto']);
 
-/** A value as the other library's plain objects hold it, and as our JSON does. */
+/** A value in the format of the other library's objects, and in the generated code's JSON format. */
 interface Sample {
   theirs: unknown;
   json: unknown;
@@ -70,7 +70,7 @@ function sampleValue(field: protobuf.Field): Sample {
   }
 }
 
-/** Every field set; of a oneof the named member. */
+/** Creates a message in which every field is set. In a oneof, only the field `member` is set. */
 function sampleMessage(type: protobuf.Type, member?: string): Sample {
   const theirs: Record<string, unknown> = {};
   const json: Record<string, unknown> = {};
@@ -90,7 +90,7 @@ const codecs = Object.entries({ ...agent, ...hostAction, ...localRuntime }).filt
     typeof entry[1] === 'object' && 'decode' in entry[1] && !entry[0].includes('_'),
 );
 
-test.each(codecs)('%s', (name, codec) => {
+test.each(codecs)('%s can be exchanged with another protobuf library', (name, codec) => {
   const type = root.lookupType(`vostrel.${name}`);
   const choices = type.oneofsArray.filter((oneof) => !oneof.isProto3Optional);
   const members = choices.flatMap((oneof) => oneof.fieldsArray.map((field) => field.name));

@@ -1,7 +1,7 @@
 import type { ToolError, ToolResult } from './generated/vostrel/agent';
 
-// The failures with which the desktop answers a tool call that it did not carry out. A tool that
-// ran and failed says so in its own result instead.
+// The results of tool calls that the desktop didn't carry out. A tool that ran and failed reports this in its own
+// result instead.
 
 function failure(toolCallId: string, error: ToolError): ToolResult {
   return { toolCallId, outcome: { $case: 'failure', failure: error } };
@@ -19,7 +19,7 @@ export function executorMissing(toolCallId: string): ToolResult {
   return bridgeFailure(toolCallId, 'Desktop tool executor is not available.');
 }
 
-/** No executor knows the tool. The name is the one that the runtime sent. */
+/** Returns the failure for a tool that no executor knows. */
 export function toolNotHandled(toolCallId: string, toolName: string): ToolResult {
   return bridgeFailure(toolCallId, `Desktop tool executor returned no result for ${toolName}.`);
 }
@@ -47,7 +47,10 @@ export function browserTabNotFound(toolCallId: string, tabId: string): ToolResul
   });
 }
 
-/** The one failure after which trying again does not help: the user said no. */
+/**
+ * Returns the failure for an operation that the user has denied. It is the only one that tells the agent not to try
+ * again.
+ */
 export function googleDriveDenied(toolCallId: string): ToolResult {
   return failure(toolCallId, {
     code: 'permission_denied',

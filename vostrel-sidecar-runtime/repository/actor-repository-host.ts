@@ -30,7 +30,7 @@ interface ActorRepositoryHostOptions
 
 export interface ToolCallPayload extends RepositoryPayload {
   args?: unknown;
-  /** The tool call, whose command runs once however often it is delivered. */
+  /** Identifies the tool call. Its command runs only once, even if the call is delivered several times. */
   invocation_key?: string;
 }
 
@@ -74,7 +74,10 @@ function refusalOf(code: unknown): RepositoryFailure {
   }
 }
 
-/** Asks in the name of the agent runtime that runs now; commands of an earlier one get nothing. */
+/**
+ * Returns a function that sends requests to the cloud service with the credentials of the current agent runtime.
+ * Commands of an earlier runtime are refused.
+ */
 const askAsRuntime =
   ({ apiBaseUrl, getAccessToken, getRuntimeProof }: ActorRepositoryHostOptions) =>
   (payload: RepositoryPayload, { conversationId }: RepositoryRequest): AskCloud =>
@@ -125,7 +128,7 @@ function resultOf(error: unknown): RepositoryInvocationResult {
   };
 }
 
-/** Lets agents work on the repositories of their conversations' checkouts. */
+/** Runs agents' commands on the repositories of their chats. */
 export class ActorRepositoryHost extends RepositoryHost {
   private readonly invocations = new Map<string, Invocation>();
 
@@ -133,7 +136,7 @@ export class ActorRepositoryHost extends RepositoryHost {
     super({ ...options, backendCall: askAsRuntime(options), gitPath: resolvedGitPath, runGit });
   }
 
-  /** Runs a command line once for each tool call; who asks again gets the same result. */
+  /** Runs a command line once for each tool call. If the same call arrives again, returns the same result. */
   invoke(
     root: string,
     payload: ToolCallPayload,
@@ -165,7 +168,7 @@ export class ActorRepositoryHost extends RepositoryHost {
   ): Promise<void> {
     const owner = ownerOf(payload, request);
     for (const [key, invocation] of this.invocations) {
-      // One that is still under way has to be found until it ends.
+      // Keeps a running command until it ends, so that a repeated call still finds its result.
       if (invocation.owner === owner) invocation.result.then(() => this.invocations.delete(key));
     }
     await super.releaseCommand(payload, request);

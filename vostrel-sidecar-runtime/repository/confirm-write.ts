@@ -2,19 +2,22 @@ import { isRefusal, type RepositoryFailure, unknownWrite } from './repository-fa
 
 export interface ConfirmedWrite<Answer, Seen> {
   write: () => Promise<Answer>;
-  /** What the provider has now. The write's own answer is missing when it was lost. */
+  /**
+   * Reads the current state from the provider. `answer` is undefined if the write was refused or its response was
+   * lost.
+   */
   readBack: (answer: Answer | undefined) => Promise<Seen>;
   isDone: (seen: Seen) => boolean;
   /**
-   * Why a refused write was not done, in the light of what was read back. Without it nothing is read
-   * after a refusal.
+   * Returns the error for a write that the provider has refused, based on the current state. Without this function,
+   * the provider's own refusal is thrown.
    */
   explain?: (refusal: RepositoryFailure, seen: Seen) => RepositoryFailure;
 }
 
 /**
- * Writes once, reads back and compares. So a write whose answer was lost is neither repeated nor
- * reported as failed, and one that nobody can see is never reported as done.
+ * Writes once, then reads the result back and compares it. So a write whose response was lost is neither repeated nor
+ * reported as failed, and a write without a visible effect isn't reported as successful.
  */
 export async function confirmWrite<Answer, Seen>({
   write,

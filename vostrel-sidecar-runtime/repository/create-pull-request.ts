@@ -4,23 +4,26 @@ import type { CreatedPullRequest, CreatePullRequest } from './repository-adapter
 import { RepositoryFailure, unknownWrite } from './repository-failure';
 
 interface PullRequestCreation {
-  /** The open one between these branches; null for none. */
+  /** Returns the open pull request between these branches, or null. */
   findOpen: () => Promise<NormalizedPullRequest | null>;
   create: () => Promise<unknown>;
-  /** What was answered, as the host has it now. */
+  /** Reads the current state of the pull request that `create` has returned. */
   readCreated: (answer: unknown) => Promise<NormalizedPullRequest>;
 }
 
 type Found = Pick<CreatedPullRequest, 'disposition'> & { pr: NormalizedPullRequest | null };
 
-/** Two pull requests for the same branches would be one too many, also when an answer is lost. */
+/**
+ * Creates a pull request, or returns the open one between the same branches. So there are no duplicates, even if the
+ * response to an earlier attempt was lost.
+ */
 export async function createPullRequestOnce(
   { head, base }: CreatePullRequest,
   { findOpen, create, readCreated }: PullRequestCreation,
 ): Promise<{ created: CreatedPullRequest; pr: NormalizedPullRequest }> {
-  const isAsked = (pr: NormalizedPullRequest) => pr.head === head && pr.base === base;
+  const hasRequestedBranches = (pr: NormalizedPullRequest) => pr.head === head && pr.base === base;
   const open = await findOpen();
-  if (open && !isAsked(open)) {
+  if (open && !hasRequestedBranches(open)) {
     const message = 'The matching PR has different branches.';
     throw new RepositoryFailure('REMOTE_MISMATCH', message);
   }
@@ -34,7 +37,7 @@ export async function createPullRequestOnce(
             ? { pr: made, disposition: 'created' }
             : { pr: await findOpen(), disposition: 'reused' };
         },
-        isDone: (found) => found.pr !== null && isAsked(found.pr),
+        isDone: (found) => found.pr !== null && hasRequestedBranches(found.pr),
       });
   if (!pr) throw unknownWrite();
   const { pr_number, url, head_sha } = pr;

@@ -1,6 +1,6 @@
 import { RepositoryFailure } from './repository-failure';
 
-/** Begins the comment in which Vostrel itself writes what its review has found. */
+/** The beginning of the comment that contains the findings of Vostrel's code review. */
 const MARKER = '<!-- vostrel-post-code-findings:v1 -->';
 
 export function checkFindings(body: string): void {
@@ -8,7 +8,7 @@ export function checkFindings(body: string): void {
   throw new RepositoryFailure('INVALID_ARGUMENT', 'A system findings comment is required.');
 }
 
-/** Fails for every comment that is not Vostrel's own. */
+/** Throws an error unless the existing comment contains findings of Vostrel's code review. */
 export function checkEarlierFindings(body: string | undefined): void {
   if (body?.startsWith(MARKER)) return;
   throw new RepositoryFailure('ACCESS_DENIED', 'The existing findings comment is unavailable.');

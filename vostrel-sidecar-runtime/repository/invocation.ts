@@ -1,17 +1,17 @@
-/** A command line as an agent writes it. */
+/** A command line that an agent wants to run. */
 export interface RepositoryInput {
   provider: 'github' | 'managed';
   argv: string[];
-  /** What a command reads that takes a text from its input. */
+  /** The text that the command reads from standard input. */
   stdin?: string;
 }
 
-/** How it went, in the manner of a program in a shell. */
+/** The result of a command line, similar to that of a program in a shell. */
 export interface RepositoryInvocationResult {
   stdout: string;
   stderr: string;
   exit_code: number | null;
-  /** "unknown" when it may have had effects that nobody saw. */
+  /** "unknown" if the command may have changed something, but there was no confirmation. */
   invocation_status: 'completed' | 'not_started' | 'unknown';
   persisted_output_path?: string;
   persisted_output_size?: number;

@@ -9,7 +9,7 @@ it.each<[string, object]>([
   ['a commit', { expected_head: 'a'.repeat(40) }],
   ['the longest text', { body: 'x'.repeat(BODY_ROOM) }],
   ['any other member', { body: undefined, state: 'open', constructor: 1 }],
-])('takes %s', (_name, input) => {
+])('validateProductInput accepts %s', (_name, input) => {
   expect(() => validateProductInput(input)).not.toThrow();
 });
 
@@ -28,6 +28,6 @@ it.each<[string, object]>([
   ['a zero', { body: 'a\0b' }],
   ['half a character', { body: '\uD83D' }],
   ['one byte too many', { body: 'x'.repeat(BODY_ROOM + 1) }],
-])('refuses %s', (_name, input) => {
+])('validateProductInput throws an error for %s', (_name, input) => {
   expect(() => validateProductInput(input)).toThrow('Invalid repository input.');
 });

@@ -9,7 +9,7 @@ type Test = (value: unknown) => boolean;
 
 const isCount: Test = (value) => Number.isSafeInteger(value) && Number(value) >= 1;
 
-/** Neither an option, nor a range or another way of git to name commits. */
+/** Accepts branch names, but not options, ranges or other git expressions for commits. */
 const isBranch: Test = (value) =>
   typeof value === 'string' && /^(?!-)[^\s~^:?*[\\]+$/.test(value) && !/\.\.|@\{/.test(value);
 
@@ -23,17 +23,20 @@ const MEMBERS: Readonly<Record<string, Test>> = {
   title: (value) => typeof value === 'string' && /\S/.test(value) && value.length <= LONGEST_TITLE,
 };
 
-/** A zero ends texts early elsewhere; half a surrogate pair would arrive as another character. */
-const isWhole: Test = (value) =>
+/**
+ * Rejects texts that could change on their way: other programs may cut them off at a NUL character, and half a
+ * surrogate pair would be replaced.
+ */
+const isTransferable: Test = (value) =>
   typeof value !== 'string' || (!value.includes('\0') && Buffer.from(value).toString() === value);
 
-/** Fails for whatever no provider should be asked. */
+/** Throws an error if the input of a request about pull requests is invalid or too large. */
 export function validateProductInput(input: object): void {
   const isValid =
     Buffer.byteLength(JSON.stringify(input)) <= LARGEST_INPUT_BYTES &&
     Object.entries(input).every(
       ([name, value]) =>
-        isWhole(value) && (!Object.hasOwn(MEMBERS, name) || MEMBERS[name]?.(value)),
+        isTransferable(value) && (!Object.hasOwn(MEMBERS, name) || MEMBERS[name]?.(value)),
     );
   if (!isValid) throw new RepositoryFailure('INVALID_ARGUMENT', 'Invalid repository input.');
 }

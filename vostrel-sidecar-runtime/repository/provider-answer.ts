@@ -9,7 +9,7 @@ export const unavailable = (message: string) =>
 
 const incomplete = () => unavailable('The provider response is incomplete.');
 
-/** The readers of what a provider's answer must hold. */
+/** Returns the value if it is an object. Otherwise, throws an error, like the functions below for other types. */
 export function record(value: unknown): ProviderRecord {
   if (!isRecord(value)) throw incomplete();
   return value;

@@ -13,8 +13,8 @@ const PR = {
   base: { ref: 'main', repo: { id: 5 } },
 };
 
-describe('a pull request', () => {
-  it('reads alike from both hosts', () => {
+describe('normalizeRestPr', () => {
+  it('returns the same properties for pull requests on GitHub and on Vostrel Git', () => {
     const facts = {
       pr_number: 7,
       url: 'https://host/7',
@@ -43,12 +43,12 @@ describe('a pull request', () => {
     ],
     ['without a commit', { head: { ...PR.head, sha: undefined } }, 'response is incomplete'],
     ['without a title', { title: null }, 'response is incomplete'],
-  ])('%s is refused', (_name, wrong, message) => {
+  ])('throws an error for a pull request %s', (_name, wrong, message) => {
     expect(() => normalizeRestPr({ ...PR, ...wrong }, 'github', '5')).toThrow(message);
   });
 });
 
-it('names what happened to files, and refuses what is no number', () => {
+it('normalizeRestFiles returns the kind of each change, and throws an error for invalid statistics', () => {
   const file = { filename: 'a.ts', additions: 1, deletions: 0 };
   const read = (change: object) => normalizeRestFiles([{ ...file, ...change }])[0];
   expect(read({ status: 'removed' })?.status).toBe('deleted');
@@ -58,7 +58,7 @@ it('names what happened to files, and refuses what is no number', () => {
   expect(() => normalizeRestFiles({})).toThrow('response is incomplete');
 });
 
-it('says who wrote a comment', () => {
+it('normalizeRestComment returns the full name of a user on Vostrel Git, and the login name of other authors', () => {
   const login = `vostrel-user-${'0a'.repeat(12)}`;
   const comment = { id: 3, body: 'Fine.', html_url: 'https://host/c', user: { login } };
   const by = (full_name: string) => ({ ...comment, user: { login, full_name } });

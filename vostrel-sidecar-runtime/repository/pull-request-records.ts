@@ -22,7 +22,7 @@ export interface NormalizedPullRequest {
     | { availability: 'unsupported'; reason: 'draft_review_metadata_not_supported' };
 }
 
-/** What the host answered, and the same in everybody's words. */
+/** A pull request as returned by its host (`raw`), and in the common format for all hosts (`summary`). */
 export interface SeenPullRequest {
   raw: ProviderRecord;
   summary: NormalizedPullRequest;
@@ -40,12 +40,12 @@ export interface NormalizedComment {
   comment_id: number;
   body: string;
   author: string;
-  /** "service" when no user of Vostrel wrote it. */
+  /** "service" if the comment on Vostrel Git wasn't written by a user. */
   attribution: 'provider_user' | 'service';
   url?: string;
 }
 
-/** What every operation of a provider answers. */
+/** The result of an operation on a git host. */
 export interface RepositoryOperationResult<Data = object> {
   data: Data;
   truncated: boolean;
@@ -57,7 +57,7 @@ export const whole = <Data>(data: Data): RepositoryOperationResult<Data> => ({
   truncated: false,
 });
 
-/** The member when it holds a text, else nothing at all. */
+/** Returns an object with this property if the value is a string, and an empty object otherwise. */
 const textMember = <Name extends string>(name: Name, value: unknown) =>
   (typeof value === 'string' ? { [name]: value } : {}) as Partial<Record<Name, string>>;
 
@@ -72,7 +72,10 @@ const MERGEABILITY = new Map<unknown, 'mergeable' | 'conflicting'>([
   [false, 'conflicting'],
 ]);
 
-/** With a repository's id, one whose head or base lies elsewhere is refused. */
+/**
+ * Converts a pull request from a host's REST API to the common format. If `repositoryId` is given, throws an error
+ * for a pull request whose head or base belongs to another repository.
+ */
 export function normalizeRestPr(
   raw: unknown,
   provider: RepositoryProvider,
@@ -139,10 +142,13 @@ export function normalizeRestFiles(raw: unknown): NormalizedFileChange[] {
   });
 }
 
-/** On Vostrel's own host a person's login says nothing to anybody. */
+/** Matches the login names of users on Vostrel Git. They are generated, so the full name is shown instead. */
 export const MANAGED_LOGIN = /^vostrel-user-[0-9a-f]{24}$/;
 
-/** `serviceBacked` says that it comes from Vostrel's own host. */
+/**
+ * Converts a comment from a host's REST API to the common format. `serviceBacked` must be true for comments on
+ * Vostrel Git.
+ */
 export function normalizeRestComment(raw: unknown, serviceBacked = false): NormalizedComment {
   const comment = record(raw);
   const { login, full_name } = record(comment.user);

@@ -27,7 +27,7 @@ export interface CreatedPullRequest {
   head: string;
   base: string;
   head_sha: string;
-  /** "reused" when there was one already. */
+  /** "reused" if the pull request already existed. */
   disposition: 'created' | 'reused';
 }
 
@@ -47,11 +47,11 @@ export interface MergedPullRequest {
   ci: CiObservation;
 }
 
-/** The pull requests of one repository, whichever host it lies on. */
+/** Gives access to the pull requests of a repository, on GitHub or on Vostrel Git. */
 export interface RepositoryAdapter {
   readPullRequest(number: number): Promise<SeenPullRequest>;
   readFiles(number: number): Promise<{ items: unknown[]; truncated: boolean }>;
-  /** Writes the comment of Vostrel's own review, or replaces the earlier one. */
+  /** Posts a comment with the findings of Vostrel's code review, or replaces the earlier one. */
   writeFindings(number: number, body: string, commentId?: number): Promise<unknown>;
   listPullRequests(
     input: ListPullRequests,

@@ -18,9 +18,9 @@ export type RepositoryTarget =
   { kind: 'conversation'; conversation_id: string } | { kind: 'project'; project_id: string };
 
 export interface RepositoryApplicationOptions {
-  /** The checkout. */
+  /** The path of the checkout. */
   root: string;
-  /** On whose account the session is asked for. */
+  /** The chat or project for which the session is requested. */
   target: RepositoryTarget;
   request: Partial<RepositoryRequest>;
   backend: AskCloud;
@@ -28,10 +28,10 @@ export interface RepositoryApplicationOptions {
 }
 
 const STATES = ['open', 'closed', 'merged', 'all'];
-/** By which programs would sign in by themselves. */
+/** Environment variables with which programs would sign in to git hosts by themselves. */
 const TOKENS = ['GH_TOKEN', 'GITHUB_TOKEN', 'VOSTREL_FORGE_TOKEN'];
 
-/** Git's settings in the environment. */
+/** Matches the environment variables that contain git settings. */
 const NUMBERED = /^GIT_CONFIG_(?:COUNT$|KEY_|VALUE_)/;
 
 const notSupported = (message: string) => new RepositoryFailure('NOT_SUPPORTED', message);
@@ -163,7 +163,7 @@ const UNAVAILABLE: readonly RepositoryFailureCode[] = [
   'NOT_SUPPORTED',
 ];
 
-/** What the desktop's own requests fail with, in the words of repositories. */
+/** Converts the errors of the desktop's requests to repository errors. */
 const withFailures =
   (backend: AskCloud): AskCloud =>
   async (phase, fields) => {
@@ -181,7 +181,7 @@ const withFailures =
     }
   };
 
-/** Opens a session for the desktop's own work with a checkout's repository. */
+/** Opens a repository session for the desktop's own operations on a checkout. */
 export async function connectRepositoryApplication({
   root,
   target,

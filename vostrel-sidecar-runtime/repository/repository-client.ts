@@ -7,13 +7,13 @@ import type {
   UpdatePullRequest,
 } from './repository-adapter';
 
-/** An address for git, and the environment that signs in there. */
+/** A URL for git, with the environment variables that let git sign in there. */
 export interface RepositoryTransport {
   url: string;
   env: NodeJS.ProcessEnv;
 }
 
-/** A pull request as GitHub's own program describes it, whichever host it lies on. */
+/** A pull request with the property names of `gh`, whichever host it is on. */
 export interface ReviewedPullRequest extends ProviderRecord {
   url: unknown;
   state: string;
@@ -28,30 +28,30 @@ export interface ReviewedPullRequest extends ProviderRecord {
 }
 
 /**
- * The repository of one checkout, with credentials that the cloud service gives for a short time.
- * Pull requests come as their host answers them, where nothing else is said.
+ * Gives access to the repository of a checkout, with short-lived credentials from the cloud service. Unless stated
+ * otherwise, pull requests have the format of their host's API.
  */
 export interface RepositoryClient {
-  /** Owner and name on GitHub. */
+  /** The repository's name, such as "owner/name". */
   readonly repository: string;
   readonly canonicalUrl: string;
   createPullRequest(input: CreatePullRequest): Promise<CreatedPullRequest>;
-  /** Only for the repository's owner, like the next. */
+  /** Changes a pull request. Like `setPullRequestDraft`, this is only allowed for the host of a shared project. */
   updatePullRequest(input: UpdatePullRequest): Promise<object>;
   setPullRequestDraft(input: { pr_number: number; draft: boolean }): Promise<object>;
   read(number: number): Promise<SeenPullRequest>;
   raw(number: number): Promise<ProviderRecord>;
   files(number: number): Promise<{ items: unknown[]; truncated: boolean }>;
-  /** Writes the comment of Vostrel's own review, or replaces the earlier one. */
+  /** Posts a comment with the findings of Vostrel's code review, or replaces the earlier one. */
   findings(number: number, body: string, commentId?: number): Promise<unknown>;
-  /** All of them when no state is given, but no more than 100 without a limit. */
+  /** Returns pull requests in any state unless the filter names one, and at most 100 unless it has another limit. */
   list(filter?: ListPullRequests): Promise<ProviderRecord[]>;
   comments(number: number): Promise<{ id: number; body: string }[]>;
-  /** The account on GitHub. */
+  /** Returns the profile of the GitHub account. */
   profile(): Promise<unknown>;
   viewPullRequest(number: number): Promise<ReviewedPullRequest>;
   listPullRequests(filter?: ListPullRequests): Promise<ReviewedPullRequest[]>;
-  /** Absent: "squash", which is the only one. */
+  /** Merges a pull request. The only supported `method` is "squash", which is also the default. */
   mergePullRequest(number: number, expectedHead: string, method?: string): Promise<object>;
   managedTransport(url: string, env?: NodeJS.ProcessEnv): Promise<RepositoryTransport>;
   environment(env?: NodeJS.ProcessEnv): Promise<NodeJS.ProcessEnv>;

@@ -2,18 +2,18 @@ import { isRecord } from '../../base/common/is-record';
 import { hasText, nonEmptyText } from '../../base/common/non-empty-text';
 import { RepositoryFailure } from './repository-failure';
 
-/** To which repository a session is bound, as the cloud service says. */
+/** The repository of a session, as described by the cloud service. */
 export interface RepositoryContext {
-  /** For git; it ends in ".git". */
+  /** The repository's URL for git, which ends in ".git". */
   canonical_url: string;
   repositoryId: string;
-  /** "github", or any other for Vostrel's own host. */
+  /** The git host: "github" for GitHub, and any other value for Vostrel Git. */
   provider: string;
-  /** The account on GitHub that acts. */
+  /** The login name of the GitHub account that is used. */
   provider_login?: string;
-  /** Below it Vostrel's own host shows its pages. */
+  /** The beginning of the URLs of pages on Vostrel Git. */
   product_url_base?: string;
-  /** "host" for the repository's owner. */
+  /** "host" if the user is the host of the project. */
   role?: string;
 }
 
@@ -36,7 +36,7 @@ export function readContext(answer: unknown): RepositoryContext {
 
 export const isOnGitHub = ({ provider }: RepositoryContext): boolean => provider === 'github';
 
-/** Such as "owner/name"; on Vostrel's own host the last two folders of its address. */
+/** Returns the repository's name, such as "owner/name". It consists of the last two parts of the URL. */
 export const repositoryNameOf = ({ canonical_url }: RepositoryContext): string =>
   new URL(canonical_url).pathname
     .replace(/\.git$/, '')
@@ -44,7 +44,7 @@ export const repositoryNameOf = ({ canonical_url }: RepositoryContext): string =
     .slice(-2)
     .join('/');
 
-/** In all these ways a checkout may name the repository. */
+/** Returns all forms of the repository's URL that a checkout's remote may have. */
 export function remoteSpellings(canonicalUrl: string): string[] {
   const { protocol, host, port, pathname } = new URL(canonicalUrl);
   if (protocol !== 'https:' || port) return [canonicalUrl];

@@ -33,7 +33,7 @@ export type MergeBlock =
   | 'review_required'
   | 'provider_rejected';
 
-/** What is known of the checks of a commit. */
+/** The known results of a commit's CI checks. */
 export type CiObservation =
   | { availability: 'unsupported'; reason: 'ci_not_supported'; head_sha: string }
   | ({ availability: 'supported' } & Pick<
@@ -43,19 +43,19 @@ export type CiObservation =
 
 export interface RepositoryFailureDetail {
   /**
-   * "unknown" when a write may have taken effect: whoever wants to repeat it reads the provider's state
-   * first. Without it nothing has begun.
+   * "unknown" if a write may have taken effect. The provider's state must be read before the write is repeated.
+   * Undefined if no write was started.
    */
   outcome?: 'not_started' | 'unknown';
   reason?: MergeBlock;
-  /** The same request may succeed later. */
+  /** Whether the same request may succeed later. */
   retryable?: true;
-  /** The pull request's head, where another was expected. */
+  /** The pull request's actual head commit, if it isn't the expected one. */
   observed_head?: string;
   ci?: CiObservation;
 }
 
-/** How all that speaks to a host of repositories fails. */
+/** The error of an operation on a repository or on its git host. */
 export class RepositoryFailure extends Error {
   override readonly name = 'RepositoryFailure';
 
@@ -75,6 +75,6 @@ export const unknownWrite = () =>
     { outcome: 'unknown' },
   );
 
-/** The provider refused before it did anything. */
+/** Returns whether the error means that an operation was refused before it changed anything. */
 export const isRefusal = (error: unknown): error is RepositoryFailure =>
   error instanceof RepositoryFailure && error.detail.outcome === 'not_started';

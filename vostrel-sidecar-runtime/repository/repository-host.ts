@@ -17,7 +17,10 @@ import { RepositoryFailure } from './repository-failure';
 import { type AskCloud, type CredentialKind, RepositorySession } from './repository-session';
 import type { RunGit } from './verify-checkout';
 
-/** Which command of an agent asks. Two payloads with the same five members belong together. */
+/**
+ * Identifies the agent's command that needs the repository. Two payloads belong to the same command if all five
+ * properties are equal.
+ */
 interface RepositoryCommandIdentity {
   origin_runtime_id?: unknown;
   runtime_generation?: unknown;
@@ -27,35 +30,35 @@ interface RepositoryCommandIdentity {
 }
 
 export interface RepositoryPayload extends RepositoryCommandIdentity {
-  /** To which repository the session has to be bound. */
+  /** The repository that the session is expected to have. */
   repository_context?: unknown;
 }
 
-/** For whom, and until when. */
+/** The chat for which a repository is accessed, and the signal that cancels the operation. */
 export interface RepositoryRequest {
   conversationId: string;
   signal?: AbortSignal;
-  /** Of an operation that somebody else may have asked for. */
+  /** The role of the user who has requested the operation, if this can be a collaborator. */
   actorRole?: HostActionActorRole;
 }
 
 export interface RepositoryHostOptions {
-  /** How the cloud service is asked about the sessions of this command. */
+  /** Returns the function that requests this command's sessions and credentials from the cloud service. */
   backendCall: (payload: RepositoryPayload, request: RepositoryRequest) => AskCloud;
-  /** The folder to which the conversation is bound now. */
+  /** Returns the folder in which the chat currently works. */
   getRoot: (conversationId: string) => Promise<string | null>;
-  /** The program that git runs to ask for a credential. */
+  /** The path of the program that git runs to get a credential. */
   helperProgramPath: string;
   githubTransport: GitHubCliTransport;
   gitPath: string;
   runGit: RunGit;
-  /** With which the host of this address shows itself, where the system doesn't know it. */
+  /** Returns the certificate of this URL's host if the system doesn't trust the host by default. */
   certificateOf: (url: string) => Promise<string | undefined>;
 }
 
 type Provider =
   | { http: GitHubRepositoryHttp; adapter: GitHubRepositoryAdapter }
-  /** Vostrel's own host. */
+  /** A repository on Vostrel Git. */
   | { http: null; adapter: ForgeRepositoryAdapter };
 
 export type RepositoryConnection = Provider & {
@@ -70,7 +73,7 @@ const OPERATION_TIMEOUT_MS = 60_000;
 interface OpenSession {
   owner: string;
   session: RepositorySession;
-  /** The newest, by which the session asks. */
+  /** The latest request for this session. Its data is sent to the cloud service. */
   latest: { payload: RepositoryPayload; request: RepositoryRequest };
 }
 
@@ -91,7 +94,7 @@ const identityOf = ({
 export const ownerOf = (payload: RepositoryPayload, { conversationId }: RepositoryRequest) =>
   JSON.stringify([conversationId, identityOf(payload)]);
 
-/** Opens sessions for the repositories of checkouts, each for one command of an agent. */
+/** Opens repository sessions for checkouts. Each session belongs to one command of an agent. */
 export class RepositoryHost {
   private readonly sessions = new Map<string, OpenSession>();
 
@@ -105,10 +108,10 @@ export class RepositoryHost {
   ): Promise<RepositoryConnection> {
     const session = await this.open(root, payload, request);
     const context = session.descriptor;
-    const isCollaborators = request.actorRole === HostActionActorRole.COLLABORATOR;
+    const isFromCollaborator = request.actorRole === HostActionActorRole.COLLABORATOR;
     return {
       ...(await this.providerOf(session, context, kind, request.signal)),
-      role: isCollaborators ? 'collaborator' : (context.role ?? ''),
+      role: isFromCollaborator ? 'collaborator' : (context.role ?? ''),
       managedTransport: (url) => session.managedTransport(url),
       environment: async () => (await session.gitExecution()).environment,
     };
@@ -118,7 +121,7 @@ export class RepositoryHost {
     return (await this.open(root, payload, request)).gitExecution();
   }
 
-  /** The command has ended: nobody gets anything for it any more. */
+  /** Closes the sessions of a command that has ended. */
   async releaseCommand(payload: RepositoryPayload, request: RepositoryRequest): Promise<void> {
     const owner = ownerOf(payload, request);
     await this.closeAll((open) => open.owner === owner);
@@ -168,8 +171,8 @@ export class RepositoryHost {
     return open;
   }
 
-  private async closeAll(belongs: (open: OpenSession) => boolean): Promise<void> {
-    const found = [...this.sessions].filter(([, open]) => belongs(open));
+  private async closeAll(shouldClose: (open: OpenSession) => boolean): Promise<void> {
+    const found = [...this.sessions].filter(([, open]) => shouldClose(open));
     for (const [key] of found) this.sessions.delete(key);
     await Promise.all(found.map(([, { session }]) => session.close()));
   }

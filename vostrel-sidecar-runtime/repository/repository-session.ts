@@ -12,10 +12,13 @@ import { type RepositoryContext, readContext, remoteSpellings } from './reposito
 import { RepositoryFailure } from './repository-failure';
 import { type RunGit, verifyCheckout } from './verify-checkout';
 
-/** "api" for the provider's answers, "git" for its files, "findings" for what a review has found. */
+/**
+ * The purpose of a credential: "api" for requests to the host's API, "git" for git commands, and "findings" for
+ * comments with the findings of a code review.
+ */
 export type CredentialKind = 'api' | 'git' | 'findings';
 
-/** Asks the cloud service for the repository of a session, or for a credential there. */
+/** Requests the session's repository, or a credential for it, from the cloud service. */
 export type AskCloud = (
   phase: 'prepare' | 'credential',
   fields?: { credential_kind?: CredentialKind },
@@ -24,26 +27,29 @@ export type AskCloud = (
 interface SessionCredential {
   username: string;
   password: string;
-  /** By the clock that nobody can set. */
+  /**
+   * When the credential expires, as a value of `performance.now()`. Unlike the system time, this can't be changed by
+   * the user.
+   */
   expiry: number;
   unixExpiry: number;
 }
 
-/** With which git works on the repository, and no other program has to know of a credential. */
+/** The environment variables and files with which git can access the repository without being given a credential. */
 interface GitExecution {
   environment: NodeJS.ProcessEnv;
   program: string;
   socket: string;
-  /** The application's own folder, from which the program is run. */
+  /** The application's folder, which contains the program that runs it. */
   runtime_root: string;
 }
 
 interface RepositorySessionOptions {
-  /** Without links. */
+  /** The real path of the checkout. */
   root: string;
   boundPath: () => Promise<string | null>;
   ask: AskCloud;
-  /** What the session must turn out to be bound to, where that is known. */
+  /** The repository that the session must have, or null if it isn't known yet. */
   expected: RepositoryContext | null;
   runGit: RunGit;
   gitPath: string;
@@ -61,13 +67,13 @@ async function findRuntimeRoot(): Promise<string> {
   return executable.includes('/Contents/MacOS/') ? dirname(folder) : folder;
 }
 
-/** The permission to work on one repository from one checkout. It is proven anew every minute. */
+/** Gives access to a repository from one checkout. The access is verified again after a minute. */
 export class RepositorySession {
-  /** As the cloud service names it. */
+  /** The repository, as described by the cloud service. */
   private bound: RepositoryContext | null;
   private context: RepositoryContext | null = null;
   private commonFolder = '';
-  /** Of the checkout's remote. */
+  /** The URLs of the checkout's remote. */
   private addresses: string[] = [];
   private verifiedAt = Number.NEGATIVE_INFINITY;
   private isClosed = false;
@@ -108,7 +114,7 @@ export class RepositorySession {
     }
   }
 
-  /** The provider no longer takes them. */
+  /** Forgets all credentials, so that new ones are requested. Called when the git host has rejected one. */
   erase(): void {
     this.credentials.clear();
   }
@@ -123,7 +129,10 @@ export class RepositorySession {
     };
   }
 
-  /** The repository's one address, whichever way the checkout spells it. */
+  /**
+   * Returns the repository's canonical URL with the environment for git. Throws an error if `url` isn't a form of
+   * this URL.
+   */
   async managedTransport(url: string): Promise<RepositoryTransport> {
     const helper = await this.credentialHelper();
     const { canonicalUrl } = helper;

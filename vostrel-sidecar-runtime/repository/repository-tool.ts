@@ -3,26 +3,26 @@ import type { ActorRepositoryHost, ToolCallPayload } from './actor-repository-ho
 import type { RepositoryInvocationResult } from './invocation';
 
 export interface RepositoryToolPayload extends ToolCallPayload {
-  /** The agent's command has ended. */
+  /** Whether the agent's command has ended, so that its sessions can be closed. */
   git_release?: boolean;
-  /** The agent's own commands of git need a way to sign in. */
+  /** Whether to return the environment with which git can sign in when the agent runs it. */
   git_environment?: boolean;
-  /** Git does not know as whom the agent's own commands commit. */
+  /** Whether to return the author for the agent's commits, because git has no settings for it. */
   git_identity?: boolean;
-  /** The words with which the agent has had the user's own `gh` merge. */
+  /** The arguments of a `gh pr merge` command that the agent has run with the user's own `gh`. */
   merged?: string[];
-  /** One of them sends something there. */
+  /** Whether the agent's command pushes commits. */
   git_push?: boolean;
 }
 
 interface RepositoryToolCall {
-  /** The conversation's checkout; empty for a release. */
+  /** The path of the chat's checkout. It is empty if `git_release` is set. */
   root: string;
   conversationId: string;
   toolCallId: string;
   payload: RepositoryToolPayload;
   signal: AbortSignal;
-  /** As whom the application commits in a checkout; null when nobody knows. */
+  /** Returns the author for commits in a checkout, or null if there is none. */
   resolveIdentity: (root: string) => Promise<object | null>;
 }
 
@@ -48,7 +48,7 @@ async function perform(
   return host.invoke(root, { ...payload, invocation_key: toolCallId }, request);
 }
 
-/** What an agent does with the repository of its conversation. */
+/** Runs an agent's tool call for the repository of its chat. */
 export async function executeRepositoryTool(
   host: ActorRepositoryHost,
   call: RepositoryToolCall,

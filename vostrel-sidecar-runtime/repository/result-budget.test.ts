@@ -3,14 +3,14 @@ import { boundedItems, boundedPatch } from './result-budget';
 
 const BUDGET = 770_048;
 
-it('takes whole values, and none after the first that does not fit', () => {
+it('boundedItems returns the values before the first one that exceeds the limit', () => {
   const half = 'x'.repeat(BUDGET / 2);
   expect(boundedItems([])).toEqual({ items: [], truncated: false });
   expect(boundedItems([1, half, half, 2])).toEqual({ items: [1, half], truncated: true });
   expect(boundedItems([1], BUDGET)).toEqual({ items: [], truncated: true });
 });
 
-it('cuts a long text between two characters', () => {
+it('boundedPatch shortens a long text without splitting a character', () => {
   const whole = 'x'.repeat(BUDGET - 2);
   expect(boundedPatch(whole)).toEqual({ patch: whole, truncated: false });
   expect(boundedPatch(`${whole}x`)).toEqual({ patch: whole, truncated: true });

@@ -1,9 +1,12 @@
-/** Less than what the largest answer of a provider may have. */
+/** The size limit for a result, which is lower than the limit for a response from a git host. */
 const RESULT_BUDGET_BYTES = 770_048;
 
 export const sizeOf = (value: unknown): number => Buffer.byteLength(JSON.stringify(value));
 
-/** The first of the values that fit together, beside what the result holds already. */
+/**
+ * Returns as many values as fit into a result, starting with the first one. `reserved` is the size of the result's
+ * other data.
+ */
 export function boundedItems<Item>(
   values: readonly Item[],
   reserved = 0,
@@ -18,7 +21,10 @@ export function boundedItems<Item>(
     : { items: values.slice(0, end), truncated: true };
 }
 
-/** The longest beginning of the text that fits, which a longer one never does. */
+/**
+ * Returns the longest beginning of the text that fits. `fits` must return false for all texts that are longer than
+ * one that doesn't fit.
+ */
 export function longestBeginning(text: string, fits: (beginning: string) => boolean): string {
   if (fits(text)) return text;
   let [low, high] = [0, text.length];
@@ -27,7 +33,7 @@ export function longestBeginning(text: string, fits: (beginning: string) => bool
     if (fits(text.slice(0, middle))) low = middle;
     else high = middle - 1;
   }
-  // The cut must not go through a character.
+  // Avoids splitting a surrogate pair.
   if (/[\uD800-\uDBFF]/.test(text.charAt(low - 1))) low -= 1;
   return text.slice(0, low);
 }

@@ -12,7 +12,7 @@ interface PullRequestUpdate {
   write: (change: Omit<UpdatePullRequest, 'pr_number'>) => Promise<unknown>;
 }
 
-/** Sends only what is given, and answers both texts as the host has them then. */
+/** Changes the title, the body or both, and returns their values as read back from the host. */
 export async function updateAndConfirm(
   { pr_number, title, body }: UpdatePullRequest,
   { read, write }: PullRequestUpdate,

@@ -32,9 +32,12 @@ it.each([
   ['https://example.com/ada/shop.git', null],
   ['git@example.com:Ada/Shop.git', null],
   ['/ada/shop.git', null],
-])('takes %s for %s', async (url, canonicalUrl) => {
-  await git(root, ['remote', 'set-url', 'origin', url]);
-  const verified = verifyCheckout(root, root, REPOSITORY, git);
-  if (canonicalUrl) expect(await verified).toMatchObject({ canonicalUrl });
-  else await expect(verified).rejects.toMatchObject({ code: 'REMOTE_MISMATCH' });
-});
+])(
+  'verifyCheckout returns for the remote URL %s the canonical URL %s',
+  async (url, canonicalUrl) => {
+    await git(root, ['remote', 'set-url', 'origin', url]);
+    const verified = verifyCheckout(root, root, REPOSITORY, git);
+    if (canonicalUrl) expect(await verified).toMatchObject({ canonicalUrl });
+    else await expect(verified).rejects.toMatchObject({ code: 'REMOTE_MISMATCH' });
+  },
+);

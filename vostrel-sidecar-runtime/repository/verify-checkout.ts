@@ -9,7 +9,7 @@ import { parseGitHubRepositoryFullName } from '../../base/node/github-repository
 import { isOnGitHub, type RepositoryContext, remoteSpellings } from './repository-context';
 import { RepositoryFailure } from './repository-failure';
 
-/** Runs git in a folder and answers what it printed; fails when git does. */
+/** Runs git in a folder and returns its output. Throws an error if git fails. */
 export type RunGit = (folder: string, args: readonly string[]) => Promise<string>;
 type Ask = (args: readonly string[]) => Promise<string>;
 
@@ -22,7 +22,7 @@ async function linkedWorktrees(ask: Ask): Promise<string[]> {
   return (await Promise.all(paths)).filter((path) => path !== null);
 }
 
-/** Answers the checkout's git folders, once it is certain that they are its own. */
+/** Returns the git folders of the checkout. Throws an error if they don't belong to it. */
 async function verifyCheckoutGitDirectory(
   ask: Ask,
 ): Promise<{ topLevel: string; gitDirectory: string; commonDirectory: string }> {
@@ -36,21 +36,27 @@ async function verifyCheckoutGitDirectory(
   return { topLevel, gitDirectory: own, commonDirectory: common };
 }
 
-/** A checkout that had another remote before it came to Vostrel Git has that under a name of its own. */
+/**
+ * Returns the name of the project's remote. If a checkout already had another remote before its project moved to
+ * Vostrel Git, the new remote's name is stored in the setting `vostrel.remote`.
+ */
 async function remoteNameOf(context: RepositoryContext, ask: Ask): Promise<string> {
   if (isOnGitHub(context)) return 'origin';
   const noted = await ask(['config', '--default', 'origin', '--get', 'vostrel.remote']);
   return noted.trim();
 }
 
-/** GitHub takes a name in whatever letters, but git's settings for an address know only one way. */
-const asWritten = ({ canonical_url }: RepositoryContext, url: string): string =>
+/**
+ * Returns the canonical URL with the repository's name as the checkout spells it. GitHub ignores upper and lower case
+ * in names, but git's settings for a URL don't.
+ */
+const getUrlAsSpelled = ({ canonical_url }: RepositoryContext, url: string): string =>
   new URL(`/${parseGitHubRepositoryFullName(url)}.git`, canonical_url).href;
 
 /**
- * Makes sure that the folder still is the conversation's checkout, and that all it fetches and pushes
- * goes to this repository. Answers the git folder that its worktrees share, the repository's address
- * with the name as the checkout has it, and all addresses of the checkout.
+ * Verifies that the folder is still the chat's checkout, and that it fetches from and pushes to this repository only.
+ * Returns the git folder that its worktrees share, the repository's URL with the name as the checkout spells it, and
+ * all URLs of the checkout's remote.
  */
 export async function verifyCheckout(
   root: string,
@@ -71,16 +77,18 @@ export async function verifyCheckout(
   };
   const [fetched, pushed] = await Promise.all([urlsOf(), urlsOf('--push')]);
   const [url] = fetched;
-  const canonicalUrl = url && isOnGitHub(context) ? asWritten(context, url) : context.canonical_url;
+  const canonicalUrl =
+    url && isOnGitHub(context) ? getUrlAsSpelled(context, url) : context.canonical_url;
   const isSame = canonicalUrl.toLowerCase() === context.canonical_url.toLowerCase();
   const addresses = [...fetched, ...pushed];
   const spellings = remoteSpellings(canonicalUrl);
   const name = parseGitHubRepositoryFullName(canonicalUrl)?.toLowerCase();
-  const isThere = (one: string) =>
+  const isSameRepository = (one: string) =>
     isOnGitHub(context) && name
       ? parseGitHubRepositoryFullName(one)?.toLowerCase() === name
       : spellings.includes(one);
-  const isBound = isSame && fetched.length > 0 && pushed.length > 0 && addresses.every(isThere);
+  const isBound =
+    isSame && fetched.length > 0 && pushed.length > 0 && addresses.every(isSameRepository);
   if (isBound) return { commonDirectory, canonicalUrl, addresses };
   const message = 'The effective Git destination differs from the canonical repository.';
   throw new RepositoryFailure('REMOTE_MISMATCH', message);

@@ -1,12 +1,15 @@
 import { InterceptingCall, type Interceptor } from '@grpc/grpc-js';
 
-/** The metadata of each call that shows that it is the desktop's own. */
+/** The metadata key of the secret which proves that a call comes from the desktop. */
 export const CALL_SECRET_KEY = 'vostrel-call-secret';
 
-/** Where the runtime finds the secret at its start: an argument or a variable could be read by others. */
+/**
+ * The file descriptor from which the runtime reads the secret when it starts. Other programs could read an argument
+ * or an environment variable.
+ */
 export const CALL_SECRET_DESCRIPTOR = 3;
 
-/** Puts the secret on every call, streams included. */
+/** Adds the secret to the metadata of every call, including streams. */
 export const withCallSecret =
   (secret: string): Interceptor =>
   (options, nextCall) =>

@@ -5,7 +5,10 @@ import type { Environment } from '../../base/common/setting-names';
 import { writeFileAtomicallySync } from '../../base/node/atomic-file';
 import type { Logger, RuntimeApplication } from './executables';
 
-/** The agents' own Codex folder, with a copy of the user's sign-in; the user's folder stays as it is. */
+/**
+ * Returns the Codex folder for agents. By default it is separate from the user's own Codex folder, whose sign-in is
+ * copied if the agents' folder has none yet.
+ */
 export function resolveCodexHome(
   app: RuntimeApplication,
   logger: Logger = console,

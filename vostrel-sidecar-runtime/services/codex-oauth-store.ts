@@ -6,25 +6,24 @@ import { isRecord } from '../../base/common/is-record';
 import { messageOf } from '../../base/common/message-of';
 import { ensurePrivateDirectory, writePrivateFileAtomically } from '../../base/node/private-file';
 
-/** One sign-in with ChatGPT. */
+/** The tokens of a ChatGPT sign-in. */
 export interface CodexOAuthCredential {
   type: 'oauth';
-  /** A token that ChatGPT reads, too. */
   access: string;
   refresh: string;
-  /** Of the access token, in milliseconds since the epoch. */
+  /** When the access token expires, in milliseconds since the epoch. */
   expires: number;
-  /** The ChatGPT account's. */
+  /** The ID of the ChatGPT account. */
   accountId: string;
 }
 
-/** Names the one record that counts; with `disconnected` none does. */
+/** Specifies which stored sign-in of an account is valid. If `disconnected` is true, none is. */
 export interface CodexOAuthFence {
   disconnected: boolean;
   generation: string | null;
 }
 
-/** A sign-in as it is stored: only while the fence names its generation is it the account's. */
+/** A stored sign-in. It is valid only while the account's fence contains its generation. */
 export interface StoredCodexSignIn {
   credential: CodexOAuthCredential;
   generation: string;
@@ -47,7 +46,7 @@ export function sanitizeCredential(value: unknown): CodexOAuthCredential | null 
   return { type: 'oauth', access, refresh, expires, accountId };
 }
 
-/** Null for one that is damaged, which counts as none. */
+/** Returns null for a damaged fence, which is treated like a missing one. */
 export function parseFence(text: string): CodexOAuthFence | null {
   let fence: unknown;
   try {
@@ -68,9 +67,9 @@ const statusOf = (path: string) =>
   });
 
 /**
- * The ChatGPT sign-ins of this computer, which the desktop makes and the agent runtime uses. A record
- * is there before the fence that names it and goes after the fence has named another, so whoever
- * reads the fence first never meets half a sign-in.
+ * Stores the ChatGPT sign-ins of this computer. The desktop creates them, and the agent runtime uses them. A record
+ * is written before the fence that names it, and deleted only after the fence names another one. So a reader that
+ * reads the fence first never finds an incomplete sign-in.
  */
 export class CodexOAuthStore {
   private readonly folder: string;
@@ -133,7 +132,10 @@ export class CodexOAuthStore {
     });
   }
 
-  /** With a renewed token. False when the account has another sign-in meanwhile, or none. */
+  /**
+   * Stores a sign-in with renewed tokens. Returns false if the account has signed out or signed in again in the
+   * meantime.
+   */
   async renew(accountId: string, signIn: StoredCodexSignIn): Promise<boolean> {
     const isNamed = async () => {
       const fence = await this.readFence(accountId);
@@ -143,7 +145,8 @@ export class CodexOAuthStore {
     try {
       await this.writeRecord(accountId, signIn);
     } catch (error) {
-      // Whoever ends the sign-in meanwhile also takes away what is half written.
+      // Ignores the error if the sign-in is no longer valid. Signing out deletes the account's files, including the
+      // one that is being written.
       if (await isNamed()) throw error;
     }
     if (await isNamed()) return true;
@@ -170,7 +173,7 @@ export class CodexOAuthStore {
     await ensurePrivateDirectory(this.folder);
   }
 
-  /** False when there is nothing. */
+  /** Returns whether the file exists. Throws an error if it isn't a regular file. */
   private async isRegular(path: string): Promise<boolean> {
     const status = await statusOf(path);
     if (status?.isSymbolicLink()) throw new Error(`Codex OAuth credential record ${SYMLINK}`);
@@ -189,7 +192,10 @@ export class CodexOAuthStore {
     return writePrivateFileAtomically(this.disconnectPath(accountId), `${JSON.stringify(fence)}\n`);
   }
 
-  /** A damaged fence no longer tells which record it named, and a killed write leaves a part. */
+  /**
+   * Deletes all other files of the account. These can also be records that a damaged fence no longer names, and
+   * incomplete files from interrupted writes.
+   */
   private async removeOtherRecords(accountId: string, generation: string): Promise<void> {
     const fence = this.disconnectPath(accountId);
     const kept = [fence, this.credentialPath(accountId, generation)].map((path) => basename(path));

@@ -5,7 +5,7 @@ import { readTokenClaims } from '../../base/common/token-claims';
 type Token = string | null | undefined;
 type Claims = Record<string, unknown>;
 
-/** Under which the issuer's tokens tell of the ChatGPT account. */
+/** The token claim that contains information about the ChatGPT account. */
 const ACCOUNT_CLAIM = 'https://api.openai.com/auth';
 
 function accountClaims(claims: Claims): Claims {
@@ -22,7 +22,7 @@ function firstText(tokens: Token[], candidates: (claims: Claims) => unknown[]): 
   );
 }
 
-/** Such as "free" or "plus", of the first token that tells. */
+/** Returns the ChatGPT plan, such as "free" or "plus", from the first token that contains it. */
 export const extractCodexPlanType = (...tokens: Token[]): string | null =>
   firstText(tokens, (claims) => [accountClaims(claims).chatgpt_plan_type]);
 
@@ -39,12 +39,15 @@ export const extractCodexAccountId = (...tokens: Token[]): string | null =>
 export interface CodexTokens {
   access: string;
   refresh: string;
-  /** Milliseconds since the epoch. */
+  /** When the access token expires, in milliseconds since the epoch. */
   expires: number;
   idToken: string | null;
 }
 
-/** Null for an answer that lacks a part. A renewal may leave the refresh token as it was. */
+/**
+ * Returns the tokens from the response to a sign-in or renewal, or null if the response is incomplete. A response
+ * without a new refresh token means that `formerRefresh` stays valid.
+ */
 export function readCodexTokens(
   answer: unknown,
   now: number,

@@ -54,7 +54,10 @@ export function resolveInstalledCodexBin({ app, env, platform, logger }: Program
 const codexBinaryCandidates = (folder: string, triple: string, name: string) =>
   ['bin', 'codex'].map((place) => join(folder, 'vendor', triple, place, name));
 
-/** The package of this platform, also where the package manager keeps packages side by side. */
+/**
+ * Returns the folders that may contain the Codex package for this platform. Some package managers install it next to
+ * the folder that `node_modules/@openai/codex` links to.
+ */
 function devCodexPackageRoots(app: RuntimeApplication, platform: string, arch: string): string[] {
   const packages = join(dirname(app.applicationPath), 'node_modules/@openai');
   const own = join(packages, `codex-${platform}-${arch}`);
@@ -106,6 +109,6 @@ export function resolveCodexBin(search: ProgramSearch): string | undefined {
   return resolveInstalledCodexBin(search);
 }
 
-/** Programs that some copies bring along for themselves. */
+/** Returns the folders with additional programs that some Codex installations contain. */
 export const codexSupportPathDirsForBinary = (codexBin: string): string[] =>
   ['codex-path', 'path'].map((name) => join(dirname(dirname(codexBin)), name)).filter(isFolder);

@@ -35,7 +35,7 @@ const answers = () =>
     outcome?.$case === 'failure' ? outcome.failure.message : id,
   );
 
-it('answers each request with its result, or with what went wrong', async () => {
+it("the bridge sends the tool's result to the runtime, or an error if the tool failed or is unknown", async () => {
   await run();
   execute = async () => null;
   await run('r', {}, 'read_file');
@@ -53,7 +53,7 @@ it('answers each request with its result, or with what went wrong', async () => 
   ]);
 });
 
-it('hands on a folder only when it is one of the projects', async () => {
+it('the bridge passes a project path to the tool only if the project is registered', async () => {
   const seen: unknown[] = [];
   execute = async (_request, { projectPath, conversationId }) => {
     seen.push([projectPath, conversationId]);
@@ -73,7 +73,7 @@ it.each<[string, () => void]>([
   ['the runtime is gone', () => bridge.abortAll()],
   ['it takes too long', () => vi.advanceTimersByTime(299_000)],
   ['the same request comes again', () => void run('r')],
-])('ends a run unheard when %s', async (_name, end) => {
+])('the bridge aborts a running tool and sends no result when %s', async (_name, end) => {
   let finish = () => {};
   const signals: AbortSignal[] = [];
   execute = ({ toolCallId }, { signal }) => {
@@ -91,7 +91,7 @@ it.each<[string, () => void]>([
   expect(completeDesktopTool).not.toHaveBeenCalled();
 });
 
-it('drops a request that was withdrawn before it came, for a while', async () => {
+it('the bridge ignores a request that was canceled up to five minutes before it arrived', async () => {
   bridge.rememberCancellation('r');
   await run();
   expect(answers()).toEqual([]);

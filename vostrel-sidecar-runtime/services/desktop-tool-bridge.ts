@@ -4,14 +4,14 @@ import type { ToolRequest, ToolResult } from '../proto/generated/vostrel/agent';
 import { executorMissing, executorRaised, toolNotHandled } from '../proto/tool-failures';
 
 export interface ToolContext {
-  /** A folder that the user's projects have; what else a model may write there does not come. */
+  /** The project folder from the tool's arguments. It is set only if it belongs to one of the user's projects. */
   projectPath?: string;
   requestId: string;
   conversationId?: string;
   signal: AbortSignal;
 }
 
-/** Answers nothing for a tool that it does not know. */
+/** Runs a tool and returns its result, or nothing if it doesn't know the tool. */
 export type LocalToolExecutor = (
   request: ToolRequest,
   context: ToolContext,
@@ -41,10 +41,10 @@ const DESKTOP_TOOL_CANCELLATION_TOMBSTONE_MS = 300_000;
 
 const textOrNone = (value: unknown): string | undefined => (hasText(value) ? value : undefined);
 
-/** Runs the tools that need this computer, one run for each request of the runtime. */
+/** Runs tools on the desktop at the runtime's request, and sends back their results. */
 export class DesktopToolBridge {
   private readonly runs = new Map<string, Run>();
-  /** Withdrawn before they arrived. */
+  /** The IDs of requests that were canceled before they arrived, with the timers that remove them from this list. */
   private readonly tombstones = new Map<string, NodeJS.Timeout>();
 
   constructor(private readonly options: DesktopToolBridgeOptions) {}
@@ -66,7 +66,7 @@ export class DesktopToolBridge {
       clearTimeout(run.timer);
       this.runs.delete(requestId);
     }
-    // Nobody waits for it any more.
+    // The runtime no longer waits for the result.
     if (run.ending.signal.aborted) return;
     await client.completeDesktopTool(requestId, result).catch(this.options.onError);
   }
@@ -101,7 +101,7 @@ export class DesktopToolBridge {
     const path = textOrNone(args.project_path);
     try {
       const result = await executor(toolRequestOf(request), {
-        // The model writes these arguments, too.
+        // The model can set this argument, so a path outside of the user's projects is ignored.
         projectPath: path && isProjectRootRegistered(path) ? path : undefined,
         requestId,
         conversationId: run.conversationId,

@@ -3,11 +3,11 @@ import { homedir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import type { Environment } from '../../base/common/setting-names';
 
-/** Where the application lies, as the functions that look for programs are told. */
+/** The application's folders, in which the functions of this package look for programs. */
 export interface RuntimeApplication {
   userDataPath: string;
   homePath?: string;
-  /** The folder of the main process's code; in a development build its parent holds the sources. */
+  /** The folder of the main process's code. In a development build, its parent folder is the source repository. */
   applicationPath: string;
   resourcesPath: string;
   isPackaged: boolean;
@@ -29,7 +29,7 @@ export function isExecutableFile(path: string): boolean {
   }
 }
 
-/** A place that is not known is none. */
+/** Returns the first path that leads to an executable file. Undefined paths are skipped. */
 export const firstExecutable = (paths: readonly (string | undefined)[]): string | undefined =>
   paths.find((path) => path !== undefined && isExecutableFile(path));
 
@@ -43,7 +43,7 @@ export function executableOnPath(
   return firstExecutable(folders.map((folder) => join(resolve(folder), name)));
 }
 
-/** The program that a setting names, when it is one. */
+/** Returns the path in an environment variable if it leads to an executable file. */
 export function resolveHelperBinaryEnvOverride(
   envKey: string,
   env: Environment,

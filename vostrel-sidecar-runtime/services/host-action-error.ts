@@ -6,11 +6,11 @@ import type {
 
 export interface HostActionErrorFacts {
   retryable?: boolean;
-  /** More that the user may read. */
+  /** Further details that may be shown to the user. */
   safeDetails?: string;
 }
 
-/** The answer to an operation that was not done. */
+/** Returns the error response to a host action that wasn't carried out. */
 export const hostActionErrorResponse = (
   { actionId, expectedRuntime }: Pick<HostActionRequest, 'actionId' | 'expectedRuntime'>,
   code: HostActionErrorCode,

@@ -19,7 +19,7 @@ beforeEach(async () => {
     resourcesPath: join(folder, 'resources'),
     isPackaged: false,
   };
-  // The user's own Codex folder is looked for there.
+  // The user's own Codex folder is expected in this folder.
   vi.stubEnv('HOME', app.homePath);
 });
 afterEach(async () => {
@@ -40,7 +40,7 @@ describe('the socket', () => {
   const resolve = (userDataPath = '/data') =>
     resolveSidecarSocketPath({ userDataPath, tmpdir: folder, platform: 'linux' });
 
-  it('belongs to one profile, in a folder that nobody else can use', async () => {
+  it('has its own path for each user data folder, in a folder that only the user can access', async () => {
     const path = resolve();
     expect(path).toMatch(/\/vostrel-sidecar-\d+\/ns-[0-9a-f]{24}\.sock$/);
     expect(resolve('/x/../data')).toBe(path);
@@ -50,7 +50,7 @@ describe('the socket', () => {
     expect((await stat(join(path, '..'))).mode & 0o777).toBe(0o700);
   });
 
-  it('is refused in a folder that somebody else has made', async () => {
+  it("isn't created in a folder that is a symbolic link or belongs to another user", async () => {
     const own = join(resolve(), '..');
     await rm(own, { recursive: true });
     await symlink(folder, own);
@@ -63,7 +63,7 @@ describe('the socket', () => {
   });
 });
 
-it('the command is the named program, else the interpreter that fits the build', () => {
+it('resolveSidecarRuntimeCommand returns the program in VOSTREL_SIDECAR_PATH, or else Python', () => {
   const command = (env: Record<string, string>, isPackaged = false) =>
     resolveSidecarRuntimeCommand({ ...app, isPackaged }, env, 'linux');
   expect(command({ VOSTREL_SIDECAR_PATH: ' /x/runtime ' })).toEqual({
@@ -89,12 +89,12 @@ it('the command is the named program, else the interpreter that fits the build',
   expect(command({}).command).toBe('python3');
 });
 
-describe("the runtime's programs", () => {
+describe("the runtime's environment", () => {
   const logger = { info: vi.fn(), warn: vi.fn() };
   const resolve = (env: Record<string, string> = {}) =>
     resolveToolRuntimeEnv({ app, env, platform: 'linux', arch: 'x64', logger });
 
-  it('are what a setting names, what came along, and what is installed', async () => {
+  it("names bundled and installed programs, and ignores a setting that isn't an executable file", async () => {
     const triple = 'resources/codex-bin/vendor/x86_64-unknown-linux-musl';
     await install(`${triple}/bin/codex`, `${triple}/codex-path/rg`, 'home/.local/bin/claude');
     await install('resources/bin/rg', 'resources/git/bin/git');
@@ -119,7 +119,7 @@ describe("the runtime's programs", () => {
     expect(logger.warn).toHaveBeenCalledWith(expect.stringContaining('is not executable'));
   });
 
-  it("have a copy of the user's sign-in, which is made once", async () => {
+  it("has a Codex folder to which the user's sign-in is copied only once", async () => {
     await mkdir(join(folder, 'home/.codex'), { recursive: true });
     const shared = join(folder, 'home/.codex/auth.json');
     await writeFile(shared, 'first');
@@ -133,7 +133,7 @@ describe("the runtime's programs", () => {
     expect((await stat(isolated)).mode & 0o777).toBe(0o600);
   });
 
-  it('read a catalog of stacks that the user may change', async () => {
+  it("names the stack catalog in the user's data folder once it has been created", async () => {
     expect(seedStackCatalog(app, logger).status).toBe('failed');
     await install('repository/agent/vostrel_core/default_stack_catalog.yaml');
     expect(seedStackCatalog(app, logger).status).toBe('created');

@@ -1,22 +1,22 @@
-/** What the broker has to know of a prompt; the rest is between those who ask and answer. */
+/** The properties of a permission prompt that the broker uses. */
 export interface BrokeredPrompt {
   requestId: string;
   conversationId?: string;
 }
 
 export interface PromptSnapshot<Prompt> {
-  /** Of two snapshots the one with the higher revision is the newer. */
+  /** Increases with each change, so that the newer of two snapshots can be recognized. */
   revision: number;
   prompts: Prompt[];
 }
 
 export interface PermissionClaim<Prompt, Decision> {
   prompt: Prompt;
-  /** For prompts that this process raised itself. */
+  /** Receives the user's decision. It is set only for prompts that this process has created itself. */
   settleLocally?: (decision: Decision) => void | Promise<void>;
 }
 
-/** Held while an answer is on its way; a second answer finds the prompt taken. */
+/** The exclusive right to answer a prompt. It is held while an answer is being sent. */
 export interface PermissionReservation<Prompt, Decision> {
   claim: PermissionClaim<Prompt, Decision>;
   key: string;
@@ -29,7 +29,7 @@ export type ReserveResult<Prompt, Decision> =
 
 const permissionKey = (requestId: string, conversationId = '') => `${conversationId}\0${requestId}`;
 
-/** All questions to the user that are open, each answered once. */
+/** Keeps the permission prompts that the user hasn't answered yet, and ensures that each is answered only once. */
 export class PermissionBroker<Prompt extends BrokeredPrompt, Decision> {
   private readonly pending = new Map<string, PermissionClaim<Prompt, Decision>>();
   private readonly reservations = new Map<string, symbol>();
@@ -41,7 +41,10 @@ export class PermissionBroker<Prompt extends BrokeredPrompt, Decision> {
     return { revision: this.revision, prompts: open.map(([, { prompt }]) => prompt) };
   }
 
-  /** Hears the list as it is, and each later one. */
+  /**
+   * Calls the listener immediately with the current prompts, and again after each change. Returns a function that
+   * removes the listener.
+   */
   subscribe(listener: (snapshot: PromptSnapshot<Prompt>) => void): () => void {
     this.listeners.add(listener);
     listener(this.snapshot());
@@ -67,14 +70,20 @@ export class PermissionBroker<Prompt extends BrokeredPrompt, Decision> {
     return { status: 'acquired', reservation: { claim, key, token } };
   }
 
-  /** The answer has arrived. The prompt left the list when it was reserved. */
+  /**
+   * Removes a prompt after its answer has been delivered. Returns false if the reservation is no longer valid.
+   * Listeners aren't called, because snapshots don't contain reserved prompts.
+   */
   commit({ key, token }: PermissionReservation<Prompt, Decision>): boolean {
     if (this.reservations.get(key) !== token) return false;
     this.reservations.delete(key);
     return this.pending.delete(key);
   }
 
-  /** The answer did not arrive: the user can give it again. False when the prompt is gone. */
+  /**
+   * Makes a prompt available again after its answer couldn't be delivered. Returns false if the prompt no longer
+   * exists.
+   */
   release({ key, token }: PermissionReservation<Prompt, Decision>): boolean {
     if (this.reservations.get(key) !== token) return false;
     this.reservations.delete(key);
@@ -83,7 +92,7 @@ export class PermissionBroker<Prompt extends BrokeredPrompt, Decision> {
     return true;
   }
 
-  /** Takes a prompt out that needs no answer any more. */
+  /** Removes and returns a prompt that no longer needs an answer. */
   claim(requestId: string, conversationId?: string): PermissionClaim<Prompt, Decision> | null {
     const key = this.resolve(requestId, conversationId);
     const claim = key === null ? undefined : this.pending.get(key);
@@ -98,7 +107,9 @@ export class PermissionBroker<Prompt extends BrokeredPrompt, Decision> {
     return claims;
   }
 
-  /** The runtime that asked is gone, and nobody else may see or answer what it asked. */
+  /**
+   * Removes and returns the prompts that came from the runtime. They can't be answered after that runtime has ended.
+   */
   dropRemote(): PermissionClaim<Prompt, Decision>[] {
     const remote = [...this.pending].filter(([, { settleLocally }]) => !settleLocally);
     this.remove(remote.map(([key]) => key));
@@ -114,7 +125,10 @@ export class PermissionBroker<Prompt extends BrokeredPrompt, Decision> {
     this.publish();
   }
 
-  /** Who does not know the conversation gets the prompt only when there is no doubt which. */
+  /**
+   * Returns the key of a prompt, or null. Without a conversation ID, a prompt of any conversation is found if it is
+   * the only one with this request ID.
+   */
   private resolve(requestId: string, conversationId?: string): string | null {
     const exact = permissionKey(requestId, conversationId);
     if (this.pending.has(exact)) return exact;

@@ -1,9 +1,12 @@
 import { retryDelay } from '../../base/common/retry-delay';
 
-/** After so long a life the next failure is a new one. */
+/** If a process was ready at least this long ago, its next failure counts as the first one again. */
 const STABLE_MS = 30_000;
 
-/** Says when a process that ended is started again: at once the first time, then ever later. */
+/**
+ * Calculates how long to wait before a process that has ended is started again. The first restart happens
+ * immediately, and later ones wait increasingly long.
+ */
 export class RestartPace {
   private attempt = 0;
   private lastReadyAt: number | null = null;
@@ -19,7 +22,7 @@ export class RestartPace {
   }
 
   next(): { attempt: number; delayMs: number } {
-    // Only the first restart after a success: the later ones of a run all count.
+    // Resets the count only for the first restart after the process was ready. Further restarts increase it.
     if (this.lastReadyAt !== null && this.now() - this.lastReadyAt >= STABLE_MS) this.reset();
     this.lastReadyAt = null;
     this.attempt += 1;

@@ -15,7 +15,7 @@ function setup() {
 }
 const settled = () => new Promise((resolve) => setTimeout(resolve, 0));
 
-it('sends the newest list only, and answers all who waited', async () => {
+it('replace sends only the latest of several waiting lists, and then resolves all calls', async () => {
   const { registration, sent } = setup();
   const calls = [['/a'], ['/a', '/b'], [' /c ', '', '/c']].map(registration.replace);
   expect(sent.map(({ paths }) => paths)).toEqual([['/a']]);
@@ -47,7 +47,7 @@ it.each<[string, (parts: ReturnType<typeof setup>) => void, string]>([
     'connection changed',
   ],
   ['everything ends', ({ registration }) => registration.stop(), 'is stopping'],
-])('does not claim a folder when %s', async (_name, change, reason) => {
+])('register fails when %s', async (_name, change, reason) => {
   const parts = setup();
   const registering = parts.registration.register('/a');
   change(parts);

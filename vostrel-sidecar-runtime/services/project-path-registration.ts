@@ -13,9 +13,12 @@ interface Snapshot {
 }
 
 export interface ProjectPathLink {
-  /** Answers the generation that the runtime has taken. */
+  /** Sends a list to the runtime, and returns the generation that the runtime has accepted. */
   send(snapshot: Snapshot): Promise<number>;
-  /** What the paths were sent over; another one, or none, makes an answer worthless. */
+  /**
+   * Returns the current connection to the runtime, or null. The answer to a list is valid only if the connection
+   * hasn't changed since the list was sent.
+   */
   connection(): object | null;
 }
 
@@ -28,11 +31,13 @@ const normalise = (paths: Iterable<string>) => [
 ];
 
 /**
- * Keeps the runtime's list of folders like the desktop's. Always the whole list travels, numbered;
- * while one is on its way, of those that follow only the newest is sent.
+ * Keeps the runtime's list of project folders up to date. Each change sends the whole list with a new number. Changes
+ * that are made while a list is being sent are combined into the next one.
  */
 export class ProjectPathRegistration {
-  /** Outlives the connection: the next list again holds every path. */
+  /**
+   * The current list. It is kept when the connection is lost, so that the next list sent contains all folders again.
+   */
   private desired: string[] = [];
   private generation = 0;
   private accepted: Snapshot | null = null;
@@ -61,7 +66,7 @@ export class ProjectPathRegistration {
     }
   }
 
-  /** The connection is new or gone. */
+  /** Must be called when the connection has been lost or replaced. Lets all waiting calls fail. */
   reset(): void {
     this.forget(CONNECTION_CHANGED);
   }
@@ -81,8 +86,8 @@ export class ProjectPathRegistration {
     this.settle(() => true, new SidecarCommandError(reason));
   }
 
-  private settle(concerns: (waiter: Waiter) => boolean, error?: Error): void {
-    const settled = this.waiters.filter(concerns);
+  private settle(shouldSettle: (waiter: Waiter) => boolean, error?: Error): void {
+    const settled = this.waiters.filter(shouldSettle);
     this.waiters = this.waiters.filter((waiter) => !settled.includes(waiter));
     for (const { resolve, reject } of settled) error ? reject(error) : resolve();
   }
@@ -130,7 +135,7 @@ export class ProjectPathRegistration {
         this.dropSuperseded(projectPaths, generation);
         this.settle((waiter) => waiter.generation <= generation);
       } catch (error) {
-        // A newer list speaks for those who wait for this one.
+        // The callers that wait for this list continue to wait for the newer one.
         if (this.pending) continue;
         this.settle((waiter) => waiter.generation <= generation, error as Error);
       }

@@ -10,13 +10,13 @@ const git = {
   repo_root: '/r',
 };
 
-it('says nothing where there is nothing to tell', () => {
+it('promptRuntimeContext returns undefined if there is neither a git nor a pull request context', () => {
   for (const context of [undefined, {}, { git_prompt_context: null, pull_request_context: null }]) {
     expect(promptRuntimeContext(context)).toBeUndefined();
   }
 });
 
-it('tells a count of zero from a missing one, and known words from others', () => {
+it('promptRuntimeContext keeps counts of zero, and omits missing counts and unknown values', () => {
   const context = promptRuntimeContext({
     git_prompt_context: {
       ...git,
@@ -49,16 +49,19 @@ it.each([
   ['found', { pr: { number: 1, state: 'open' } }, { number: 1, state: 1 }, []],
   ['multiple', { prs: [{ number: 1 }, null] }, undefined, [{ number: 1, state: 0 }]],
   ['other', { pr: { number: 1 }, prs: [{ number: 1 }] }, undefined, []],
-])('names the pull requests of a result of kind "%s"', (kind, found, pr, prs) => {
-  const context = promptRuntimeContext({
-    pull_request_context: {
-      status: 'ready',
-      freshness: 'fresh',
-      observation: { result: { kind, ...found } },
-    },
-  });
-  const result = context?.pullRequestContext?.observation?.result;
-  expect(result).toMatchObject({ prs });
-  if (pr) expect(result?.pr).toMatchObject(pr);
-  else expect(result?.pr).toBeUndefined();
-});
+])(
+  'promptRuntimeContext includes the pull requests that belong to a result of the kind "%s"',
+  (kind, found, pr, prs) => {
+    const context = promptRuntimeContext({
+      pull_request_context: {
+        status: 'ready',
+        freshness: 'fresh',
+        observation: { result: { kind, ...found } },
+      },
+    });
+    const result = context?.pullRequestContext?.observation?.result;
+    expect(result).toMatchObject({ prs });
+    if (pr) expect(result?.pr).toMatchObject(pr);
+    else expect(result?.pr).toBeUndefined();
+  },
+);

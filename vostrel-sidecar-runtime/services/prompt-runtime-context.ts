@@ -23,12 +23,12 @@ type Maybe<Value> = Value | null | undefined;
 
 export interface PromptDiagnosticRecord {
   code: string;
-  /** For logs; it stays on this computer. */
+  /** For the log only. It isn't sent to the runtime. */
   message?: string;
   retryable?: boolean | null;
 }
 
-/** The checkout as it was seen, or for a collaborator as it is stored. Times are ISO texts. */
+/** The last known state of a checkout. Times are in ISO 8601 format. */
 export interface GitPromptContext {
   schema_version?: number;
   advisory?: boolean;
@@ -91,7 +91,7 @@ export interface PullRequestPromptContext {
   diagnostics?: Maybe<PromptDiagnosticRecord[]>;
 }
 
-/** What the desktop knows of a conversation's checkout when a prompt leaves. */
+/** What the desktop knows about a chat's checkout and pull request when it sends a prompt. */
 export interface PromptContext {
   git_prompt_context?: Maybe<GitPromptContext>;
   pull_request_context?: Maybe<PullRequestPromptContext>;
@@ -121,7 +121,7 @@ const gitObservation = (context: GitPromptContext): PromptRuntimeGitObservation 
   cacheKey: context.cache_key ?? '',
   localHeadSha: context.local_head_sha ?? '',
   workingTree: promptWorkingTree(context.working_tree),
-  // A count of zero says something; a missing one does not.
+  // Keeps counts of zero. A missing count means that it is unknown.
   staged: context.staged ?? undefined,
   unstaged: context.unstaged ?? undefined,
   untracked: context.untracked ?? undefined,
@@ -195,7 +195,7 @@ const pullRequestContext = (
   diagnostics: promptDiagnostics(context.diagnostics),
 });
 
-/** As the runtime reads it; undefined when there is nothing to tell. */
+/** Converts the context to the message for the runtime. Returns undefined if there is no context. */
 export function promptRuntimeContext(
   context: Maybe<PromptContext>,
 ): PromptRuntimeContext | undefined {

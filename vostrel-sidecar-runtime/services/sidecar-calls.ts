@@ -31,13 +31,13 @@ const SIDECAR_VALIDATE_PROVIDER_CREDENTIAL_TIMEOUT_MS = 10_000;
 const SIDECAR_DRAFT_GENERATION_TIMEOUT_MS = 60_000;
 const SUBMIT_PROMPT_TIMEOUT_MS = 100_000;
 const CANCEL_CONVERSATION_TIMEOUT_MS = 45_000;
-/** As much as the runtime takes and sends. */
+/** The largest message in either direction. The runtime has the same limit. */
 const MAX_MESSAGE_BYTES = 64 * 1024 * 1024;
 
 type Client = LocalRuntimeServiceClient;
 type Callback<Answer> = (error: ServiceError | null, answer: Answer) => void;
 
-/** Request and answer of a method, read from the form that takes everything. */
+/** The request and response types of a client method, inferred from the overload that has all parameters. */
 type Call<Name extends keyof Client> = Client[Name] extends (
   request: infer Request,
   metadata: Metadata,
@@ -51,7 +51,10 @@ export interface InvokeOptions extends CallFacts {
   timeoutMs?: number;
 }
 
-/** All that the desktop asks of the runtime. Each call has a deadline and fails in safe words. */
+/**
+ * The calls from the desktop to the runtime. Each has a deadline, and fails with a message that can be shown to
+ * users.
+ */
 export class SidecarCalls<
   Events extends Record<keyof Events, unknown[]>,
 > extends EventEmitter<Events> {
@@ -75,7 +78,7 @@ export class SidecarCalls<
       `unix:${this.socketPath}`,
       credentials.createInsecure(),
       {
-        // A runtime that listens late is found soon after, not seconds later.
+        // Retries at short intervals, so that the client connects soon after the runtime starts listening.
         'grpc.initial_reconnect_backoff_ms': 50,
         'grpc.max_reconnect_backoff_ms': 250,
         'grpc.max_receive_message_length': MAX_MESSAGE_BYTES,
@@ -163,7 +166,7 @@ export class SidecarCalls<
     return runtimeStatus(await this.invoke('retryBackendSession', {}));
   }
 
-  /** For the main process alone: never stored, never handed to the window. */
+  /** Returns a proof that is only for the main process. It must never be stored or sent to the window. */
   getRepositoryRuntimeProof(): Promise<RepositoryRuntimeProofResponse> {
     return this.invoke('getRepositoryRuntimeProof', {});
   }

@@ -17,11 +17,11 @@ export interface SidecarClientConfig extends SidecarProcessConfig {
   commandTimeoutMs?: number;
 }
 
-/** One event of the runtime's stream; the other members depend on its type. */
+/** An event from the runtime's event stream. Its other properties depend on its type. */
 export type SidecarEvent = { type?: unknown } & Record<string, unknown>;
 
 export interface SidecarClientEvents extends SupervisorEvents {
-  /** The process answers. */
+  /** Emitted when the process is ready for calls. */
   localReady: [SidecarStatusSnapshot];
   runtimeStatus: [SidecarRuntimeStatus];
   permissionRequest: [SidecarEvent];
@@ -50,7 +50,7 @@ const ROUTES = new Map<
   ['sidecar.desktop_tool_cancelled', 'desktopToolCancelled'],
 ]);
 
-/** Keeps the agent runtime reachable: starts it, listens to it, and replaces it when it fails. */
+/** Runs the agent runtime: starts its process, receives its events, and restarts the process after a failure. */
 export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
   private readonly supervisor: SidecarSupervisor;
   private readonly startupTimeoutMs: number;
@@ -62,7 +62,7 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
   private healthTimer: NodeJS.Timeout | null = null;
   private failedHealthChecks = 0;
   private statusRefresh: Promise<void> | null = null;
-  /** Something changed while the status was being read. */
+  /** Whether the status has to be read again, because it may have changed while it was being read. */
   private isStatusDirty = false;
   private recovery: Promise<void> | null = null;
   private restartTimer: NodeJS.Timeout | null = null;
@@ -96,7 +96,7 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
     return this.connectPromise;
   }
 
-  /** For good, until somebody asks to recover. */
+  /** Stops the process. It isn't restarted automatically until `recoverLocalProcess` is called. */
   async stop(): Promise<void> {
     this.stopping = true;
     this.projectPaths.stop();
@@ -110,7 +110,7 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
     this.closeClient();
   }
 
-  /** The user's own wish, which counts for more than the failures so far. */
+  /** Starts the process at the user's request, without the delay that earlier failures have caused. */
   async recoverLocalProcess(): Promise<void> {
     if (this.isReady()) return;
     this.stopping = false;
@@ -120,7 +120,10 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
     await this.connect();
   }
 
-  /** A health check also counts its failures; other readers only pass them on. */
+  /**
+   * Reads the runtime's status and emits it. If calls with `countsTowardHealth` fail several times in a row, the
+   * process is restarted.
+   */
   refreshOperationalStatus(countsTowardHealth = false): Promise<void> {
     if (this.statusRefresh) {
       if (!countsTowardHealth) this.isStatusDirty = true;
@@ -261,7 +264,10 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
     }
   }
 
-  /** A process that no longer answers is not asked either. */
+  /**
+   * Restarts a process that no longer responds. It isn't asked to shut down first, because it wouldn't respond to
+   * that either.
+   */
   private recoverFromLocalRpcFailure(): Promise<void> {
     if (this.stopping || !this.isReady()) return Promise.resolve();
     const recover = async () => {
@@ -281,7 +287,7 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
     this.emit('processRestartScheduled', restart);
     this.restartTimer = setTimeout(() => {
       this.restartTimer = null;
-      // A connect that fails schedules the next restart itself.
+      // If `connect` fails, it schedules the next restart itself.
       if (!this.stopping && !this.isReady()) this.connect().catch(() => {});
     }, restart.delayMs).unref();
   }

@@ -63,17 +63,20 @@ it.each<[string, keyof typeof status, Record<string, string>, object, object]>([
     {},
     { classification: 'terminal_actionable', retryable: false },
   ],
-])('%s is told in safe words', (_name, code, stated, facts, expected) => {
-  const metadata = new Metadata();
-  for (const [name, value] of Object.entries(stated)) {
-    metadata.set(`vostrel-${name === 'retryable' ? name : `error-${name}`}`, value);
-  }
-  const error = toSidecarError({ code: status[code], metadata, details: 'secret' }, facts);
-  expect(error).toMatchObject(expected);
-  expect(error.message).not.toContain('secret');
-});
+])(
+  'toSidecarError returns a safe message, code and classification for %s',
+  (_name, code, stated, facts, expected) => {
+    const metadata = new Metadata();
+    for (const [name, value] of Object.entries(stated)) {
+      metadata.set(`vostrel-${name === 'retryable' ? name : `error-${name}`}`, value);
+    }
+    const error = toSidecarError({ code: status[code], metadata, details: 'secret' }, facts);
+    expect(error).toMatchObject(expected);
+    expect(error.message).not.toContain('secret');
+  },
+);
 
-it('a runtime is started again for as long as it fails, and at once after it has lived', () => {
+it('the restart delay increases with each failure, and is reset after 30 seconds without one', () => {
   let now = 1000;
   const pace = new RestartPace(() => now);
   const next = () => {
@@ -83,7 +86,7 @@ it('a runtime is started again for as long as it fails, and at once after it has
   pace.noteReady();
   now += 40_000;
   expect([1, 2, 3, 4, 5, 6].map(next)).toEqual([0, 1000, 2000, 4000, 5000, 5000]);
-  // A short life is part of the same run.
+  // The process fails again soon after it was ready, so the delays continue.
   pace.noteReady();
   expect(next()).toBe(5000);
   pace.noteReady();

@@ -12,7 +12,10 @@ const TOO_LARGE = 'This message is too large for the selected model.';
 const SIGN_IN = 'Sign in again to continue.';
 const UNFIT_ATTACHMENT = 'One or more attachments cannot be sent with this model.';
 
-/** All that users read of the runtime's failures: its own words may hold what is not for them. */
+/**
+ * The messages that users see when the runtime reports an error, by error code. The runtime's own messages may
+ * contain details that users shouldn't see.
+ */
 const SAFE_SIDECAR_ERROR_MESSAGES: Record<string, string> = {
   auth_required: SIGN_IN,
   commit_draft_unavailable: 'Could not generate a commit message. Try again or enter one manually.',
@@ -89,9 +92,9 @@ export class SidecarCommandError extends Error {
 }
 
 export interface CallFacts {
-  /** For this call's own time-out. */
+  /** The message for a timeout, if its error code has no message in `SAFE_SIDECAR_ERROR_MESSAGES`. */
   timeoutMessage?: string;
-  /** A prompt: the runtime may have taken it though no answer came. */
+  /** Whether the call submits a prompt. The runtime may have accepted the prompt even if no response arrived. */
   submission?: boolean;
 }
 
@@ -100,7 +103,7 @@ function firstText(metadata: Metadata | undefined, name: string): string | null 
   return value ? String(value) : null;
 }
 
-const UNHEARD = [status.DEADLINE_EXCEEDED, status.UNAVAILABLE, status.INTERNAL];
+const UNKNOWN_OUTCOME_CODES = [status.DEADLINE_EXCEEDED, status.UNAVAILABLE, status.INTERNAL];
 
 function classify(
   trustedCode: string | null,
@@ -116,14 +119,14 @@ function classify(
   return (trustedCode && isRetryable) || isPassing ? 'transient_retryable' : 'terminal_actionable';
 }
 
-/** What callers may know of a failed call. */
+/** Converts a gRPC error to one whose message can be shown to users. */
 export function toSidecarError(
   error: Partial<ServiceError>,
   { timeoutMessage, submission = false }: CallFacts = {},
 ): SidecarCommandError {
   const stated = firstText(error.metadata, 'vostrel-error-code');
   const trustedCode = stated && TRUSTED_SIDECAR_ERROR_CODES.has(stated) ? stated : null;
-  const isAmbiguous = submission && UNHEARD.some((code) => code === error.code);
+  const isAmbiguous = submission && UNKNOWN_OUTCOME_CODES.some((code) => code === error.code);
   const isLate = error.code === status.DEADLINE_EXCEEDED;
 
   let code = trustedCode ?? 'sidecar_internal_error';

@@ -1,3 +1,6 @@
-/** How the words begin that tell why the runtime's process is not there: whoever shows them puts them plainly. */
+/**
+ * The beginnings of the messages that say why the runtime's process isn't available. The desktop recognizes them, and
+ * shows simpler messages to the user.
+ */
 export const EXITED = 'vostrel-sidecar exited with code';
 export const TIMED_OUT = 'Timed out';

@@ -14,7 +14,7 @@ export interface SocketPathOptions {
 
 const LONGEST_MAC_SOCKET_PATH = 103;
 
-/** Each user's profile has a socket of its own, the same at every start. */
+/** Returns the path of the runtime's socket. It is always the same for a user and user data folder. */
 export function resolveSidecarSocketPath({
   userDataPath,
   platform = process.platform,
@@ -74,7 +74,7 @@ export function resolvePythonForSidecar(
   return found ?? 'python3';
 }
 
-/** What starts the agent runtime, up to the argument that names its socket. */
+/** Returns the command that starts the agent runtime. The caller adds the argument `--socket-path`. */
 export function resolveSidecarRuntimeCommand(
   app: RuntimeApplication,
   env: Environment = process.env,

@@ -1,7 +1,7 @@
 export const SIDECAR_READINESS_UNAVAILABLE_CODE = 'origin_runtime_unavailable';
 export const SIDECAR_AUTH_REQUIRED_CODE = 'auth_required';
 
-/** The runtime that an operation needs is not there for now. */
+/** The error of an operation that needs the agent runtime while it isn't available. */
 export class SidecarReadinessError extends Error {
   override readonly name = 'SidecarReadinessError';
 
@@ -19,7 +19,7 @@ export const createSidecarReadinessError = (
   { code = SIDECAR_READINESS_UNAVAILABLE_CODE, retryable = true } = {},
 ): SidecarReadinessError => new SidecarReadinessError(message, code, retryable);
 
-/** A code by which the runtime says that it did not take the call. */
+/** Returns whether the error code means that the runtime didn't accept the call. */
 export const isRuntimeRefusal = (code: string): boolean => /^(?:origin_)?runtime_/.test(code);
 
 const CLASSIFICATIONS = [
@@ -28,7 +28,10 @@ const CLASSIFICATIONS = [
   'terminal_actionable',
 ] as const;
 
-/** Whether the same call may succeed later, may have succeeded unheard, or needs something else. */
+/**
+ * Whether a failed call may succeed if it is repeated, may have succeeded without a response, or needs the user to
+ * act first.
+ */
 export type SubmissionErrorClassification = (typeof CLASSIFICATIONS)[number];
 
 export const isClassification = (value: unknown): value is SubmissionErrorClassification =>

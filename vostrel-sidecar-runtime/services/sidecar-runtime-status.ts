@@ -6,7 +6,7 @@ import {
   lifecycleStatus,
 } from '../proto/runtime-status-texts';
 
-/** What the runtime says of its process and of its session with the cloud service. */
+/** The status of the runtime's process, and of its session with the cloud service. */
 export interface SidecarRuntimeStatus {
   localStatus: LifecycleStatusText;
   pid: number;

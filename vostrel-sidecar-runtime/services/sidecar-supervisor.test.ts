@@ -24,7 +24,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-/** A program of this text, with all that is heard of it. */
+/** Creates a supervisor for a shell script, and records the events that it emits. */
 async function supervise(script: string) {
   const command = join(folder, 'program');
   await writeFile(command, `#!/bin/sh\n${script}\n`);
@@ -41,7 +41,7 @@ async function supervise(script: string) {
 const ready = async () => {};
 const never = () => new Promise<void>(() => {});
 
-it('starts one process for all who ask, and ends it politely first', async () => {
+it('the supervisor starts one process for concurrent calls, and ends it with SIGTERM if necessary', async () => {
   const { supervisor, heard } = await supervise('trap "exit 0" TERM; echo $WORD; sleep 60 & wait');
   const log = new Promise((resolve) => supervisor.on('sidecarLog', resolve));
   await Promise.all([supervisor.start(ready), supervisor.start(ready)]);
@@ -57,7 +57,7 @@ it('starts one process for all who ask, and ends it politely first', async () =>
   expect(heard).toEqual(['starting', 'ready', 'stopped', 'exit 0', 'stopped']);
 });
 
-it('says how a process ended that nobody asked to', async () => {
+it('the supervisor reports the exit code and last error output of a process that ends unexpectedly', async () => {
   const { supervisor, heard } = await supervise('printf "%05000d broken" 0 >&2; sleep 0.1; exit 3');
   await expect(supervisor.start(never)).rejects.toThrow(
     /^vostrel-sidecar exited with code 3: 0+ b/,
@@ -66,14 +66,14 @@ it('says how a process ended that nobody asked to', async () => {
   expect(heard).toEqual(['starting', 'error', 'exit 3']);
 });
 
-it('says that the system starts no process, and keeps it in mind while it tries again', async () => {
+it('the supervisor reports why a process could not be started until a later start succeeds', async () => {
   const command = join(folder, 'program');
   const supervisor = new SidecarSupervisor({ command, args: [], env: {}, socketPath });
   supervisors.push(supervisor);
   const heard: unknown[] = [];
   supervisor.on('status', ({ status, lastError }) => heard.push([status, lastError]));
   await expect(supervisor.start(never)).rejects.toThrow('ENOENT');
-  // This one the system refuses at once, and not a moment later.
+  // Unlike a missing program, this link to itself lets `spawn` throw an error immediately.
   await symlink(command, command);
   await expect(supervisor.start(never)).rejects.toThrow('ELOOP');
   await rm(command);
@@ -90,7 +90,7 @@ it('says that the system starts no process, and keeps it in mind while it tries 
   ]);
 });
 
-it('retires a process that never became ready, and starts none beside it', async () => {
+it('the supervisor ends a process that does not become ready, and waits until it has exited', async () => {
   const { supervisor, heard } = await supervise('trap "" TERM; while :; do sleep 0.1; done');
   let pid: number | null = null;
   const starting = supervisor.start(async () => {
@@ -104,7 +104,7 @@ it('retires a process that never became ready, and starts none beside it', async
   expect(heard).toEqual(['starting', 'log end', 'error']);
 });
 
-it('gives up a start that a stop overtakes', async () => {
+it('the supervisor cancels a start when it is stopped', async () => {
   const { supervisor, heard } = await supervise('sleep 60');
   const starting = supervisor.start(ready);
   await supervisor.stop(async () => {});
@@ -112,12 +112,12 @@ it('gives up a start that a stop overtakes', async () => {
   expect(heard).toEqual(['starting', 'stopped']);
 });
 
-it('clears away a dead socket, and nothing else', async () => {
+it('removeStaleUnixSocket deletes an unused socket, but no socket in use and no other file', async () => {
   await removeStaleUnixSocket(socketPath);
   const server = createServer();
   await new Promise<void>((resolve) => server.listen(socketPath, resolve));
   await expect(removeStaleUnixSocket(socketPath)).rejects.toThrow('already in use');
-  // The file stays when the process dies; here it is kept by another name.
+  // A socket's file remains if its process is killed. Here, a second link to the file has the same effect.
   const { link } = await import('node:fs/promises');
   const dead = join(folder, 'dead.sock');
   await link(socketPath, dead);

@@ -12,7 +12,7 @@ export type SidecarProcessStatus = 'stopped' | 'starting' | 'ready' | 'error';
 export interface SidecarProcessConfig {
   command: string;
   args: readonly string[];
-  /** Laid over this process's own environment. */
+  /** Environment variables for the process, in addition to those of this process. */
   env: Readonly<Record<string, string>>;
   socketPath: string;
 }
@@ -21,7 +21,7 @@ export interface SidecarStatusSnapshot {
   status: SidecarProcessStatus;
   socketPath: string;
   pid: number | null;
-  /** Why the last process ended or never started; null once one is ready. */
+  /** The reason why the last process ended or failed to start. It is null once a process is ready. */
   lastError: string | null;
 }
 
@@ -48,7 +48,7 @@ export interface SupervisorEvents {
 const SIDECAR_PROCESS_EXIT_GRACE_MS = 750;
 const RECENT_STDERR_LENGTH = 2000;
 
-const cancelled = () => new Error('Sidecar startup was cancelled by shutdown.');
+const createCancellationError = () => new Error('Sidecar startup was cancelled by shutdown.');
 const hasEnded = ({ exitCode, signalCode }: ChildProcess) =>
   exitCode !== null || signalCode !== null;
 
@@ -59,21 +59,24 @@ async function waitForExit(child: ChildProcess, limitMs?: number): Promise<void>
 }
 
 /**
- * Owns the one process of the agent runtime. What it speaks is its owner's concern: the owner brings
- * the probe that tells when the process is ready, and the polite request to end.
+ * Starts and stops the process of the agent runtime. It doesn't know the process's protocol. So the caller passes a
+ * function that waits until the process is ready, and one that asks the process to shut down.
  */
 export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
-  /** Only who shows it may call the process. */
+  /** The secret that each call to the process must contain. */
   readonly callSecret = randomBytes(32).toString('base64url');
   private process: ChildProcess | null = null;
   private startPromise: Promise<void> | null = null;
   private status: SidecarProcessStatus = 'stopped';
   private lastError: string | null = null;
   private recentStderr = '';
-  /** Moves with each start and each stop, so that a start learns when it was overtaken. */
+  /** Incremented by each start and each stop, so that a start can detect that it has been canceled. */
   private processEpoch = 0;
   private readonly expectedExits = new WeakSet<ChildProcess>();
-  /** They never became ready, and stay the current process until they are gone. */
+  /**
+   * Processes that failed to become ready and are being ended. Until it has exited, such a process remains the
+   * current one, so that no second process is started.
+   */
   private readonly retired = new WeakSet<ChildProcess>();
 
   constructor(private readonly config: SidecarProcessConfig) {
@@ -91,7 +94,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     };
   }
 
-  /** Everybody who asks meanwhile shares the start. */
+  /** Starts the process and waits until it is ready. If a start is already in progress, waits for that one. */
   start(waitForReady: () => Promise<void>): Promise<void> {
     if (this.isReady()) return Promise.resolve();
     if (this.startPromise) return this.startPromise;
@@ -102,7 +105,9 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     return starting;
   }
 
-  /** Asks, then sends the signals, one after the other. It never fails. */
+  /**
+   * Asks the process to shut down. If it doesn't exit in time, sends SIGTERM and then SIGKILL. Never throws an error.
+   */
   async stop(shutdown: () => Promise<unknown>): Promise<void> {
     this.processEpoch += 1;
     const child = this.process;
@@ -132,7 +137,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     let started: ReturnType<SidecarSupervisor['spawnChild']>;
     try {
       await removeStaleUnixSocket(this.config.socketPath);
-      if (isOvertaken()) throw cancelled();
+      if (isOvertaken()) throw createCancellationError();
       started = this.spawnChild();
     } catch (error) {
       if (!isOvertaken()) this.setStatus('error', 'start_refused', messageOf(error));
@@ -145,7 +150,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     );
     const failure = await Promise.race([ended.then((error) => Promise.reject(error)), probe]);
     if (!failure) {
-      if (this.process !== child || isOvertaken()) throw cancelled();
+      if (this.process !== child || isOvertaken()) throw createCancellationError();
       this.setStatus('ready', 'local_rpc_ready');
       return;
     }
@@ -154,13 +159,15 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     throw failure;
   }
 
-  /** `ended` settles with the words for a start that the process did not live to see. */
+  /**
+   * Starts the process. When the process ends, `ended` resolves to the error for a start that is still in progress.
+   */
   private spawnChild(): { child: ChildProcess; ended: Promise<Error> } {
     const { command, args, env, socketPath } = this.config;
     const child = spawn(command, args, {
       stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
       env: { ...process.env, ...env, VOSTREL_SIDECAR_SOCKET_PATH: socketPath },
-      // Ctrl-C in the terminal is for the start script alone.
+      // Creates a process group, so that Ctrl-C in the terminal reaches only the start script.
       detached: process.platform !== 'win32',
       windowsHide: true,
     });
@@ -175,9 +182,10 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       });
       child.once('exit', (code, signal) => resolve(this.childExited(child, { code, signal })));
     });
-    // Where the system has no descriptors left, the process has no pipes at all.
+    // `child.stdio` is missing if the system has no free file descriptors.
     const secretPipe = child.stdio?.[CALL_SECRET_DESCRIPTOR] as Writable | undefined;
-    // A process that could not start, or ends at once, says so itself.
+    // Ignores errors in writing the secret. They mean that the process has failed to start or has ended, which is
+    // reported by its own events.
     secretPipe?.on('error', () => {}).end(this.callSecret);
     for (const stream of ['stdout', 'stderr'] as const) {
       child[stream]?.on('data', (chunk: Buffer) => {
@@ -191,19 +199,19 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
   }
 
   private childExited(child: ChildProcess, exit: SidecarExit): Error {
-    if (this.process !== child) return cancelled();
+    if (this.process !== child) return createCancellationError();
     this.process = null;
     if (this.retired.has(child)) {
       this.emit('sidecarLogEnd');
-      return cancelled();
+      return createCancellationError();
     }
     if (this.expectedExits.has(child)) {
       this.setStatus('stopped', 'expected_exit');
       this.emit('exit', exit);
-      return cancelled();
+      return createCancellationError();
     }
-    const words = this.recentStderr.trim();
-    const message = `${EXITED} ${exit.code}${words && `: ${words}`}`;
+    const stderrText = this.recentStderr.trim();
+    const message = `${EXITED} ${exit.code}${stderrText && `: ${stderrText}`}`;
     this.setStatus('error', 'unexpected_exit', message);
     this.emit('exit', exit);
     return new Error(message);
@@ -216,7 +224,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     await waitForExit(child, SIDECAR_PROCESS_EXIT_GRACE_MS);
     if (hasEnded(child)) return;
     child.kill('SIGKILL');
-    // Until it is gone it may hold the socket.
+    // The process may use the socket until it has exited.
     await waitForExit(child);
   }
 

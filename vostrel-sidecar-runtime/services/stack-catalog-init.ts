@@ -21,11 +21,13 @@ export interface SeedResult {
   error?: unknown;
 }
 
-/** Earlier versions kept it in another folder, where it may still be. */
+/**
+ * Returns the path of the user's stack catalog. Earlier versions stored it in another folder, where it may still be.
+ */
 export function stackCatalogPath({ userDataPath }: RuntimeApplication): string {
   const older = join(userDataPath, 'preferences', STACK_CATALOG_FILENAME);
-  const isThere = statSync(older, { throwIfNoEntry: false })?.isFile();
-  return isThere ? older : join(userDataPath, STACK_CATALOG_FILENAME);
+  const hasOlder = statSync(older, { throwIfNoEntry: false })?.isFile();
+  return hasOlder ? older : join(userDataPath, STACK_CATALOG_FILENAME);
 }
 
 export function resolveBundledStackCatalogPath(app: RuntimeApplication): string {
@@ -35,7 +37,10 @@ export function resolveBundledStackCatalogPath(app: RuntimeApplication): string 
   return join(root, 'agent', 'vostrel_core', DEFAULT_STACK_CATALOG_FILENAME);
 }
 
-/** Gives the user a catalog of stacks to change, once. It never fails the start. */
+/**
+ * Creates the user's stack catalog from the default one if it doesn't exist yet. Returns errors instead of throwing
+ * them, so that the application can start anyway.
+ */
 export function seedStackCatalog(app: RuntimeApplication, logger: Logger = console): SeedResult {
   const sourcePath = resolveBundledStackCatalogPath(app);
   const targetPath = stackCatalogPath(app);

@@ -4,7 +4,7 @@ import { TIMED_OUT } from './sidecar-failures';
 
 const PROBE_TIMEOUT_MS = 250;
 
-/** "active" when somebody listens; otherwise what went wrong. */
+/** Returns "active" if a process accepts connections on the socket, and the connection error otherwise. */
 export function probeUnixSocket(socketPath: string): Promise<'active' | NodeJS.ErrnoException> {
   return new Promise((resolve) => {
     const socket = connect(socketPath);
@@ -22,7 +22,10 @@ export function probeUnixSocket(socketPath: string): Promise<'active' | NodeJS.E
   });
 }
 
-/** Clears away what an earlier run left behind, and nothing else. */
+/**
+ * Deletes the socket file that an earlier process has left behind. Throws an error if the socket is in use, or if the
+ * file isn't a socket.
+ */
 export async function removeStaleUnixSocket(socketPath: string): Promise<void> {
   if (!socketPath || process.platform === 'win32') return;
   const entry = await lstat(socketPath).catch((error: NodeJS.ErrnoException) => {

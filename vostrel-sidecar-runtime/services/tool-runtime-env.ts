@@ -22,7 +22,7 @@ import { stackCatalogPath } from './stack-catalog-init';
 export interface ToolRuntimeOptions {
   app: RuntimeApplication;
   env?: Environment;
-  /** The main process's own git. */
+  /** The path of the git program that the main process uses. */
   gitBinPath?: string;
   githubCliPath?: string;
   platform?: NodeJS.Platform;
@@ -30,7 +30,7 @@ export interface ToolRuntimeOptions {
   logger?: Logger;
 }
 
-/** A development build has it from the system's packages. */
+/** Finds ripgrep. Packaged applications contain it, and development builds use the one in PATH. */
 export function resolveRipgrepBin({ app, env, platform, logger }: ProgramSearch) {
   const override = resolveHelperBinaryEnvOverride(SETTING.ripgrepPath, env, logger);
   if (override) return override;
@@ -88,7 +88,7 @@ export function resolveGitBin(search: ProgramSearch, gitBinPath?: string): strin
   return undefined;
 }
 
-/** Tells the agent runtime where the programs and data lie that it uses. */
+/** Returns the environment variables that tell the agent runtime where its programs and data are. */
 export function resolveToolRuntimeEnv({
   app,
   env = process.env,

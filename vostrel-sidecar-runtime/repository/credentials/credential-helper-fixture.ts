@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { build } from 'esbuild';
 
-/** The program that git starts, as the build makes it. */
+/** Builds the credential helper that git runs, and returns its path. */
 export async function buildCredentialHelper(folder: string): Promise<string> {
   const outfile = join(folder, 'credential-helper.js');
   await build({

@@ -1,4 +1,5 @@
-// Started by git, which writes its question to the input and adds what it wants to the command line.
+// A git credential helper. Git writes the properties of the credential to standard input, and adds the operation to
+// the command line.
 import { createConnection } from 'node:net';
 import { json, text } from 'node:stream/consumers';
 import { isRecord } from '../../../base/common/is-record';
@@ -12,7 +13,7 @@ async function ask(socketPath: string, question: object): Promise<Record<string,
 
 async function main(): Promise<void> {
   const [socketPath = '', operation = ''] = process.argv.slice(-2);
-  // What git would have kept is kept already.
+  // Ignores the operation "store", because the application keeps the credential itself.
   if (operation !== 'get' && operation !== 'erase') return;
   const lines = (await text(process.stdin)).split('\n');
   const fields = lines.map((line) => [line.split('=', 1)[0], line.slice(line.indexOf('=') + 1)]);
@@ -25,8 +26,8 @@ async function main(): Promise<void> {
 }
 
 main().catch((error) => {
-  const isOver = error.code === 'ENOENT' || error.code === 'ECONNREFUSED';
-  const reason = isOver ? 'the agent’s turn that began this command is over.' : error.message;
+  const isSocketGone = error.code === 'ENOENT' || error.code === 'ECONNREFUSED';
+  const reason = isSocketGone ? 'the agent’s turn that began this command is over.' : error.message;
   console.error(`Vostrel has no credential for this repository: ${reason}`);
   process.exitCode = 1;
 });

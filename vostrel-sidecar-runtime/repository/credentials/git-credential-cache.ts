@@ -4,7 +4,7 @@ import { RepositoryFailure } from '../repository-failure';
 export interface GitCredential {
   username: string;
   password: string;
-  /** In milliseconds of the clock that the cache was given. */
+  /** When the credential expires, in milliseconds of the clock that is passed to the cache. */
   expiresAtMonotonic: number;
   expiresAtUnixSeconds?: number;
 }
@@ -13,7 +13,10 @@ const RENEWED_BEFORE_MS = 30_000;
 const LEAST_VALIDITY_MS = 1000;
 const LONGEST_PASSWORD = 8192;
 
-/** Git reads an answer line by line: a line end in a password would begin another field. */
+/**
+ * Returns whether git can use the credential. Git reads the response line by line, so a line break in the password
+ * would begin another field.
+ */
 const isUsable = (
   { username, password, expiresAtMonotonic, expiresAtUnixSeconds }: GitCredential,
   now: number,
@@ -30,11 +33,13 @@ const isUsable = (
 const changed = () =>
   new RepositoryFailure('EXECUTION_UNAVAILABLE', 'Git credential context changed.');
 
-/** A credential of git for as long as it is valid; its supplier is asked once for all who wait. */
+/**
+ * Caches a git credential until shortly before it expires. Concurrent reads share one request for a new credential.
+ */
 export class GitCredentialCache {
   private cached: GitCredential | null = null;
   private readonly flights = new SharedFlights<GitCredential>();
-  /** Moves with each erasure: what was asked for before it is worth nothing after it. */
+  /** Incremented by `clear`. A credential that was requested before that is discarded when it arrives. */
   private fence = 0;
   private isClosed = false;
 

@@ -5,7 +5,7 @@ import type { RepositoryGitCredentialHelper } from './git-credential-helper';
 
 const invalid = (message: string) => new RepositoryFailure('INVALID_ARGUMENT', message);
 
-/** What git needs to take another way of writing the repository's address for the same. */
+/** Returns the git settings with which another spelling of the repository's URL works like the canonical one. */
 function settingsFor(spelling: string, canonical: URL, helperCommand: string): GitSetting[] {
   const { host, pathname, href } = canonical;
   if (canonical.protocol === 'https:') {
@@ -26,8 +26,8 @@ function settingsFor(spelling: string, canonical: URL, helperCommand: string): G
 }
 
 /**
- * Binds git to the helper for this repository alone. Whatever else the user's settings would ask for
- * a credential, or send along, is left out.
+ * Returns environment variables that let git use only this helper for credentials, and only for this repository. They
+ * disable the user's own credential helpers, password prompts and HTTP headers.
  */
 export function gitCredentialHelperEnvironment(
   {

@@ -68,7 +68,7 @@ const askGit = (helper: RepositoryGitCredentialHelper, command: string, url = UR
     input: `url=${url}\nusername=x-access-token\n${command === 'fill' ? '' : 'password=secret\n'}\n`,
   });
 
-it('gives git a credential for the one repository', async () => {
+it('the credential helper gives git a credential only for its repository, and a new one after a rejection', async () => {
   const supply = vi.fn(async () => credentialFor(3600));
   const helper = await start(supply);
   expect((await askGit(helper, 'fill')).stdout.toString()).toContain('password=secret\n');
@@ -79,13 +79,13 @@ it('gives git a credential for the one repository', async () => {
   expect(other.code).not.toBe(0);
   expect(other.stdout.toString()).not.toContain('secret');
 
-  // The host refused it.
+  // Git reports that the host has rejected the credential.
   await askGit(helper, 'reject');
   await askGit(helper, 'fill');
   expect(supply).toHaveBeenCalledTimes(2);
 });
 
-it('is reached by this user alone, and leaves nothing behind', async () => {
+it('the credential helper creates a socket that only this user can access, and deletes it when closed', async () => {
   const { close, socketPath } = await start();
   expect((await stat(socketPath)).mode & 0o777).toBe(0o600);
   expect((await stat(dirname(socketPath))).mode & 0o777).toBe(0o700);
@@ -103,12 +103,12 @@ it.each<[string, string | object, string]>([
   ['another protocol', { ...QUESTION, protocol: 'http' }, 'ACCESS_DENIED'],
   ['another host', { ...QUESTION, host: '127.0.0.1' }, 'ACCESS_DENIED'],
   ['another repository', { ...QUESTION, path: '01/proj_0123456789ac.git' }, 'ACCESS_DENIED'],
-])('refuses %s', async (_name, question, error) => {
+])('the credential socket returns an error for %s', async (_name, question, error) => {
   const { socketPath } = await start();
   expect(await send(socketPath, question)).toEqual({ error });
 });
 
-it('does not read on for ever', async () => {
+it('the credential socket closes a connection with a request that is too long, and still serves others', async () => {
   const { socketPath } = await start();
   expect(await send(socketPath, 'x'.repeat(8193))).toBe('no answer');
   const bare = { ...QUESTION, path: '01/proj_0123456789ab' };
@@ -116,7 +116,7 @@ it('does not read on for ever', async () => {
 });
 
 describe('a credential', () => {
-  it('that was erased while it was fetched is never handed out', async () => {
+  it('is discarded if git has rejected it while it was being requested', async () => {
     let deliver = (_credential: GitCredential) => {};
     const supply = vi.fn(() => new Promise<GitCredential>((resolve) => (deliver = resolve)));
     const { socketPath } = await start(supply);
@@ -132,7 +132,7 @@ describe('a credential', () => {
     expect(await next).toMatchObject({ password: 'new' });
   });
 
-  it('is fetched once for all who wait, and for no more than four', async () => {
+  it('is requested only once for concurrent requests, of which at most four are allowed', async () => {
     let deliver = (_credential: GitCredential) => {};
     const supply = vi.fn(() => new Promise<GitCredential>((resolve) => (deliver = resolve)));
     const { socketPath } = await start(supply);
@@ -145,7 +145,7 @@ describe('a credential', () => {
     expect(supply).toHaveBeenCalledTimes(1);
   });
 
-  it('is renewed in time, and refused when it is of no use', async () => {
+  it('is renewed before it expires, and results in an error if git cannot use it', async () => {
     const supply = vi.fn(async () => credentialFor(20));
     const { socketPath } = await start(supply);
     await send(socketPath, QUESTION);
@@ -168,17 +168,17 @@ it.each([
   ['https://127.0.0.1/01/a', 'vostrel'],
   ['https://elsewhere.test/a/b.git', 'github'],
   ['https://github.com/a/b/c.git', 'github'],
-])('refuses the address %s', async (canonicalUrl, provider) => {
+])('createRepositoryGitCredentialHelper refuses the URL %s', async (canonicalUrl, provider) => {
   await expect(start(undefined, { canonicalUrl, provider })).rejects.toThrow('unsupported');
 });
 
-it('starts only a program that nobody else can change', async () => {
+it('createRepositoryGitCredentialHelper refuses a program that other users can change', async () => {
   await chmod(helperProgramPath, 0o775);
   await expect(start()).rejects.toThrow('helper is unavailable');
   await chmod(helperProgramPath, 0o755);
 });
 
-it('binds git to every way of writing the address', () => {
+it('gitCredentialHelperEnvironment supports all forms of the repository URL, and refuses other URLs', () => {
   const helper = { canonicalUrl: 'https://github.com/a/b.git', helperCommand: '!exec x' };
   const spellings = [
     'https://github.com/a/b',

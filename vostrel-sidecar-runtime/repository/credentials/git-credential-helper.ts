@@ -9,7 +9,7 @@ import { GitCredentialSocket } from './git-credential-socket';
 
 interface GitCredentialHelperOptions {
   canonicalUrl: string;
-  /** "github", or any other for Vostrel's own host. */
+  /** The git host: "github" for GitHub, and any other value for Vostrel Git. */
   provider: string;
   helperProgramPath: string;
   now: () => number;
@@ -21,7 +21,7 @@ export interface RepositoryGitCredentialHelper {
   socketPath: string;
   runtimeExecutable: string;
   canonicalUrl: string;
-  /** What git runs to ask for a credential. */
+  /** The value for git's setting `credential.helper`. */
   helperCommand: string;
   close: () => Promise<void>;
 }
@@ -29,7 +29,7 @@ export interface RepositoryGitCredentialHelper {
 const HELPER_PROGRAM = 'credential-helper.js';
 const FOLDER_PREFIX = 'vostrel-repository-git-';
 const SOCKET = 'credential.sock';
-/** Systems cut the path of a socket at about 107 bytes. */
+/** Operating systems limit the path of a socket to about 107 bytes. */
 const LONGEST_SOCKET_PATH = 99;
 
 const PATH_ON_GITHUB = /^\/[\w.-]+\/[\w.-]+\.git$/;
@@ -49,7 +49,10 @@ function canonicalForm(text: string, isGitHub: boolean): URL {
   return url;
 }
 
-/** The program gets credentials: nobody else may have a hand in it. */
+/**
+ * Returns the helper program's real path. Throws an error if other users could change the program, because it
+ * receives credentials.
+ */
 async function verifiedProgram(path: string): Promise<string> {
   const program = await realpath(path).catch(() => '');
   const found = program ? await stat(program).catch(() => null) : null;
@@ -75,8 +78,8 @@ async function makePrivate(folder: string): Promise<void> {
 }
 
 /**
- * Lets git's commands ask for a credential of one repository, over a socket that only this user
- * reaches. No credential gets into a file, a setting or a command line.
+ * Lets git commands get credentials for one repository over a socket that only this user can access. Credentials are
+ * never written to a file, a setting or a command line.
  */
 export async function createRepositoryGitCredentialHelper({
   canonicalUrl,

@@ -12,26 +12,29 @@ const refusal = (code: RepositoryFailureCode) => new RepositoryFailure(code, '')
 const codeOf = (error: unknown): RepositoryFailureCode =>
   error instanceof RepositoryFailure ? error.code : 'SERVICE_UNAVAILABLE';
 
-/** What is asked, once it is certain that the question is about the one repository. */
+/**
+ * Returns the operation that git requests. Throws an error if the request is invalid or concerns another repository.
+ */
 function operationOf(request: Buffer, { protocol, host, pathname }: URL): 'get' | 'erase' {
   const question: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(request));
   if (!isRecord(question)) throw refusal('INVALID_ARGUMENT');
   const { operation } = question;
   const names = Object.keys(question);
-  const isWhole = names.length === MEMBERS.length && MEMBERS.every((name) => names.includes(name));
-  if (!isWhole || (operation !== 'get' && operation !== 'erase')) {
+  const hasExpectedProperties =
+    names.length === MEMBERS.length && MEMBERS.every((name) => names.includes(name));
+  if (!hasExpectedProperties || (operation !== 'get' && operation !== 'erase')) {
     throw refusal('INVALID_ARGUMENT');
   }
   const path = pathname.slice(1);
-  const isOurs =
+  const isSameRepository =
     question.protocol === protocol.slice(0, -1) &&
     question.host === host &&
     [path, path.replace(/\.git$/, '')].includes(String(question.path));
-  if (!isOurs) throw refusal('ACCESS_DENIED');
+  if (!isSameRepository) throw refusal('ACCESS_DENIED');
   return operation;
 }
 
-/** Answers git's questions for a credential of one repository, one for each connection. */
+/** Responds to git's requests for the credential of one repository. Each connection carries one request. */
 export class GitCredentialSocket {
   private readonly server: Server = createServer({ allowHalfOpen: true }, (socket) =>
     this.receive(socket),

@@ -5,11 +5,11 @@ const EMPTY_LINE = /\r?\n\r?\n/;
 const KEPT_HEADERS = ['x-ratelimit-remaining', 'x-ratelimit-reset', 'retry-after'];
 const WITHOUT_BODY = [204, 205, 304];
 
-/** What `gh api --include` has printed, as the answer that it stands for. */
+/** Converts the output of `gh api --include` to a response. */
 export function parseGitHubCliResponse(text: string, exitCode: number | null): Response {
   const [line = '', digits = ''] = STATUS_LINE.exec(text) ?? [];
   const end = EMPTY_LINE.exec(text);
-  // The line's own end may be the first half of the empty one.
+  // Without headers, the empty line begins with the line break of the status line.
   if (!line || !end || end.index < line.trimEnd().length) {
     throw new Error('Missing GitHub response status');
   }

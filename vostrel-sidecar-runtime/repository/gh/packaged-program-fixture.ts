@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** An application's folder that brings this program along as its `gh`, as the build makes it. */
+/** Installs a program in an application folder as its packaged `gh`, and returns the program's path. */
 export async function packGh(resourceRoot: string, program: string | Uint8Array): Promise<string> {
   const folder = join(resourceRoot, 'bin');
   await mkdir(folder, { recursive: true });

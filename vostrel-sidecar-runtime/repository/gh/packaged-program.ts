@@ -6,7 +6,7 @@ import { isPathInsideRoot } from '../../../base/node/file-identity';
 import { isThere } from '../../../base/node/is-there';
 import { RepositoryFailure } from '../repository-failure';
 
-/** The release of `gh` that comes with the application, for each platform. */
+/** Describes the `gh` that is packaged with the application, for each platform. */
 interface Manifest {
   version: string;
   targets: Readonly<Record<string, { binary_sha256: string } | undefined>>;
@@ -16,10 +16,12 @@ export const unavailableProgram = (
   reason = 'The packaged GitHub executor or sandbox is unavailable.',
 ) => new RepositoryFailure('EXECUTION_UNAVAILABLE', reason, { outcome: 'not_started' });
 
-/** Each start copies the installed one. */
+/** The message for a missing `gh`. Each start of Vostrel copies the installed `gh` into the application. */
 const NOT_INSTALLED = "Install GitHub's gh, then start Vostrel again.";
 
-/** The one program that gets credentials for GitHub. It is looked at anew whenever it has changed. */
+/**
+ * Finds the packaged `gh`. It receives credentials for GitHub, so its hash is verified whenever the file has changed.
+ */
 export class GitHubCliProgram {
   private verified = '';
 
@@ -28,7 +30,7 @@ export class GitHubCliProgram {
     private readonly executablePath: string,
   ) {}
 
-  /** Answers its path without links; fails for any program but the one that was packaged. */
+  /** Returns the program's real path. Throws an error if it isn't the packaged program. */
   async find(): Promise<string> {
     try {
       return await this.verify();
@@ -44,12 +46,12 @@ export class GitHubCliProgram {
       realpath(this.executablePath),
       lstat(this.executablePath, { bigint: true }),
     ]);
-    const isOwn =
+    const isPackaged =
       isPathInsideRoot(root, path) &&
       basename(path) === 'gh' &&
       found.isFile() &&
       (found.mode & 0o022n) === 0n;
-    if (!isOwn) throw new Error('It is none of the application’s own programs.');
+    if (!isPackaged) throw new Error('It is none of the application’s own programs.');
     const { dev, ino, size, mtimeNs, ctimeNs } = found;
     const identity = [path, dev, ino, size, mtimeNs, ctimeNs].join('\n');
     if (identity !== this.verified) {

@@ -5,7 +5,7 @@ interface GitHubCliPlaces {
   program: string;
   home: string;
   workspace: string;
-  /** Where a program may look for git; none without one. */
+  /** The path of the git program that `gh` may run. */
   git?: string;
   gitCommonDirectory?: string;
 }
@@ -34,7 +34,10 @@ function profileFor({ program, home, workspace, git, gitCommonDirectory }: GitHu
   return `${rules.filter(Boolean).join('\n')}\n`;
 }
 
-/** The words that start `gh` where it reaches no more than it needs, as far as the system can do that. */
+/**
+ * Returns the command line that starts `gh`, or null if the operating system isn't supported. On macOS, it runs `gh`
+ * in a sandbox with access only to the files that it needs.
+ */
 export async function commandFor(
   places: GitHubCliPlaces,
   argv: readonly string[],

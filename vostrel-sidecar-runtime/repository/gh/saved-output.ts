@@ -22,7 +22,10 @@ function* partsOf(text: string): Generator<string> {
   }
 }
 
-/** Short lines, of which agents can read a few; long ones would be cut for them. */
+/**
+ * Returns the output as JSON with short lines. So agents can read a few lines at a time, and none is too long to be
+ * shown completely.
+ */
 function* contentOf({ stdout, stderr }: Output): Pieces<Buffer> {
   const lines: string[] = [];
   for (const [name, text] of [
@@ -51,7 +54,7 @@ async function ownFolder(parent: string, name: string): Promise<string> {
   return folder;
 }
 
-/** The oldest give way to a new one. */
+/** Deletes the oldest files if a new one would exceed the size limit of the folder. */
 async function makeRoom(folder: string, bytes: number): Promise<void> {
   const names = (await readdir(folder)).filter((name) => SAVED.test(name));
   const files = await Promise.all(
@@ -70,11 +73,11 @@ async function makeRoom(folder: string, bytes: number): Promise<void> {
   }
 }
 
-/** Keeps what is too long for an answer in the workspace, where git does not see it. */
+/** Saves output that is too long for a response to the chat's folder, where git ignores it. */
 export class SavedOutputs {
   private readonly turns = new InTurn();
 
-  /** `workspace` has no links in its path. */
+  /** Saves the output, and returns the path and size of the file. `workspace` must not contain symbolic links. */
   save = (workspace: string, output: Output): Promise<{ path: string; size: number }> =>
     this.turns.run('', async () => {
       const parent = await ownFolder(workspace, '.vostrel_tmp');

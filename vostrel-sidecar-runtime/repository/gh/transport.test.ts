@@ -25,7 +25,7 @@ import {
 } from './transport';
 
 const TOKEN = 'ghu_ofTheUser';
-/** Does what its words say, with what it finds. */
+/** Stands in for `gh`. Its first argument selects what it does. */
 const PROGRAM = `#!${process.execPath}
 const [word, size] = process.argv.slice(2);
 const { env, stdout } = process;
@@ -55,7 +55,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-it('finds the credential, and nothing that the user has set', async () => {
+it('run starts gh with the given token, but without the user’s other environment variables', async () => {
   vi.stubEnv('GH_PAGER', 'less');
   vi.stubEnv('SECRET', 'mine');
   const { stdout, exit_code } = await run(['env']);
@@ -67,7 +67,7 @@ it('finds the credential, and nothing that the user has set', async () => {
   await expect(access(env.HOME)).rejects.toThrow();
 });
 
-it('keeps long output beside the work, where git does not see it and no token is', async () => {
+it('run saves long output to a file that git ignores, and removes the token from it', async () => {
   const { stdout, persisted_output_path: path = '', ...result } = await run(['print', '70000']);
   expect(result).toMatchObject({ exit_code: 0, invocation_status: 'completed' });
   expect(stdout).toHaveLength(24_000);
@@ -76,7 +76,7 @@ it('keeps long output beside the work, where git does not see it and no token is
   expect(await runGit(['status', '--porcelain'], workspace)).toBe('');
 });
 
-it('takes no half of a long response, and keeps none of it', async () => {
+it('fetch throws an error for a response that is too long, and does not save it', async () => {
   const signal = new AbortController().signal;
   const request = { method: 'GET', headers: { Authorization: `Bearer ${TOKEN}` }, signal };
   const response = transport.fetch('https://api.github.com/repos/ada/shop/pulls', request);
@@ -84,13 +84,13 @@ it('takes no half of a long response, and keeps none of it', async () => {
   await expect(access(join(folder, '.vostrel_tmp'))).rejects.toThrow();
 });
 
-it('ends a program that writes without end, and shows how it began', async () => {
+it('run ends a program that prints too much, and returns the beginning of its output', async () => {
   const result = await run(['print', String(12 * 1024 * 1024)]);
   expect(result).toMatchObject({ exit_code: null, invocation_status: 'unknown' });
   expect(result.stdout).toMatch(/^x+$/);
 });
 
-it('ends the program when nobody waits for it any more', async () => {
+it('run ends the program when the signal is aborted', async () => {
   const stop = new AbortController();
   const file = join(folder, 'pid');
   const running = run(['wait', file], { signal: stop.signal });
@@ -104,7 +104,7 @@ it('ends the program when nobody waits for it any more', async () => {
   expect(isAlive(pid)).toBe(false);
 });
 
-it('runs no other program than the one that came along', async () => {
+it('run refuses a program that was changed, and says how to install a missing one', async () => {
   await run(['env']);
   await appendFile(executablePath, '\n');
   const refusal = { code: 'EXECUTION_UNAVAILABLE', detail: { outcome: 'not_started' } };
@@ -124,12 +124,15 @@ it.each<[string, string[], Partial<GitHubCliInvocation>]>([
   ['INVALID_ARGUMENT', ['pr', 'a\0b'], {}],
   ['INVALID_ARGUMENT', ['env'], { stdin: 'x'.repeat(65_537) }],
   ['CONNECTION_REQUIRED', ['env'], { token: 'ghp_classic' }],
-])('answers %s to %j before anything runs', async (code, argv, more) => {
-  const detail = { outcome: 'not_started' };
-  await expect(run(argv, more)).rejects.toMatchObject({ code, detail });
-});
+])(
+  'run throws the error %s for the arguments %j before the program is started',
+  async (code, argv, more) => {
+    const detail = { outcome: 'not_started' };
+    await expect(run(argv, more)).rejects.toMatchObject({ code, detail });
+  },
+);
 
-it('takes a line that only asks for the version, or names GitHub', () => {
+it('checkGitHubInvocation accepts --version, and github.com as the host name', () => {
   expect(() => checkGitHubInvocation(['--version'])).not.toThrow();
   expect(() => checkGitHubInvocation(['api', '--hostname=github.com', 'user'])).not.toThrow();
 });
@@ -139,19 +142,19 @@ it.each([
   ['https://api.github.com/users/ada', 'GET'],
   ['https://api.github.com/repos/ada/shop/{owner}', 'GET'],
   ['https://api.github.com/repos/ada/shop', 'DELETE'],
-])('carries no request for %s with %s', async (url, method) => {
+])('fetch refuses to send a request to %s with the method %s', async (url, method) => {
   const headers = { Authorization: `Bearer ${TOKEN}` };
   const signal = AbortSignal.timeout(60_000);
   const refusal = { code: 'EXECUTION_UNAVAILABLE' };
   await expect(transport.fetch(url, { method, headers, signal })).rejects.toMatchObject(refusal);
 });
 
-describe('an answer', () => {
+describe('parseGitHubCliResponse', () => {
   it.each<[string, number | null, number, string]>([
     ['HTTP/2.0 200 OK\r\nRetry-After: 5\r\nSet-Cookie: a\r\n\r\n{}\n\n1', 0, 200, '{}\n\n1'],
     ['HTTP/1.1 404 Not Found\n\n{}', 1, 404, '{}'],
     ['HTTP/2 204 No Content\r\n\r\n', 0, 204, ''],
-  ])('is read from %j', async (text, exitCode, status, body) => {
+  ])('returns the response in %j', async (text, exitCode, status, body) => {
     const response = parseGitHubCliResponse(text, exitCode);
     expect([response.status, await response.text()]).toEqual([status, body]);
     expect(response.headers.get('set-cookie')).toBeNull();
@@ -162,12 +165,12 @@ describe('an answer', () => {
     ['HTTP/1.1 200 OK\n\n{}', 1],
     ['HTTP/1.1 404 Not Found\n\n{}', null],
     ['HTTP/1.1 200 OK\nA: b', 0],
-  ])('is incomplete with %j and %j', (text, exitCode) => {
+  ])('throws an error for the incomplete output %j with the exit code %j', (text, exitCode) => {
     expect(() => parseGitHubCliResponse(text, exitCode)).toThrow(/response/);
   });
 });
 
-it('removes what was left behind, and nothing else', async () => {
+it('sweepExpiredGitHubCliContexts deletes only old private folders of gh', async () => {
   const made = async (name: string, mode: number, isOld: boolean) => {
     const path = join(folder, name);
     await mkdir(path, { mode });

@@ -15,7 +15,7 @@ import { commandFor } from './sandbox';
 import { SavedOutputs } from './saved-output';
 
 interface GitHubCliOptions {
-  /** The application's own folder, with the program that it brings along. */
+  /** The application's folder, which contains the packaged `gh`. */
   resourceRoot: string;
   executablePath: string;
   gitPath?: string;
@@ -25,18 +25,18 @@ export interface GitHubCliInvocation {
   argv: readonly string[];
   stdin?: string;
   token: string;
-  /** "owner/name", or empty. */
+  /** "owner/name", or an empty string. */
   repository: string;
-  /** Here it runs, and here large output is kept. */
+  /** The folder in which `gh` runs, and in which long output is saved. */
   workspace: string;
   gitCommonDirectory?: string;
   signal?: AbortSignal;
 }
 
 export interface GitHubCliTransport {
-  /** One request to GitHub's API. */
+  /** Sends a request to GitHub's API. */
   fetch: ProviderFetch;
-  /** A whole command line. */
+  /** Runs a command line. */
   run: (invocation: GitHubCliInvocation) => Promise<RepositoryInvocationResult>;
 }
 
@@ -48,12 +48,12 @@ const INLINE_BYTES = 65_536;
 const LARGEST_RESPONSE_BYTES = 802_816;
 const INLINE_STDOUT = 24_000;
 const INLINE_STDERR = 8000;
-/** Of a GitHub App, for a user or for where it is installed. */
+/** Matches the tokens that a GitHub App gets for a user or an installation. */
 const APP_TOKEN = /^gh[us]_[A-Za-z0-9_.-]+$/;
 const NOT_SAVED =
   'Output was truncated and could not be saved. The reported invocation outcome still applies; do not repeat a write to retrieve output.';
 
-/** How this computer reaches the network, which a program can't find out by itself. */
+/** The environment variables that `gh` needs to access the network from this computer. */
 const ROUTE = [
   'HTTPS_PROXY',
   'https_proxy',
@@ -67,7 +67,7 @@ const NO_PATH = /[{}\\\r\n\0]/;
 const API_PATH = /^\/(?:graphql|user|repos\/[\w.-]+\/[\w.-]+(?:\/.*)?)$/;
 const METHODS = ['GET', 'POST', 'PUT', 'PATCH'];
 
-/** Removes what an earlier run of the application could not remove any more. */
+/** Deletes temporary folders that an earlier run of the application has left behind. */
 export async function sweepExpiredGitHubCliContexts(
   folder = tmpdir(),
   now = Date.now(),
@@ -93,7 +93,9 @@ async function makeHome(): Promise<string> {
   return home;
 }
 
-/** Nothing that the user has set for himself holds here. */
+/**
+ * Returns the environment for `gh`. Except for the network settings, it contains none of the user's own variables.
+ */
 function environmentFor(
   { token, repository }: GitHubCliInvocation,
   home: string,
@@ -138,7 +140,10 @@ function environmentFor(
 const sizeOf = ({ stdout, stderr }: RepositoryInvocationResult): number =>
   Buffer.byteLength(stdout) + Buffer.byteLength(stderr);
 
-/** Runs the `gh` that comes with the application, with a credential that reaches nothing else. */
+/**
+ * Creates functions that run the packaged `gh` with a given token, separately from the user's own sign-in and
+ * settings.
+ */
 export function createGitHubCliTransport({
   resourceRoot,
   executablePath,
@@ -249,7 +254,7 @@ export function createGitHubCliTransport({
         workspace: resourceRoot,
         signal,
       };
-      // Half a response is none: of a long one nothing is kept in the application's folder.
+      // Calls `perform`, because `run` would shorten a long response and save the rest to a file.
       const response = await perform(invocation);
       const isWhole = sizeOf(response) <= LARGEST_RESPONSE_BYTES;
       if (response.invocation_status !== 'completed' || !isWhole) {

@@ -31,7 +31,7 @@ afterAll(async () => {
   await github.stop();
 });
 
-/** Operations of the desktop have a connection each. */
+/** Creates a new client for each test, as for each operation of the desktop. */
 beforeEach(() => {
   github.afterRequest = () => undefined;
   const repository = github.repositories.get(REPOSITORY);
@@ -65,7 +65,7 @@ async function propose(head: string) {
   return { ...data, input, commit };
 }
 
-/** What GitHub does is done, but its answer never comes. */
+/** Lets the next matching request take effect, but replaces its response by an error. */
 function loseAnswer(lost: RegExp): void {
   github.afterRequest = (request) => {
     if (!lost.test(request)) return undefined;
@@ -76,7 +76,7 @@ function loseAnswer(lost: RegExp): void {
 
 const countOf = (request: string) => github.requests.filter((one) => one === request).length;
 
-it('reads and changes a pull request from its beginning to its merge', async () => {
+it('the GitHub adapter creates, reads, changes, comments on and merges a pull request', async () => {
   const { pr_number, input, commit } = await propose('notes');
   expect((await adapter.createPullRequest(input)).data).toMatchObject({ disposition: 'reused' });
   await expect(adapter.createPullRequest({ ...input, draft: true })).rejects.toThrow('draft state');
@@ -108,7 +108,7 @@ it('reads and changes a pull request from its beginning to its merge', async () 
   await expect(merge()).rejects.toMatchObject({ detail: { reason: 'closed' } });
 });
 
-it('asks GitHub what became of a change whose answer was lost', async () => {
+it('the GitHub adapter checks whether a change has taken effect if the response was lost', async () => {
   loseAnswer(/^POST .*\/pulls$/);
   const { pr_number, disposition, commit } = await propose('lost');
   expect(disposition).toBe('reused');
@@ -123,7 +123,7 @@ it('asks GitHub what became of a change whose answer was lost', async () => {
   expect(countOf(`PUT /repos/${REPOSITORY}/pulls/${pr_number}/merge`)).toBe(1);
 });
 
-it('merges only the commit that was looked at, and says why not', async () => {
+it('mergePullRequest refuses a pull request whose head has changed, and reports a refusal by GitHub', async () => {
   const { pr_number, commit } = await propose('moving');
   const moved = await pushBranch('moving', 'moved');
   const merge = (expected_head: string) => adapter.mergePullRequest({ pr_number, expected_head });
@@ -131,7 +131,7 @@ it('merges only the commit that was looked at, and says why not', async () => {
     code: 'HEAD_CHANGED',
     detail: { observed_head: moved },
   });
-  // Between the look and the merge.
+  // Changes the branch after the pull request was read, but before it is merged.
   github.onRequest = async (request) => {
     if (!request.startsWith('PUT')) return undefined;
     github.onRequest = () => undefined;
@@ -161,7 +161,7 @@ it.each<[sentence: string, hinder: () => unknown]>([
       github.checks.push({ name: 'test', conclusion: 'FAILURE', isRequired: true });
     },
   ],
-])('says why nothing is merged: %s', async (sentence, hinder) => {
+])('mergePullRequest explains why a pull request can’t be merged: %s', async (sentence, hinder) => {
   const { pr_number, commit } = await propose('blocked');
   const usual = { ...github.policy };
   hinder();
@@ -171,7 +171,7 @@ it.each<[sentence: string, hinder: () => unknown]>([
   github.checks.length = 0;
 });
 
-it('changes nothing in a repository that has another name now', async () => {
+it('the GitHub adapter changes nothing in a repository that has been renamed', async () => {
   const { pr_number } = await propose('renamed');
   const repository = github.repositories.get(REPOSITORY);
   if (repository) repository.full_name = 'ada/store';
@@ -182,7 +182,7 @@ it('changes nothing in a repository that has another name now', async () => {
   if (repository) repository.full_name = REPOSITORY;
 });
 
-it('writes what a review has found into one comment of its own', async () => {
+it('writeFindings posts a comment with findings or updates it, but never changes other comments', async () => {
   const { pr_number } = await propose('findings');
   await expect(adapter.writeFindings(pr_number, 'Other')).rejects.toThrow('system findings');
   const written = (await adapter.writeFindings(pr_number, FINDINGS)) as { id: number };

@@ -103,8 +103,8 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     const issue = this.http.apiUrl + this.issueOf(number);
     const read = (answer: unknown) => {
       const comment = normalizeRestComment(answer);
-      const isThere = isSameName(string(record(answer).issue_url), issue);
-      if (!isThere || comment.body !== body) throw unknownWrite();
+      const isOnPullRequest = isSameName(string(record(answer).issue_url), issue);
+      if (!isOnPullRequest || comment.body !== body) throw unknownWrite();
       return comment;
     };
     return this.write(async () => {
@@ -166,7 +166,7 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     );
   }
 
-  /** Null for none; more than one is a fault. */
+  /** Returns the open pull request between these branches, or null. Throws an error if there are several. */
   private async findOpen(head: string, base: string): Promise<NormalizedPullRequest | null> {
     const { pull_requests, truncated } = await this.list({ head, base, limit: 200 });
     if (truncated) throw unavailable('The existing PR lookup is incomplete.');
@@ -176,15 +176,18 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     throw new RepositoryFailure('REPOSITORY_UNAVAILABLE', message);
   }
 
-  /** GitHub also answers for a repository under its former name, which then means another one. */
+  /**
+   * Throws an error if the repository has been renamed or transferred. GitHub also accepts requests that use a
+   * repository's former name.
+   */
   private async checkIdentity(): Promise<void> {
     const { repositoryPath, session, webUrl } = this.http;
     const { id, full_name, html_url } = record(await this.http.json(repositoryPath));
-    const isOurs =
+    const isSameRepository =
       String(id) === session.repositoryId &&
       isSameName(string(full_name), session.fullName) &&
       isSameName(string(html_url), `${webUrl}/${session.fullName}`);
-    if (isOurs) return;
+    if (isSameRepository) return;
     const message = 'The canonical repository was renamed or transferred.';
     throw new RepositoryFailure('REMOTE_MISMATCH', message);
   }
@@ -196,7 +199,10 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     });
   }
 
-  /** Whatever fails after a write was sent leaves open whether it was done, unless GitHub refused it. */
+  /**
+   * Runs an operation. If it fails after a write request was sent, the error says that the outcome is unknown, unless
+   * GitHub has refused the request.
+   */
   private async inDoubtUnknown<Result>(work: () => Promise<Result>): Promise<Result> {
     const before = this.http.writeCount;
     try {

@@ -1,6 +1,8 @@
 import { GitHubRepositoryHttp, type ProviderRequest } from './http';
 
-/** GitHub's answers by path; a number is a refusal's status. */
+/**
+ * Creates a GitHub client whose responses come from `answer`. A number results in an error response with this status.
+ */
 export function httpWith(
   answer: (path: string, request: ProviderRequest) => unknown,
   login = 'ada',

@@ -5,7 +5,7 @@ import { readGitHubCi } from './checks';
 const HEAD = 'a'.repeat(40);
 const BASE = 'b'.repeat(40);
 
-describe('the checks of a commit', () => {
+describe('readGitHubCi', () => {
   interface Node {
     __typename: string;
     isRequired: boolean;
@@ -57,11 +57,14 @@ describe('the checks of a commit', () => {
     ['unclear, one missing', [run('a', 'NEW')], ['a', 'b'], 'unknown', 'unknown', ['b']],
     ['required by nobody knows whom', [run('a', 'FAILURE')], null, 'unknown', 'failed', []],
     ['required in spite of the rules', [run('a', 'SUCCESS')], [], 'unknown', 'passed', []],
-  ])('are %s', async (_name, nodes, required, state, overall, missing) => {
-    const found = await read([page(nodes)], required);
-    expect(found).toMatchObject({ required: { state, missing }, overall: { state: overall } });
-    expect(found.checks.map(({ url }) => url).filter(Boolean)).toEqual([]);
-  });
+  ])(
+    'returns the state of the required checks and of all checks: %s',
+    async (_name, nodes, required, state, overall, missing) => {
+      const found = await read([page(nodes)], required);
+      expect(found).toMatchObject({ required: { state, missing }, overall: { state: overall } });
+      expect(found.checks.map(({ url }) => url).filter(Boolean)).toEqual([]);
+    },
+  );
 
   const more = (endCursor: string) => ({
     totalCount: 2,
@@ -70,7 +73,7 @@ describe('the checks of a commit', () => {
   const last = { totalCount: 2 };
   const [one, two] = [run('a', 'SUCCESS'), run('b', 'SUCCESS')];
 
-  it('are read from all pages', async () => {
+  it('returns the checks from all pages', async () => {
     expect((await read([page([one], more('x')), page([two], last)])).checks).toHaveLength(2);
   });
 
@@ -82,7 +85,7 @@ describe('the checks of a commit', () => {
     ['SERVICE_UNAVAILABLE', [page([one], last)]],
     ['SERVICE_UNAVAILABLE', [page([one], { totalCount: 1001 })]],
     ['SERVICE_UNAVAILABLE', [{ ...page([one]), errors: [] }]],
-  ])('are refused with %s when they change meanwhile', async (code, pages) => {
+  ])('throws the error %s if pages are inconsistent or incomplete', async (code, pages) => {
     await expect(read(pages)).rejects.toMatchObject({ code });
   });
 });

@@ -26,12 +26,12 @@ interface CiCheck {
   url?: string;
 }
 
-/** All checks of one commit, as a pull request has it on top. */
+/** The CI checks of a pull request's head commit. */
 export interface CiSnapshot {
   pr_number: number;
   head_sha: string;
   checked_at: string;
-  /** `missing` are required, but nobody has heard of them. */
+  /** `missing` contains the names of required checks that GitHub doesn't list for this commit. */
   required: { state: CiState; missing: string[] };
   overall: { state: CiState };
   checks: CiCheck[];
@@ -93,7 +93,7 @@ function runIdOf({ checkSuite }: ProviderRecord): number | null {
   return workflowRun === null ? null : positive(record(workflowRun).databaseId);
 }
 
-/** Only what can be opened without harm. */
+/** Returns the URL if it is safe to open, and undefined otherwise. */
 function addressOf(value: unknown): string | undefined {
   const url = typeof value === 'string' && URL.canParse(value) ? new URL(value) : null;
   const isPlain = url?.protocol === 'https:' && !url.username && !url.password;
@@ -128,11 +128,11 @@ function aggregate(checks: readonly CiCheck[]): CiState {
   return has('pending') ? 'pending' : 'passed';
 }
 
-/** `names` are those that the branch asks for; null when nobody could tell. */
+/** Evaluates the required checks. `names` are the checks that the branch requires, or null if they are unknown. */
 function evaluateRequired(checks: readonly CiCheck[], names: readonly string[] | null) {
   const required = checks.filter((check) => check.required);
-  const isThere = (name: string) => required.some((check) => check.name === name);
-  const missing = [...new Set(names ?? [])].filter((name) => !isThere(name));
+  const isReported = (name: string) => required.some((check) => check.name === name);
+  const missing = [...new Set(names ?? [])].filter((name) => !isReported(name));
   const found = names ? aggregate(required) : 'unknown';
   const isUnclear = names?.length === 0 && required.length > 0;
   const stateOf = (): CiState => {
@@ -145,7 +145,7 @@ function evaluateRequired(checks: readonly CiCheck[], names: readonly string[] |
 
 interface Page {
   baseRefName: string;
-  /** Null for a commit that nobody checks. */
+  /** The checks on this page, or null if the commit has none. */
   contexts: ProviderRecord | null;
 }
 
@@ -172,7 +172,9 @@ function readPage(answer: ProviderRecord, repositoryId: string, head: string): P
   };
 }
 
-/** Reads every check of one commit, and refuses what changes meanwhile. */
+/**
+ * Reads all CI checks of a commit. Throws an error if the pull request or the list of checks changes in the meantime.
+ */
 export async function readGitHubCi(
   http: GitHubRepositoryHttp,
   number: number,

@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest';
 import { httpWith } from './answers-fixture';
 
-describe('a request', () => {
+describe('GitHubRepositoryHttp', () => {
   it.each(['/repos/ada/shop/../other', '/repos/ada/shopping', '/users/eve', '/repos/ada/shop#a'])(
-    'never goes to %s',
+    'refuses to send a request to %s, which is outside of the repository',
     async (path) => {
       await expect(httpWith(() => ({})).json(path)).rejects.toMatchObject({
         code: 'ACCESS_DENIED',
@@ -19,9 +19,12 @@ describe('a request', () => {
     ['PATCH', 404, 'ACCESS_DENIED', 'not_started'],
     ['PATCH', 302, 'OUTCOME_UNKNOWN', 'unknown'],
     ['PATCH', 502, 'OUTCOME_UNKNOWN', 'unknown'],
-  ])('%s that is answered with %i fails with %s', async (method, status, code, outcome) => {
-    const http = httpWith(() => status);
-    const detail = outcome ? { outcome } : {};
-    await expect(http.json('/repos/ada/shop', method)).rejects.toMatchObject({ code, detail });
-  });
+  ])(
+    'sends a %s request, and if the response has the status %i, throws the error %s',
+    async (method, status, code, outcome) => {
+      const http = httpWith(() => status);
+      const detail = outcome ? { outcome } : {};
+      await expect(http.json('/repos/ada/shop', method)).rejects.toMatchObject({ code, detail });
+    },
+  );
 });

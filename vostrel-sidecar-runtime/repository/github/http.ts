@@ -6,14 +6,14 @@ import { isRefusal, RepositoryFailure, unknownWrite } from '../repository-failur
 
 type Effect = 'read' | 'write';
 
-/** Which repository on GitHub is worked on, and in whose name. */
+/** A repository on GitHub, and the account and credentials with which it is accessed. */
 interface GitHubRepositorySession {
-  /** "owner/name". */
+  /** The repository's name, such as "owner/name". */
   fullName: string;
   repositoryId: string;
   providerLogin: string;
   credential: (effect: Effect) => Promise<string>;
-  /** GitHub no longer takes the credential. */
+  /** Called when GitHub rejects the credential. */
   credentialRejected?: () => void;
   signal: AbortSignal;
 }
@@ -25,16 +25,16 @@ export interface ProviderRequest {
   signal: AbortSignal;
 }
 
-/** Carries a request to GitHub's API, and its answer back. */
+/** Sends a request to GitHub's API and returns the response. */
 export type ProviderFetch = (url: string, request: ProviderRequest) => Promise<Response>;
 
 interface RequestOptions {
   method?: string;
   body?: unknown;
   accept?: string;
-  /** A question, though it is posted. */
+  /** Whether a POST request only reads data. */
   isQuery?: boolean;
-  /** Statuses that are an answer, too. */
+  /** An error status whose response is returned instead of thrown. */
   alsoTakes?: number;
 }
 
@@ -45,12 +45,12 @@ export const LARGEST_RESPONSE_BYTES = 786_432;
 
 const PART = '[A-Za-z0-9][A-Za-z0-9_.-]{0,99}';
 const FULL_NAME = new RegExp(`^${PART}/${PART}$`);
-/** What GitHub gives the user of an App, and no other. */
+/** Matches the tokens that a GitHub App gets for a user, but no other tokens. */
 const USER_TOKEN = /^ghu_[A-Za-z0-9_.-]+$/;
-const NO_PATH = /[\r\n\\\0#]/;
+const FORBIDDEN_CHARACTERS = /[\r\n\\\0#]/;
 
-/** What GitHub's refusal means. */
-function meaningOf({ status, headers }: Response): RepositoryFailure {
+/** Converts an error response from GitHub to an error. */
+function toFailure({ status, headers }: Response): RepositoryFailure {
   const isLimit = headers.get('x-ratelimit-remaining') === '0' || headers.has('retry-after');
   if (status === 429 || (status === 403 && isLimit)) {
     const message = 'The provider rate limit was reached.';
@@ -87,14 +87,14 @@ function meaningOf({ status, headers }: Response): RepositoryFailure {
 
 const isInDoubt = (status: number) => status < 400 || status === 408 || status >= 500;
 
-/** For a write that has certainly changed nothing. */
+/** Adds to the error that the write hasn't changed anything. */
 function asNotStarted(error: unknown): unknown {
   if (!(error instanceof RepositoryFailure)) return error;
   const { code, message, detail } = error;
   return new RepositoryFailure(code, message, { ...detail, outcome: 'not_started' });
 }
 
-/** Speaks with GitHub about one repository, for one operation. */
+/** Sends the requests of one operation on a repository to GitHub's API. */
 export class GitHubRepositoryHttp {
   readonly repositoryPath: string;
   readonly apiUrl = githubAddresses(process.env).apiUrl;
@@ -112,7 +112,7 @@ export class GitHubRepositoryHttp {
     this.repositoryPath = `/repos/${session.fullName}`;
   }
 
-  /** How many writes were begun. */
+  /** The number of write requests that have been sent. */
   get writeCount(): number {
     return this.writes;
   }
@@ -148,7 +148,7 @@ export class GitHubRepositoryHttp {
     throw refuse('The provider could not verify repository state.');
   }
 
-  /** The protection that a branch has by itself, not by a set of rules; null for none. */
+  /** Returns the classic protection of a branch, which is independent of rulesets. Returns null if it has none. */
   async classicProtection(branch: string): Promise<ProviderRecord | null> {
     const path = `${this.repositoryPath}/branches/${encodeURIComponent(branch)}/protection`;
     const response = await this.request(path, { alsoTakes: 404 });
@@ -188,16 +188,20 @@ export class GitHubRepositoryHttp {
     if (SUCCESSES.includes(status) || status === alsoTakes) return response;
     if (effect === 'write' && isInDoubt(status)) throw unknownWrite();
     if (status === 401) this.session.credentialRejected?.();
-    const refusal = meaningOf(response);
+    const refusal = toFailure(response);
     throw effect === 'write' ? asNotStarted(refusal) : refusal;
   }
 
   private checkPath(path: string): void {
     const { repositoryPath } = this;
-    const isOurs =
+    const isSameRepository =
       ['/graphql', '/user', repositoryPath].includes(path) || path.startsWith(`${repositoryPath}/`);
     const parts = (path.split('?')[0] ?? '').split('/');
-    if (isOurs && !NO_PATH.test(path) && !parts.some((part) => part === '.' || part === '..')) {
+    if (
+      isSameRepository &&
+      !FORBIDDEN_CHARACTERS.test(path) &&
+      !parts.some((part) => part === '.' || part === '..')
+    ) {
       return;
     }
     const message = 'Provider target is outside the canonical repository.';

@@ -2,7 +2,7 @@ import { type MergeBlock, RepositoryFailure } from '../repository-failure';
 
 const ON_GITHUB = 'Merge it on GitHub.';
 
-/** What keeps a pull request from being merged, and what to do about it. */
+/** The messages that say why a pull request can't be merged, and what to do about it. */
 const SENTENCES: Partial<Record<MergeBlock, string>> = {
   closed: 'This pull request is no longer open.',
   draft: 'This pull request is a draft. Mark it as ready for review on GitHub first.',

@@ -10,9 +10,9 @@ import {
 } from '../provider-answer';
 import type { GitHubRepositoryHttp } from './http';
 
-/** What stands in the way of a merge into a branch. */
+/** The rules for merges into a branch. */
 export interface MergePolicyEvidence {
-  /** Neither the account nor a GitHub App can pass over a rule of the branch. */
+  /** Whether neither the account nor a GitHub App can bypass the branch's rules. */
   bypassSafe: boolean;
   queueRequired: boolean;
   reviewRequired: boolean;
@@ -22,7 +22,7 @@ export interface MergePolicyEvidence {
 
 interface BranchState {
   branch: ProviderRecord;
-  /** The protection that it has beside the repository's rules. */
+  /** The branch's classic protection, which is independent of rulesets, or null if it has none. */
   protection: ProviderRecord | null;
 }
 
@@ -31,23 +31,23 @@ const MOST_PAGES = 10;
 const LOGIN = /^[A-Za-z0-9-]{1,39}$/;
 const USUAL_ROLES: readonly unknown[] = ['read', 'triage', 'write', 'maintain', 'admin'];
 
-const unclear = () => unavailable('The policy of the branch is unclear.');
+const createUnclearPolicyFailure = () => unavailable('The policy of the branch is unclear.');
 
 function list(value: unknown): unknown[] {
   if (Array.isArray(value)) return value;
-  throw unclear();
+  throw createUnclearPolicyFailure();
 }
 
 function flag(value: unknown): boolean {
   if (typeof value === 'boolean') return value;
-  throw unclear();
+  throw createUnclearPolicyFailure();
 }
 
 function requireMembers(value: ProviderRecord, ...names: string[]): void {
-  if (!names.every((name) => name in value)) throw unclear();
+  if (!names.every((name) => name in value)) throw createUnclearPolicyFailure();
 }
 
-/** Once for each branch, also when it fails. */
+/** Caches the result of `read` for each branch, even if it fails. */
 function once<Value>(read: (branch: string) => Promise<Value>): (branch: string) => Promise<Value> {
   const known = new Map<string, Promise<Value>>();
   return (branch) => {
@@ -57,12 +57,12 @@ function once<Value>(read: (branch: string) => Promise<Value>): (branch: string)
   };
 }
 
-const orNothing = <Value>(answer: Promise<Value>): Promise<Value | null> =>
+const nullOnError = <Value>(answer: Promise<Value>): Promise<Value | null> =>
   answer.catch(() => null);
 
 /**
- * What the branches of a repository ask of merges. Where GitHub's answers are incomplete or contradict
- * each other there is none: then nothing may be merged.
+ * Reads the rules for merges into a repository's branches. The result is null if GitHub's responses are incomplete or
+ * contradictory. Nothing may be merged then.
  */
 export class GitHubRepositoryPolicy {
   private readonly rulesOf = once((branch) => this.readRules(branch));
@@ -71,10 +71,10 @@ export class GitHubRepositoryPolicy {
   constructor(private readonly http: GitHubRepositoryHttp) {}
 
   requiredChecks = (branch: string): Promise<string[] | null> =>
-    orNothing(this.readRequiredChecks(branch));
+    nullOnError(this.readRequiredChecks(branch));
 
   mergePolicy = (branch: string): Promise<MergePolicyEvidence | null> =>
-    orNothing(this.readPolicy(branch));
+    nullOnError(this.readPolicy(branch));
 
   private async read(path: string): Promise<ProviderRecord> {
     return record(await this.http.json(this.http.repositoryPath + path));
@@ -85,24 +85,24 @@ export class GitHubRepositoryPolicy {
     const path = `${this.http.repositoryPath}/rules/branches/${encodeURIComponent(branch)}`;
     for (let page = 1; page <= MOST_PAGES; page += 1) {
       const found = list(await this.http.json(`${path}?per_page=${PAGE}&page=${page}`));
-      if (found.length > PAGE) throw unclear();
+      if (found.length > PAGE) throw createUnclearPolicyFailure();
       rules.push(...found.map(record));
       if (found.length < PAGE) return rules;
     }
-    throw unclear();
+    throw createUnclearPolicyFailure();
   }
 
   private async readState(name: string): Promise<BranchState> {
     const branch = await this.read(`/branches/${encodeURIComponent(name)}`);
-    if (branch.name !== name) throw unclear();
+    if (branch.name !== name) throw createUnclearPolicyFailure();
     if (!flag(branch.protected)) return { branch, protection: null };
-    const isByRulesAlone = isRecord(branch.protection) && branch.protection.enabled === false;
-    if (!isByRulesAlone) {
+    const hasOnlyRulesets = isRecord(branch.protection) && branch.protection.enabled === false;
+    if (!hasOnlyRulesets) {
       const path = `/branches/${encodeURIComponent(name)}/protection`;
       return { branch, protection: await this.read(path) };
     }
     const protection = await this.http.classicProtection(name);
-    if (protection || (await this.rulesOf(name)).length === 0) throw unclear();
+    if (protection || (await this.rulesOf(name)).length === 0) throw createUnclearPolicyFailure();
     return { branch, protection };
   }
 
@@ -126,13 +126,14 @@ export class GitHubRepositoryPolicy {
     }
     const found = [...names];
     if (found.every(hasText)) return found;
-    throw unclear();
+    throw createUnclearPolicyFailure();
   }
 
   private async readPolicy(name: string): Promise<MergePolicyEvidence> {
     const { branch, protection } = await this.stateOf(name);
     const repository = await this.read('');
-    if (String(repository.id) !== this.http.session.repositoryId) throw unclear();
+    if (String(repository.id) !== this.http.session.repositoryId)
+      throw createUnclearPolicyFailure();
     const rules = await this.rulesOf(name);
     const has = (type: string) => rules.some((rule) => rule.type === type);
     const isSafe = await this.areRulesSafe(rules);
@@ -150,10 +151,10 @@ export class GitHubRepositoryPolicy {
     let isSafe = true;
     for (const id of new Set(rules.map((rule) => positive(rule.ruleset_id)))) {
       const set = await this.read(`/rulesets/${id}?includes_parents=true`);
-      if (set.id !== id || set.enforcement !== 'active') throw unclear();
+      if (set.id !== id || set.enforcement !== 'active') throw createUnclearPolicyFailure();
       const actors = Array.isArray(set.bypass_actors) ? set.bypass_actors : [];
-      const isOpenToApps = actors.some((actor) => record(actor).actor_type === 'Integration');
-      if (set.current_user_can_bypass !== 'never' || isOpenToApps) isSafe = false;
+      const canAppsBypass = actors.some((actor) => record(actor).actor_type === 'Integration');
+      if (set.current_user_can_bypass !== 'never' || canAppsBypass) isSafe = false;
     }
     return isSafe;
   }
@@ -181,10 +182,10 @@ export class GitHubRepositoryPolicy {
 
   private async readRole(): Promise<string> {
     const { providerLogin: login } = this.http.session;
-    if (!LOGIN.test(login)) throw unclear();
+    if (!LOGIN.test(login)) throw createUnclearPolicyFailure();
     const found = await this.read(`/collaborators/${encodeURIComponent(login)}/permission`);
     const { login: seen } = record(found.user);
-    if (string(seen).toLowerCase() !== login.toLowerCase()) throw unclear();
+    if (string(seen).toLowerCase() !== login.toLowerCase()) throw createUnclearPolicyFailure();
     return string(found.role_name);
   }
 }

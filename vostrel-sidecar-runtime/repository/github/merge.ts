@@ -18,7 +18,7 @@ interface GitHubMerge {
   http: GitHubRepositoryHttp;
   number: number;
   expectedHead: string;
-  /** Checks that the user wants to have passed before. */
+  /** Which checks must have passed, if the user has set this condition. */
   ciCondition?: 'required' | 'overall';
   read: () => Promise<SeenPullRequest>;
   readPolicy: (base: string) => Promise<MergePolicyEvidence | null>;
@@ -33,7 +33,7 @@ interface Found {
 
 const MERGEABLE_STATES: readonly unknown[] = ['clean', 'has_hooks', 'unstable', 'blocked'];
 
-/** The first that holds is the reason why nothing is merged. */
+/** The conditions that prevent a merge. The first one that applies determines the error. */
 const CHECKS: readonly [holds: (found: Found) => boolean, reason: MergeBlock][] = [
   [({ state }) => state !== 'open', 'closed'],
   [({ raw }) => raw.draft === true, 'draft'],
@@ -61,7 +61,7 @@ const headChanged = (observed_head: string, detail: RepositoryFailureDetail = {}
     ...detail,
   });
 
-/** Why GitHub keeps a pull request from being merged that has no conflicts. */
+/** Returns the reason why GitHub blocks the merge of a pull request without conflicts. */
 function reasonOfBlock(
   { required }: Pick<CiSnapshot, 'required'>,
   policy: MergePolicyEvidence,
@@ -83,7 +83,10 @@ const RESULT = `query RepositoryMergeResult($owner: String!, $name: String!, $nu
   }
 }`;
 
-/** Answers the commit of the merge, once it is certain that it is the one that was asked for. */
+/**
+ * Returns the ID of the merge commit. Throws an error unless GitHub's data proves that it results from the requested
+ * merge.
+ */
 async function proveMerge(
   { http, number, expectedHead }: GitHubMerge,
   baseBefore: string,
@@ -98,7 +101,7 @@ async function proveMerge(
   const { totalCount, nodes } = record(parents);
   const [parent, ...more] = Array.isArray(nodes) ? nodes.map((node) => sha(record(node).oid)) : [];
   const commit = sha(oid);
-  const isOurs =
+  const isRequestedMerge =
     String(databaseId) === repositoryId &&
     merged.number === number &&
     merged.merged === true &&
@@ -107,16 +110,17 @@ async function proveMerge(
     commit !== expectedHead &&
     totalCount === 1 &&
     more.length === 0;
-  if (!isOurs || !parent) throw unknownWrite();
+  if (!isRequestedMerge || !parent) throw unknownWrite();
   if (parent === baseBefore) return commit;
-  // Others have merged meanwhile.
+  // Other pull requests may have been merged in the meantime. The merge commit's parent must then be a descendant of
+  // the earlier base commit.
   const path = `${http.repositoryPath}/compare/${baseBefore}...${parent}`;
   const { status, merge_base_commit } = record(await http.json(path));
   if (status === 'ahead' && record(merge_base_commit).sha === baseBefore) return commit;
   throw unknownWrite();
 }
 
-/** Merges exactly the commit that the caller has seen, where nothing speaks against it. */
+/** Merges a pull request if its head is still `expectedHead` and nothing prevents the merge. */
 export async function mergeOnGitHub(merge: GitHubMerge): Promise<MergedPullRequest> {
   const { http, number, expectedHead, ciCondition, read, readPolicy, readCi } = merge;
   const { raw, summary } = await read();

@@ -41,7 +41,10 @@ interface Listed {
   truncated: boolean;
 }
 
-/** As GitHub's other interface would describe it; null for the branch of another repository. */
+/**
+ * Converts a pull request from GitHub's GraphQL API to the common format. Returns null if its branch belongs to
+ * another repository.
+ */
 function readListed(node: unknown, repositoryId: string): NormalizedPullRequest | null {
   const pr = record(node);
   if (pr.headRepository === undefined) throw unavailable('The provider response is incomplete.');
@@ -151,7 +154,9 @@ export class GitHubRepositoryReader {
   protected pathOf = (number: number) => `${this.http.repositoryPath}/pulls/${number}`;
   protected issueOf = (number: number) => `${this.http.repositoryPath}/issues/${number}`;
 
-  /** The last changed come first. Those from other repositories are left out. */
+  /**
+   * Returns pull requests, starting with the most recently updated one. Those from other repositories are left out.
+   */
   protected async list({
     state = 'open',
     limit = PAGE,

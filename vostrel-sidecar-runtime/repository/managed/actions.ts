@@ -5,7 +5,7 @@ interface Page {
   page?: number;
 }
 
-/** What Vostrel's own host does with pull requests. */
+/** The requests about pull requests that Vostrel Git supports. */
 export type ManagedPullRequestAction =
   | { action: 'get'; number: number }
   | ({ action: 'list'; state: string; head?: string; base?: string } & Page)
@@ -21,16 +21,16 @@ export type ManagedPullRequestAction =
   | { action: 'merge'; number: number; method: string; expected_head: string }
   | { action: 'merge.result'; number: number };
 
-/** One repository there, and a way to ask for its actions. */
+/** A repository on Vostrel Git, and a function that sends requests about its pull requests. */
 export interface ManagedRepositorySession {
-  /** Such as "01/proj_0123456789ab". */
+  /** The repository's name, such as "01/proj_0123456789ab". */
   repository: string;
-  /** Where people look at the pull request. */
+  /** Returns the URL of a pull request's page. */
   prUrl: (number: number) => string;
   call: (action: ManagedPullRequestAction) => Promise<unknown>;
 }
 
-/** Whether the name is that of a project's repository. */
+/** Returns whether this is the name of a project's repository on Vostrel Git. */
 export function isManagedRepository(name: string): boolean {
   const [, projectId] = name.split('/');
   return isProjectId(projectId) && forgeRepositoryPath(projectId) === `${name}.git`;

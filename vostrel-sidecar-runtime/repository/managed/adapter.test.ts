@@ -14,12 +14,12 @@ const [HEAD, MOVED, BASE, MERGE] = ['a', 'b', 'c', 'd'].map((digit) => digit.rep
 
 type Fields = Record<string, unknown>;
 
-/** Answers like the host, with one pull request; each action can be made to fail on its way. */
+/** Simulates Vostrel Git with one pull request. Each action can be made to fail. */
 class Host {
   sent: string[] = [];
   pr: Fields | null = null;
   comments: Fields[] = [];
-  /** Before the action takes effect, or after it. */
+  /** The errors to throw before or after an action takes effect, and functions to call just before it. */
   faults: Partial<Record<string, { before?: Error; after?: Error; meanwhile?: () => void }>> = {};
   policy: Fields = {};
   proof: Fields = {};
@@ -111,18 +111,18 @@ beforeEach(() => {
   host = new Host();
 });
 
-it('belongs to one project', () => {
+it('ForgeRepositoryAdapter refuses a repository name that does not belong to a project', () => {
   const session = { prUrl: String, call: async () => null };
   for (const repository of ['01/proj_9923456789ab', 'AB/proj_AB23456789ab', 'a/b']) {
     expect(() => new ForgeRepositoryAdapter({ ...session, repository })).toThrow('is invalid');
   }
 });
 
-describe('creating', () => {
+describe('createPullRequest', () => {
   const create = () =>
     host.adapter.createPullRequest({ head: 'shop', base: 'main', title: 'A shop', body: '' });
 
-  it('makes one, and finds it the next time', async () => {
+  it('creates a pull request, and returns the same one when called again', async () => {
     expect((await create()).data).toEqual({
       pr_number: 7,
       url: 'https://ours/7',
@@ -135,23 +135,23 @@ describe('creating', () => {
     expect(host.sent.filter((action) => action === 'create')).toHaveLength(1);
   });
 
-  it('finds what it made when the answer was lost', async () => {
+  it('finds the new pull request if the response was lost', async () => {
     host.faults.create = { after: lost };
     expect((await create()).data).toMatchObject({ pr_number: 7, disposition: 'reused' });
     expect(host.sent).toEqual(['find', 'create', 'find']);
   });
 
-  it('says what it knows when it made none', async () => {
+  it('throws an error if the request was lost or refused, and finds a pull request that exists anyway', async () => {
     host.faults.create = { before: lost };
     expect(await codeOf(create())).toBe('OUTCOME_UNKNOWN');
     host.faults.create = { before: refused };
     expect(await codeOf(create())).toBe('MERGE_BLOCKED');
-    // The new one can't be read: it is there all the same.
+    // Reading the new pull request fails, but it exists.
     host.faults = { get: { before: refused }, find: {} };
     expect((await create()).data.disposition).toBe('reused');
   });
 
-  it('refuses what the host cannot do before it asks', async () => {
+  it('refuses drafts and patches, which Vostrel Git does not support, without sending a request', async () => {
     const { adapter, sent } = host;
     const draft = { head: 'a', base: 'b', title: 'c', body: '', draft: true };
     expect(await codeOf(adapter.createPullRequest(draft))).toBe('NOT_SUPPORTED');
@@ -164,13 +164,13 @@ describe('creating', () => {
   });
 });
 
-describe('merging', () => {
+describe('mergePullRequest', () => {
   const merge = () => host.adapter.mergePullRequest({ pr_number: 7, expected_head: HEAD });
   beforeEach(() => {
     host.open();
   });
 
-  it('is done once, also when its answer is lost', async () => {
+  it('merges only once, even if the response is lost', async () => {
     host.faults.merge = { after: lost };
     expect((await merge()).data).toMatchObject({ state: 'merged', merge_commit_sha: MERGE });
     expect(await codeOf(merge())).toBe('MERGE_BLOCKED');
@@ -189,13 +189,13 @@ describe('merging', () => {
     ],
     ['another base', () => Object.assign(host.policy, { base: 'x' }), 'REMOTE_MISMATCH'],
     ['an unknown actor', () => Object.assign(host.policy, { expected_actor: '' }), 'MERGE_BLOCKED'],
-  ])('never begins for %s', async (_name, arrange, code) => {
+  ])('sends no merge request for %s', async (_name, arrange, code) => {
     arrange(host);
     expect(await codeOf(merge())).toBe(code);
     expect(host.sent).not.toContain('merge');
   });
 
-  it("passes the host's refusal on, unless the head has moved", async () => {
+  it("throws the host's refusal, or an error about the changed head if that is the cause", async () => {
     host.faults.merge = { before: refused };
     await expect(merge()).rejects.toBe(refused);
     host.faults.merge = { before: refused, meanwhile: () => movePr(host) };
@@ -205,7 +205,7 @@ describe('merging', () => {
     });
   });
 
-  it('is unknown where nobody can prove it', async () => {
+  it('throws an error about an unknown outcome if the merge cannot be confirmed', async () => {
     host.faults.merge = { before: lost };
     expect(await codeOf(merge())).toBe('OUTCOME_UNKNOWN');
     host.faults = {};
@@ -218,7 +218,7 @@ function movePr({ pr }: Host) {
   Object.assign((pr as { head: Fields }).head, { sha: MOVED });
 }
 
-it('believes only the text that it reads back', async () => {
+it('updates and comments succeed only if the new text can be read back', async () => {
   host.open();
   const edit = { pr_number: 7, title: 'B', body: 'c' };
   host.faults.edit = { after: lost };
@@ -234,7 +234,7 @@ it('believes only the text that it reads back', async () => {
   expect(await codeOf(host.adapter.commentPullRequest(comment))).toBe('OUTCOME_UNKNOWN');
 });
 
-it('replaces only its own findings', async () => {
+it('writeFindings replaces only comments that contain findings', async () => {
   host.open();
   const marked = '<!-- vostrel-post-code-findings:v1 -->\nNone.';
   expect(await codeOf(host.adapter.writeFindings(7, 'None.'))).toBe('INVALID_ARGUMENT');
@@ -244,7 +244,7 @@ it('replaces only its own findings', async () => {
   expect(await codeOf(host.adapter.writeFindings(7, marked, 2))).toBe('done');
 });
 
-it('refuses what belongs to another repository, and pages that are too long', async () => {
+it('getPullRequest throws an error for comments that are too long, and for another repository', async () => {
   host.open({ head: 'shop' });
   const read = () => host.adapter.getPullRequest({ pr_number: 7, include_comments: true });
   host.comments = [{ id: 1, body: 'x'.repeat(800_000), user: { login: 'a' } }];
@@ -253,16 +253,19 @@ it('refuses what belongs to another repository, and pages that are too long', as
   await expect(read()).rejects.toThrow('belongs to a different managed repository');
 });
 
-describe('the command line', () => {
+describe('runManaged', () => {
   const run = (argv: string[], stdin?: string) => runManaged(host.adapter, { argv, stdin });
 
-  it.each([[[]], [['pr']], [['help']]])('explains itself for %j', async (argv) => {
-    const { stdout, exit_code } = await run(argv);
-    expect(stdout.split('\n')).toHaveLength(8);
-    expect(exit_code).toBe(0);
-  });
+  it.each([[[]], [['pr']], [['help']]])(
+    'returns the help text for the arguments %j',
+    async (argv) => {
+      const { stdout, exit_code } = await run(argv);
+      expect(stdout.split('\n')).toHaveLength(8);
+      expect(exit_code).toBe(0);
+    },
+  );
 
-  it('explains one command alone', async () => {
+  it('returns only the usage of a command that is followed by --help', async () => {
     const usage = 'pr merge N --squash --match-head-commit SHA\n';
     expect(await run(['pr', 'merge', '--help'])).toMatchObject({ stdout: usage, exit_code: 0 });
   });
@@ -282,14 +285,14 @@ describe('the command line', () => {
     ['pr comment 7 --body-file -', 'Use --body-file - with literal stdin.'],
     ['pr edit 7', 'Supply title or body.'],
     ['pr merge 7 --squash', 'Supply --squash and --match-head-commit.'],
-  ])('answers "%s" with what is wrong', async (line, message) => {
+  ])('returns an error message for the invalid command line "%s"', async (line, message) => {
     const result = await run(line.split(' '));
     expect(result).toMatchObject({ stdout: '', exit_code: 2, invocation_status: 'completed' });
     expect(result.stderr).toContain(message);
     expect(host.sent).toEqual([]);
   });
 
-  it("throws the host's own failures", async () => {
+  it('throws errors of the repository instead of returning them', async () => {
     host.open();
     expect(await codeOf(run(['pr', 'list', '--limit', '201']))).toBe('INVALID_ARGUMENT');
     expect((await run(['pr', 'list', '--limit', '100'])).exit_code).toBe(0);

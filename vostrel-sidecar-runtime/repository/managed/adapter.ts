@@ -23,16 +23,16 @@ import { updateAndConfirm } from '../update-pull-request';
 import { mergeManaged } from './merge';
 import { ManagedRepositoryReader } from './reader';
 
-const unsupportedDraft = () =>
+const createUnsupportedDraftFailure = () =>
   new RepositoryFailure('NOT_SUPPORTED', 'Managed drafts are not implemented.');
 
-/** Reads and changes the pull requests of one repository on Vostrel's own host. */
+/** Reads and changes the pull requests of one repository on Vostrel Git. */
 export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements RepositoryAdapter {
   async createPullRequest({
     draft,
     ...input
   }: CreatePullRequest): Promise<RepositoryOperationResult<CreatedPullRequest>> {
-    if (draft) throw unsupportedDraft();
+    if (draft) throw createUnsupportedDraftFailure();
     validateProductInput(input);
     const { head, base } = input;
     const { created } = await createPullRequestOnce(input, {
@@ -45,7 +45,7 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
   }
 
   async setPullRequestDraft(_input: { pr_number: number; draft: boolean }): Promise<never> {
-    throw unsupportedDraft();
+    throw createUnsupportedDraftFailure();
   }
 
   async updatePullRequest(
@@ -72,7 +72,7 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
         return normalizeRestComment(answer, true);
       },
       readBack: async (posted) => {
-        // Without its id nobody can tell it from one that says the same.
+        // Without the comment's ID, another comment with the same text could be mistaken for it.
         if (!posted) throw unknownWrite();
         const { comment_id } = posted;
         const answer = await this.session.call({ action: 'comments.get', number, comment_id });
@@ -85,7 +85,7 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
     return whole({ pr_number: number, comment: seen });
   }
 
-  /** Writes the review's comment, or replaces the earlier one. */
+  /** Posts a comment with the findings of Vostrel's code review, or replaces the earlier one. */
   async writeFindings(number: number, body: string, comment_id?: number): Promise<unknown> {
     checkFindings(body);
     await this.readPullRequest(number);
@@ -119,7 +119,7 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
     return whole(await mergeManaged({ session, number, expectedHead, ciCondition, read }));
   }
 
-  /** Null for none; more than one is a fault of the host. */
+  /** Returns the open pull request between these branches, or null. Throws an error if there are several. */
   private async findOpen(head: string, base: string): Promise<NormalizedPullRequest | null> {
     const answer = await this.session.call({ action: 'find', head, base, state: 'open' });
     if (!Array.isArray(answer) || answer.length > 1) {

@@ -7,12 +7,12 @@ import type { ManagedPullRequestAction } from './actions';
 
 interface ManagedCallOptions {
   canonicalUrl: string;
-  /** What git would sign in with. */
+  /** Returns the user name and password for the host. */
   credential: () => Promise<{ username: string; password: string }>;
-  /** The host's own, trusted for this host alone; without it those of the system count. */
+  /** The certificate to trust for this host. Without it, the system's certificates are used. */
   certificate?: string;
   signal?: AbortSignal;
-  /** The host no longer takes the credential. */
+  /** Called when the host rejects the credential. */
   onUnauthorized?: () => void;
 }
 
@@ -23,21 +23,24 @@ const CODES: Readonly<Record<number, RepositoryFailureCode>> = {
   409: 'MERGE_BLOCKED',
 };
 
-/** A definite refusal changed nothing; of all else nobody knows. The host's own words say what to do. */
-function refusalOf(status: number, answer: unknown): RepositoryFailure {
+/**
+ * Converts an error response to an error. The status tells whether the request was refused or its outcome is unknown.
+ * The message includes the host's own explanation.
+ */
+function toFailure(status: number, answer: unknown): RepositoryFailure {
   const isDefinite = status >= 400 && status < 500 && status !== 408;
   const detail = isRecord(answer) && isRecord(answer.detail) ? answer.detail : {};
-  const words = ['The managed repository rejected this request.', nonEmptyText(detail.message)];
+  const messages = ['The managed repository rejected this request.', nonEmptyText(detail.message)];
   return new RepositoryFailure(
     CODES[status] ?? 'SERVICE_UNAVAILABLE',
-    words.filter(Boolean).join(' '),
+    messages.filter(Boolean).join(' '),
     { outcome: isDefinite ? 'not_started' : 'unknown' },
   );
 }
 
 /**
- * Asks Vostrel's own host for actions with pull requests, where git asks for the files. `fetch` can't
- * be told of a certificate.
+ * Returns a function that sends requests about pull requests to Vostrel Git. It doesn't use `fetch`, which can't be
+ * given a certificate to trust.
  */
 export const createManagedCall =
   ({ canonicalUrl, credential, certificate, signal, onUnauthorized }: ManagedCallOptions) =>
@@ -60,7 +63,7 @@ export const createManagedCall =
           return;
         }
         if (statusCode === 401) onUnauthorized?.();
-        const refuse = (answer?: unknown) => reject(refusalOf(statusCode, answer));
+        const refuse = (answer?: unknown) => reject(toFailure(statusCode, answer));
         json(response).then(refuse, () => refuse());
       });
       sent.end(JSON.stringify(action));

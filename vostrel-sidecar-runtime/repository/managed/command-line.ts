@@ -6,8 +6,8 @@ import type { ForgeRepositoryAdapter } from './adapter';
 
 type Options = NonNullable<ParseArgsConfig['options']>;
 
-/** The words after a command's name. */
-class Line {
+/** The parsed arguments of a command, with functions that validate them. */
+class Arguments {
   constructor(
     private readonly values: Readonly<Record<string, unknown>>,
     private readonly positionals: readonly string[],
@@ -21,7 +21,7 @@ class Line {
     return typeof value === 'string' ? value : undefined;
   }
 
-  /** Only the options that were given. */
+  /** Returns the values of the given options, without those that are missing. */
   texts<Name extends string>(...options: Name[]): Partial<Record<Name, string>> {
     const given = options.filter((option) => this.text(option) !== undefined);
     return Object.fromEntries(given.map((option) => [option, this.text(option)])) as Partial<
@@ -59,7 +59,7 @@ function count(text: string): number {
 interface Command {
   usage: string;
   options: Options;
-  run: (adapter: ForgeRepositoryAdapter, line: Line) => Promise<object>;
+  run: (adapter: ForgeRepositoryAdapter, line: Arguments) => Promise<object>;
 }
 
 const TEXT = { type: 'string' } as const;
@@ -166,15 +166,18 @@ const completed = (exit_code: number, stdout: string, stderr = ''): RepositoryIn
   invocation_status: 'completed',
 });
 
-/** What a line that asks for help is answered, in whatever state the repository is; else null. */
+/**
+ * Returns the help text if the command line asks for it, and null otherwise. This works even if the repository isn't
+ * available.
+ */
 export function answerHelp(argv: readonly string[]): RepositoryInvocationResult | null {
   const usage = usageFor(argv);
   return usage ? completed(0, usage) : null;
 }
 
 /**
- * The "pr" command of agents for Vostrel's own host. What is wrong with the line is answered like a
- * program's usage error; the host's failures are thrown.
+ * Runs an agent's "pr" command on Vostrel Git. For invalid arguments, returns an error message and exit code 2.
+ * Throws the errors of the host.
  */
 export async function runManaged(
   adapter: ForgeRepositoryAdapter,
@@ -188,7 +191,7 @@ export async function runManaged(
     if (!command) throw new Error('Unknown managed command. Use help.');
     const { options } = command;
     const { values, positionals } = parseArgs({ args, options, allowPositionals: true });
-    const result = await command.run(adapter, new Line(values, positionals, stdin));
+    const result = await command.run(adapter, new Arguments(values, positionals, stdin));
     return completed(0, JSON.stringify(result));
   } catch (error) {
     if (error instanceof RepositoryFailure) throw error;

@@ -14,7 +14,7 @@ interface ManagedMerge {
   session: ManagedRepositorySession;
   number: number;
   expectedHead: string;
-  /** Checks that the user wants to have passed before. */
+  /** Which checks must have passed, if the user has set this condition. */
   ciCondition?: 'required' | 'overall';
   read: () => Promise<SeenPullRequest>;
 }
@@ -57,7 +57,7 @@ function checkPolicy(
   return { baseBefore: sha(policy.base_sha), actor: expected_actor };
 }
 
-/** Whether the host's account of the merge is that of the very one that was asked for. */
+/** Returns whether the host's data about the merge proves that it is the requested one. */
 function isProven(
   proof: ProviderRecord,
   { raw }: SeenPullRequest,
@@ -76,7 +76,7 @@ function isProven(
   );
 }
 
-/** Merges exactly the commit that the caller has seen, into the base as it stands. */
+/** Merges a pull request on Vostrel Git if its head is still `expectedHead`. */
 export async function mergeManaged({
   session,
   number,

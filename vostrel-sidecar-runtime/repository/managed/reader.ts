@@ -38,7 +38,7 @@ function pageOf(answer: unknown, refusal: string, most = Number.POSITIVE_INFINIT
   throw unavailable(refusal);
 }
 
-/** Reads the pull requests of one repository on Vostrel's own host. */
+/** Reads the pull requests of one repository on Vostrel Git. */
 export class ManagedRepositoryReader {
   constructor(protected readonly session: ManagedRepositorySession) {
     if (!isManagedRepository(session.repository)) {
