@@ -454,6 +454,57 @@ const COUNTED = page(
   </script>`,
 );
 
+/** Two columns that contain an identical card, and four products of which only one has a text. */
+const BOARD = page(
+  'Board',
+  `${['Cid', 'Dora']
+    .map(
+      (other) =>
+        `<section>${['Ann', other]
+          .map((name) => `<div><b>${name}</b><button>Delete</button></div>`)
+          .join('')}</section>`,
+    )
+    .join('')}
+  ${['', 'Sale']
+    .map(
+      (badge) =>
+        `<section><div><button>Buy</button></div><div>${badge}<button>Buy</button></div></section>`,
+    )
+    .join('')}`,
+);
+
+/** Each click on "Like" adds one to the count in the button. */
+const LIKES = page(
+  'Likes',
+  `<ul>${['Ann', 'Bob']
+    .map(
+      (name) => `<li><b>${name}</b>
+        <button onclick="tell('${name}'); textContent = 'Like (' + ++value + ')'" value="3">Like (3)</button></li>`,
+    )
+    .join('')}</ul>`,
+);
+
+/** A table of PrimeReact shows the details of an expanded row in a row below it. */
+const EXPANDED_ROWS = page(
+  'Expandable table rows of PrimeReact',
+  `<table><tbody>${['Ann', 'Bob']
+    .map(
+      (name) => `<tr><td><button aria-label="Details of ${name}" aria-expanded="false"
+        onclick="toggle(this, '${name}')">›</button></td><td>${name}</td></tr>`,
+    )
+    .join('')}</tbody></table>
+  <script>
+    const toggle = (button, name) => {
+      const row = button.closest('tr');
+      const isOpen = button.ariaExpanded === 'true';
+      button.ariaExpanded = !isOpen;
+      if (isOpen) row.nextSibling.remove();
+      else row.insertAdjacentHTML('afterend',
+        '<tr><td colspan="2">Orders <button onclick="tell(\\'' + name + '\\')">Order</button></td></tr>');
+    };
+  </script>`,
+);
+
 /** A choice that closes as it is made; then two with something in their middle that has a press of its own. */
 const NESTED = page(
   'Nested',
@@ -585,6 +636,9 @@ beforeAll(async () => {
     '/namesakes': NAMESAKES,
     '/refilled': REFILLED,
     '/counted': COUNTED,
+    '/board': BOARD,
+    '/likes': LIKES,
+    '/expanded-rows': EXPANDED_ROWS,
     '/nested': NESTED,
     '/names': NAMES,
     '/writing': WRITING,
@@ -867,6 +921,40 @@ it('finds a button again after a count in its row has changed, but not after a d
   expect(await press('Follow', 'Ann')).toBe('');
   expect(await press('Cancel')).toBe('element_changed');
   await hears('Bob Ann');
+});
+
+it('names a button after its own card or not at all, even if another card is identical', async () => {
+  await open('/board');
+  const { elements } = await read();
+  const rows = elements.map(({ row }: Record<string, string>) => row);
+  expect(rows).toEqual(['Ann', 'Cid', 'Ann', 'Dora', undefined, undefined, undefined, 'Sale']);
+});
+
+it('clicks a button again after the count in its text has changed', async () => {
+  await open('/likes');
+  const { elements } = await read();
+  for (const index of [1, 1, 0, 1]) {
+    expect(await call('browser_click', locatorOf(elements[index]))).toMatchObject({
+      clicked: true,
+    });
+  }
+  await hears('Bob Bob Ann Bob');
+});
+
+it('refuses a button in the details of a table row that has closed while another row is open', async () => {
+  await open('/expanded-rows');
+  const press = async (name: string, { elements }: Awaited<ReturnType<typeof read>>) => {
+    const found = elements.find((each: Record<string, string>) => each.description === name);
+    return (await call('browser_click', locatorOf(found))).error.code;
+  };
+  expect(await press('Details of Ann', await read())).toBe('');
+  const snapshot = await read();
+  expect(await press('Order', snapshot)).toBe('');
+  expect(await press('Details of Bob', snapshot)).toBe('');
+  expect(await press('Order', snapshot)).toBe('');
+  expect(await press('Details of Ann', snapshot)).toBe('');
+  expect(await press('Order', snapshot)).toBe('element_changed');
+  await hears('Ann Ann');
 });
 
 it.each(['/endless', '/endless-box'])(

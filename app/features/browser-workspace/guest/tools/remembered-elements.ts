@@ -12,11 +12,11 @@
  * The exceptions:
  *
  * - A count at the end of the element's text is ignored: "Like (3)" becomes "Like (4)".
- * - In a row, one or two digits before a word are ignored, unless only they tell two rows apart: "3 likes"
- *   becomes "4 likes". All other numbers count, such as those of orders and dates.
+ * - In a row, one or two digits before a word or in "(3)" are ignored, unless only they tell two rows
+ *   apart: "3 likes" becomes "4 likes". All other numbers count, such as those of orders and dates.
  * - In a row, the names of form fields are ignored: "Select row" becomes "Unselect row".
- * - The row of a day in a calendar is the whole month, because many calendars write the month's name
- *   elsewhere. The weeks of one month differ from those of the next.
+ * - The row with the details of an expanded table row includes the text of the row above it.
+ * - The row of a day in a calendar is the whole month. Its weeks differ from those of the next month.
  * - Lists and tables are identified by their label instead of their text: they grow as they are scrolled.
  * - If no box tells two elements apart, their order does, while the element itself is in the page.
  * - An element for screen readers, such as a second "Next" button, doesn't count as visible.
@@ -61,6 +61,7 @@ const MOST_COMPARED = 5000;
 
 const CONTROLS = 'a,button,input,select,textarea';
 const ROWS = 'li,tr:not(thead tr),[role=row]:not(:has([role=columnheader])),[role=listitem]';
+const DETAILS = 'tr:has([aria-expanded=true]) + tr:has(> [colspan]:only-child)';
 const CALENDARS = 'table,[role=grid]';
 const LISTS = `${CALENDARS},ul,ol,[role=list],[role=listbox],[role=feed],[role=tree],[role=table]`;
 /** Six weeks, each with its number. */
@@ -81,9 +82,9 @@ const kindOf = (element: Element) =>
 const textOf = (element: Element) =>
   element.matches(LISTS) ? (element.ariaLabel ?? '') : wordsOf(element).replace(/ *\(\d+\)$/, '');
 
-/** Replaces the digits in "12 s ago" and "3 likes", but not those in "4 May" and "4 mai 2026". */
+/** Replaces the digits in "12 s ago" and "Like (3)", but not those in "4 May" and "4 mai 2026". */
 const withoutSmallNumbers = (text: string) =>
-  text.replace(/(?<![\d.,:#-])\d{1,2}(?= ?\p{Ll})(?! ?\p{L}+ \d{4})/gu, '#');
+  text.replace(/(?<![\d.,:#-])\d{1,2}(?= ?\p{Ll}|\)$)(?! ?\p{L}+ \d{4})/gmu, '#');
 
 /** Libraries hide such elements in a box that is one pixel wide. */
 const isForScreenReaders = (element: Element) =>
@@ -121,22 +122,8 @@ function rowHeightOf(element: Element): number {
   return Math.max(0, height);
 }
 
-function groupBy<Key>(elements: readonly Element[], getKey: (element: Element) => Key) {
-  const groups = new Map<Key, Element[]>();
-  for (const element of elements) {
-    const key = getKey(element);
-    const group = groups.get(key);
-    if (group) group.push(element);
-    else groups.set(key, [element]);
-  }
-  return groups;
-}
-
-function countAll(texts: readonly string[]): Map<string, number> {
-  const counts = new Map<string, number>();
-  for (const text of texts) counts.set(text, (counts.get(text) ?? 0) + 1);
-  return counts;
-}
+const countAll = (texts: readonly string[]) =>
+  new Map(Array.from(Map.groupBy(texts, String), ([text, same]) => [text, same.length]));
 
 interface Row {
   /** The row's text without small numbers, and as it is. Both begin with the element's place in the row. */
@@ -150,19 +137,31 @@ interface Rows {
   counts: Map<string, number>;
 }
 
+/** Returns the largest boxes that hold only some of the elements, and so can't name the others. */
+function partsOf(elements: readonly Element[], height: number): Set<Element> {
+  const parts = new Set(elements.map((each) => boxesAround(each)[height] ?? each));
+  return parts.size > 1 ? parts : partsOf(elements, height - 1);
+}
+
 /** Reads the rows of elements that have the same text. */
 function readRows(elements: readonly Element[], height: number): Rows {
-  const groups = groupBy(elements, (each) => boxesAround(each)[height] ?? document.documentElement);
-  const boxes = Array.from(groups, ([box, group]) => {
+  const boxOf = (element: Element) => boxesAround(element)[height] ?? document.documentElement;
+  const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
     const month = height > 0 && box.matches(CALENDARS) ? readMonth(box) : null;
-    return { group, month, texts: height > 0 && month === null ? writtenTexts(box) : [] };
+    if (height === 0 || month !== null) return { group, text: month ?? '', names: [] };
+    const row = box.matches(DETAILS) ? [box.previousElementSibling as Element, box] : [box];
+    const read = (without?: Set<Element>) => row.flatMap((each) => writtenTexts(each, without));
+    const texts = read();
+    const names = group.length > 1 ? read(partsOf(group, height - 1)) : texts;
+    return { group, text: texts.join('\n'), names };
   });
-  const textCounts = countAll(boxes.flatMap(({ texts }) => texts));
+  const counts = countAll(boxes.flatMap(({ names }) => names));
   const rows = new Map<Element, Row>();
-  for (const { group, month, texts } of boxes) {
-    const text = month ?? texts.join('\n');
-    const unique = boxes.length > 1 ? texts.filter((each) => textCounts.get(each) === 1) : [];
-    const name = unique.find((each) => /\p{L}{3}/u.test(each)) ?? unique.join(' ');
+  for (const { group, text, names } of boxes) {
+    // Identical cards have the same name. A text that all rows contain is no name.
+    const lowest = Math.min(boxes.length - 1, ...names.map((each) => counts.get(each) ?? 0));
+    const rarest = names.filter((each) => counts.get(each) === lowest);
+    const name = rarest.find((each) => /\p{L}{3}/u.test(each)) ?? rarest.join(' ');
     for (const [index, element] of group.entries()) {
       const place = `${index + 1}/${group.length} `;
       rows.set(element, { texts: [place + withoutSmallNumbers(text), place + text], name });
@@ -224,11 +223,14 @@ export class ElementIdentifier {
     const [kind, text] = [kindOf(element), textOf(element)];
     const candidates = this.findVisible(kind, text);
     const isCompared = candidates.includes(element);
+    let rowName = '';
     for (let rowHeight = rowHeightOf(element); isCompared; rowHeight++) {
       const rows = this.rowsAt(rowHeight, candidates);
       const { texts, name } = rows.of.get(element) as Row;
+      // A box with several such elements only names them if their own rows have no name.
+      if (!rowName || texts[0]?.startsWith('1/1 ')) rowName = name || rowName;
       const rowText = texts.find((each) => rows.counts.get(each) === 1);
-      if (rowText) return { kind, text, rowHeight, rowText, rowName: name };
+      if (rowText) return { kind, text, rowHeight, rowText, rowName };
     }
     return { kind, text, rowHeight: 0, rowText: '', rowName: '' };
   }
@@ -237,7 +239,7 @@ export class ElementIdentifier {
     let byText = this.elements.get(kind);
     if (!byText) {
       const all = allNamed(kind.split(' ')[0] ?? '').filter((each) => kindOf(each) === kind);
-      byText = groupBy(all.length > MOST_COMPARED ? [] : all.filter(isVisible), textOf);
+      byText = Map.groupBy(all.length > MOST_COMPARED ? [] : all.filter(isVisible), textOf);
       this.elements.set(kind, byText);
     }
     return byText.get(text) ?? [];
@@ -265,9 +267,7 @@ export function recallElements(snapshots: readonly string[]): void {
 
 /** Makes the locators of other pages available again, because the agent is reading this page. */
 export function forgetOtherPages(): void {
-  for (const [key, { isFromOtherPage }] of remembered) {
-    if (isFromOtherPage) remembered.delete(key);
-  }
+  for (const [key, { isFromOtherPage }] of remembered) if (isFromOtherPage) remembered.delete(key);
 }
 
 export interface FoundElements {
