@@ -117,10 +117,13 @@ it('brings what the user marks on a page to the agent, with comment, place and p
   const wish = await eventually(async () =>
     readFile(join(await working.folderOf(chat), 'wish.txt'), 'utf8'),
   );
-  expect(wish).toContain('make it green');
-  expect(wish).toContain('Its picture is attached');
-  expect(wish).toContain('"selector": "html > body > my-order > p:nth-of-type(1) > input"');
-  expect(wish).toContain('"row": "Tea"');
+  expect(wish).toBe('make it green\n');
+  const commands = JSON.stringify(
+    await working.ask('GET', `/agents/conversation-actors/${chat}/projection`),
+  );
+  expect(commands).toContain('"screenshot_attachment_id":"');
+  expect(commands).toContain('"selector":"html > body > my-order > p:nth-of-type(1) > input"');
+  expect(commands).toContain('"row":"Tea"');
   expect(await working.ask('GET', `/chat/conversations/${chat}/attachments`)).toMatchObject([
     { filename: expect.stringMatching(/^browser-element_.*png$/), status: 'ready' },
     { filename: expect.stringMatching(/^browser-region_.*png$/), status: 'ready' },
