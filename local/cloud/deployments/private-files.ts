@@ -25,12 +25,14 @@ const PUBLIC_FOLDER = /(?:^|\/)(?:public|static)\//;
 
 /** A file name in a page, in a page's script, or on a line of a playlist. */
 const NAMED = /(?:["'`=]|^)([^\s"'`<>]+)/gm;
+/** How many projects write the folder "src" in imports. */
+const SOURCE_ALIAS = /^[@~]\//;
 /** A file name in a server's source, except in HTML that it writes (`src="…"`). */
 const LOADED = /(?<!=)["'`]([^\s"'`<>]+)["'`]/g;
 /** In bytes. Films can have the same ending as programs, but are longer. */
 const LONGEST_SOURCE = 256 * 1024;
 const READ_AT_ONCE = 16;
-const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '/index.js', '/index.ts'];
+const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/index.js', '/index.ts'];
 
 /** Returns a file's name without the differences that some file systems ignore. */
 export const plainName = (path: string) => basename(path).normalize('NFKC').toLowerCase();
@@ -52,6 +54,9 @@ export async function listFiles(root: string, folder = ''): Promise<string[]> {
   });
   return (await Promise.all(found)).flat();
 }
+
+const findModule = (files: ReadonlySet<string>, path: string) =>
+  MODULE_ENDINGS.map((ending) => path + ending).find((file) => files.has(file));
 
 const namesIn = (text: string, form: RegExp) =>
   Array.from(text.matchAll(form), ([, name = '']) => name.replace(/[?#].*/, ''));
@@ -81,7 +86,6 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
   const serverParts = once(async () => {
     const files = new Set(await listFiles(root));
     const servers = new Set<string>();
-    /** What servers load, and other files that only some pages need. */
     const loaded = new Set<string>();
     /** The names of all data files that servers mention. Some are created later. */
     const dataNames = new Set<string>();
@@ -89,9 +93,7 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
       for (const name of namesIn(text, LOADED)) {
         if (DATA.test(name)) dataNames.add(plainName(name));
         else if (!name.startsWith('.')) continue;
-        const places = [join(dirname(path), name), join(name)];
-        const found = places.flatMap((place) => MODULE_ENDINGS.map((ending) => place + ending));
-        const file = found.find((one) => files.has(one));
+        const file = findModule(files, join(dirname(path), name)) ?? findModule(files, join(name));
         if (!file || loaded.has(file)) continue;
         loaded.add(file);
         if (SOURCE.test(file)) await follow(file, await read(file));
@@ -107,8 +109,8 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
       servers.add(path);
       await follow(path, isTemplate ? (text.match(SERVER_CODE) ?? []).join('\n') : text);
     });
-    for (const path of files) if (SERVER_LANGUAGE.test(path)) loaded.add(path);
-    const names = [...servers, ...loaded, ...dataNames].map(plainName);
+    const others = [...files].filter((path) => SERVER_LANGUAGE.test(path));
+    const names = [...servers, ...loaded, ...others, ...dataNames].map(plainName);
     return { files, servers, loaded, dataNames, names };
   });
 
@@ -116,10 +118,12 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
     const { files, servers } = await serverParts();
     const named = new Set<string>();
     const follow = async (path: string, page: string): Promise<void> => {
-      for (const name of namesIn(await read(path), NAMED)) {
+      for (const written of namesIn(await read(path), NAMED)) {
+        const name = written.replace(SOURCE_ALIAS, '/src/');
         // Scripts import from their own folder, and load from the page's, which may be the top one of the site.
         for (const folder of new Set([name.startsWith('/') ? '' : dirname(path), page])) {
-          const file = join(folder, name).replace(/^\//, '');
+          const path = join(folder, name).replace(/^\//, '');
+          const file = findModule(files, path) ?? path;
           if (named.has(file)) continue;
           named.add(file);
           const isOthers = PAGE.test(file) || (servers.has(file) && !(await built.has(file)));
@@ -142,7 +146,8 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
     const isForBrowsers = PUBLIC_FOLDER.test(path) || (await built.has(path));
     if (servers.has(path) && !isForBrowsers) return true;
     const isData = DATABASE.test(path) || (dataNames.has(plainName(path)) && !isForBrowsers);
-    if (!isData && !servers.has(path) && !loaded.has(path)) return false;
+    const isCode = servers.has(path) || loaded.has(path) || SERVER_LANGUAGE.test(path);
+    if (!isData && !isCode) return false;
     const named = await namedByPages();
     return !named.has(path) && !named.has(fullPath);
   }

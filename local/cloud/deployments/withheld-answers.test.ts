@@ -48,7 +48,9 @@ const FILES: Record<string, string | Buffer> = {
   'app/.env': 'PASSWORD=sesame',
   'app/guests.db': Buffer.concat([Buffer.from([0xff, 0, 0xfe]), Buffer.from('sesame')]),
   'app/index.html': '<a href="/">Home</a><script src="server/page.js"></script>',
-  'app/server/page.js': 'play("goods.db")',
+  'app/server/page.js': 'import "./cart"; import "@/sum"; play("goods.db")',
+  'app/server/cart.ts': 'cart()',
+  'app/src/sum.ts': 'sum()',
   'app/goods.db': 'tea, coffee',
 };
 
@@ -115,10 +117,12 @@ describe('an app whose server offers its own folder', () => {
     }
   });
 
-  it('sends no server code that is translated for browsers', async () => {
+  it('sends code that is translated for browsers, except that of the server', async () => {
     const headers = { 'X-Translated': 'yes' };
     expect(await ask('//server.js', { headers })).toEqual([404, 'Not found.\n']);
-    expect((await ask('/server/page.js', { headers }))[0]).toBe(200);
+    for (const path of ['/server/page.js', '/server/cart.ts', '/src/sum.ts']) {
+      expect([path, (await ask(path, { headers }))[0]]).toEqual([path, 200]);
+    }
   });
 
   it('sends no private file that is changed at the same time', async () => {

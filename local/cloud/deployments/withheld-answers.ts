@@ -39,6 +39,7 @@ export function createAnswerChecks(root: string, { isPrivate, serverParts }: Pri
     if (NEVER_PUBLIC.test(address)) return [''];
     const secret = new Set<string>();
     const shown = new Set<string>();
+    const { servers, loaded } = await serverParts();
     // Secrets and data can be created at any time.
     for (const path of await listFiles(root)) {
       const name = plainName(path);
@@ -46,7 +47,8 @@ export function createAnswerChecks(root: string, { isPrivate, serverParts }: Pri
       if (HIDDEN.test(name) && address.includes(`/${name}`)) return [''];
       const starts = (await isPrivate(path)) ? secret : shown;
       // Some servers translate source code for browsers, which no comparison recognizes.
-      if (/\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
+      const isCode = starts === shown || servers.has(path) || loaded.has(path);
+      if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
       const start = await startOf(path, askedAt).catch(() => null);
       if (start !== null) starts.add(start);
     }
