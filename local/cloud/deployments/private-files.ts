@@ -25,6 +25,8 @@ const PUBLIC_FOLDER = /(?:^|\/)(?:public|static)\//;
 
 /** A file name in a page, in a page's script, or on a line of a playlist. */
 const NAMED = /(?:["'`=]|^)([^\s"'`<>]+)/gm;
+/** Unlike other addresses, such as those of APIs, imports may leave out a file's extension. */
+const IMPORTED = /\b(?:from|import)\s*\(?\s*["']([^\s"']+)/g;
 /** How many projects write the folder "src" in imports. */
 const SOURCE_ALIAS = /^[@~]\//;
 /** A file name in a server's source, except in HTML that it writes (`src="…"`). */
@@ -118,12 +120,14 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
     const { files, servers } = await serverParts();
     const named = new Set<string>();
     const follow = async (path: string, page: string): Promise<void> => {
-      for (const written of namesIn(await read(path), NAMED)) {
+      const text = await read(path);
+      const imported = namesIn(text, IMPORTED);
+      for (const written of namesIn(text, NAMED)) {
         const name = written.replace(SOURCE_ALIAS, '/src/');
         // Scripts import from their own folder, and load from the page's, which may be the top one of the site.
         for (const folder of new Set([name.startsWith('/') ? '' : dirname(path), page])) {
           const path = join(folder, name).replace(/^\//, '');
-          const file = findModule(files, path) ?? path;
+          const file = (imported.includes(written) && findModule(files, path)) || path;
           if (named.has(file)) continue;
           named.add(file);
           const isOthers = PAGE.test(file) || (servers.has(file) && !(await built.has(file)));

@@ -48,7 +48,8 @@ const FILES: Record<string, string | Buffer> = {
   'app/.env': 'PASSWORD=sesame',
   'app/guests.db': Buffer.concat([Buffer.from([0xff, 0, 0xfe]), Buffer.from('sesame')]),
   'app/index.html': '<a href="/">Home</a><script src="server/page.js"></script>',
-  'app/server/page.js': 'import "./cart"; import "@/sum"; play("goods.db")',
+  'app/server/page.js': 'import "./cart"; import "@/sum"; play("goods.db"); fetch("/accounts")',
+  'app/accounts.ts': 'sesame',
   'app/server/cart.ts': 'cart()',
   'app/src/sum.ts': 'sum()',
   'app/goods.db': 'tea, coffee',
@@ -92,7 +93,7 @@ describe('an app whose server offers its own folder', () => {
     expect(await ask('/data/guests.json')).toEqual([404, '']);
     await ask('/accept-invitation');
     const withheld = [404, 'Not found.\n'];
-    for (const file of ['server.js', '.env', 'guests.db', 'data/guests.json']) {
+    for (const file of ['server.js', 'accounts.ts', '.env', 'guests.db', 'data/guests.json']) {
       const encoded = file.replace(/\w/, (letter) => `%${letter.charCodeAt(0).toString(16)}`);
       for (const address of [
         `/${file}`,
