@@ -13,7 +13,7 @@ type Publishing = Awaited<ReturnType<typeof startPublishingService>>;
 let publishing: Publishing;
 let requests: CloudRequests;
 beforeAll(async () => {
-  publishing = await startPublishingService();
+  publishing = await startPublishingService({ checksPages: true });
   const { token } = publishing.host;
   requests = new CloudRequests(
     { current: { version: 1, accessToken: token } } as Credentials,

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
+import { BROWSER_SETTING } from '../../../base/node/find-browser';
 import { checkoutFacts, startTestService, type TestCaller } from '../test-service';
 
 export interface Run {
@@ -89,7 +90,9 @@ export async function openPublishedProject(owner: Pick<TestCaller, 'json'>, name
 }
 
 /** A service whose host publishes projects, and somebody who has no part in them. */
-export async function startPublishingService() {
+export async function startPublishingService({ checksPages = false } = {}) {
+  // Starting a browser for each publish would take most of the time of these tests.
+  if (!checksPages) process.env[BROWSER_SETTING] = 'none';
   const service = await startTestService();
   const host = await service.signIn('host');
   const stranger = await service.signIn('collaborator');

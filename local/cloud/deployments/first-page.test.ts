@@ -217,7 +217,7 @@ describe('Without a useful browser, the check of the first page', () => {
 it('A version with an empty first page does not replace the live one', {
   timeout: 120_000,
 }, async () => {
-  const service = await startPublishingService();
+  const service = await startPublishingService({ checksPages: true });
   onTestFinished(service.close);
   const project = await service.open('Shop');
   const publish = async (index: string, ...statuses: string[]) =>
