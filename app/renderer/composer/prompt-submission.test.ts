@@ -112,6 +112,18 @@ describe('a prompt submission', () => {
     },
   );
 
+  it('sends text typed after a waiting prompt with attachments as a paragraph of that prompt', async () => {
+    const { state, delivered, submit, settle } = createComposer();
+    submit('one');
+    state.attachments = [ATTACHMENT];
+    submit('two');
+    submit('twothree');
+    submit(state.draft);
+    await settle(true);
+    expect(delivered).toEqual(['send one', 'send two\n\nthree']);
+    expect(state.draft).toBe('');
+  });
+
   it('sends each prompt that was typed before the page was ready, also if Enter comes first', () => {
     const { state, delivered, submission } = createComposer();
     state.draft = 'one\n\ntwo\n\nthree';

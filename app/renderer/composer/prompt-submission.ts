@@ -91,10 +91,23 @@ export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
     send(prompts, rest);
   }
 
+  /**
+   * Starts a new paragraph where the user went on typing right after a prompt that still waits in the draft.
+   * They stay one prompt, because files may have been attached for either text.
+   */
+  function separateFromWaiting(draft: string): string {
+    const first = waiting[0]?.text ?? '';
+    const rest = draft.slice(first.length);
+    if (!first || !draft.startsWith(first) || !/^\S/.test(rest)) return draft;
+    const separated = `${first}\n\n${rest}`;
+    host.writeDraft(separated);
+    return separated;
+  }
+
   return {
     submit(mode = 'send') {
       if (pendingCount === 0) sendWaiting();
-      const text = host.readDraft().replace(/\n+$/, '');
+      const text = separateFromWaiting(host.readDraft().replace(/\n+$/, ''));
       const prompt = { mode, text, clickMonotonicMs: performance.now() };
       const { attachments, contextPills } = host.facts(text);
       // A refused prompt returns its attachments and quotes to the composer, where they would get mixed up
