@@ -58,7 +58,7 @@ it('tells the agent where its app is, or why there is none', async () => {
   const unstyled = { 'index.html': 'x <link rel="stylesheet" href="a.css">' };
   const page = await publish('Page', unstyled, undefined, behind);
   expect((await page.answer).text).toMatch(
-    /^The app is published at .* lacks \/a\.css\.\n\nYour project folder/s,
+    /^The app is published at .* can’t load \/a\.css\..*\n\nYour project folder/s,
   );
 
   const scripts = { build: 'echo The cart is missing; exit 3', start: 'true' };

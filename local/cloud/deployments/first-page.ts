@@ -48,7 +48,9 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
         const isRead = request.method === 'GET' || request.method === 'HEAD';
         // The function "ask" can't send another host, because "fetch" sets it.
         if (request.headers.host === `${HERE}:${port}`) request.headers.host = host;
-        const isAllowed = isRead && request.headers.host === host;
+        // The browser requests an icon by itself, but some apps store something at each address.
+        const isIcon = request.url === '/favicon.ico';
+        const isAllowed = isRead && !isIcon && request.headers.host === host;
         if (isAllowed) version.answer(request, response).catch(() => response.destroy());
         else response.writeHead(403).end();
       });
