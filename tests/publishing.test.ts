@@ -25,7 +25,7 @@ it('what a chat makes has an address, changes there, and goes offline again', as
   const { page, project } = working;
   const panel = page.locator('.right-rail__slot');
   const press = (name: string | RegExp) => page.getByRole('button', { name }).click(WAIT);
-  await sendPrompt(page, 'write index.html: <title>Hello</title>');
+  await sendPrompt(page, 'write index.html: <title>Hello</title>Welcome');
   await page.getByText('1 file changed').waitFor(WAIT);
 
   await press('Publish current workspace');
@@ -36,10 +36,12 @@ it('what a chat makes has an address, changes there, and goes offline again', as
   await address.waitFor(WAIT);
   const url = await address.innerText();
   expect(url).toMatch(/^http:\/\/shop\.localhost:\d+$/);
-  expect((await visit(url)).text).toBe('<title>Hello</title>\n');
+  expect((await visit(url)).text).toBe('<title>Hello</title>Welcome\n');
   // Its folder gets the work while the service already builds it.
   await eventually(async () =>
-    expect(await readFile(join(project, 'index.html'), 'utf8')).toBe('<title>Hello</title>\n'),
+    expect(await readFile(join(project, 'index.html'), 'utf8')).toBe(
+      '<title>Hello</title>Welcome\n',
+    ),
   );
   expect(await seriousFindings(page, '.right-rail__slot')).toEqual([]);
 
@@ -58,11 +60,15 @@ it('what a chat makes has an address, changes there, and goes offline again', as
   await sendPrompt(page, 'edit index.html: Hello => Good day');
   await eventually(async () => {
     const folder = await working.folderOf(chat);
-    expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe('<title>Good day</title>\n');
+    expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe(
+      '<title>Good day</title>Welcome\n',
+    );
   });
   await press('Publish new version');
   await page.getByRole('dialog').getByRole('button', { name: 'Publish' }).click(WAIT);
-  await eventually(async () => expect((await visit(url)).text).toBe('<title>Good day</title>\n'));
+  await eventually(async () =>
+    expect((await visit(url)).text).toBe('<title>Good day</title>Welcome\n'),
+  );
   expect(await address.innerText()).toBe(url);
   await panel.getByRole('tab', { name: 'Published' }).click(WAIT);
   await eventually(async () => expect(await titles()).toEqual(['Good day']));
