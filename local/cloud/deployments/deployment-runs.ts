@@ -207,6 +207,8 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
       })
       .finally(() => {
         underWay.delete(running.projectId);
+        // The project may have been removed while the run was ending.
+        if (!isClosed && !store.read(running.id)) void removeVersion(running.id);
         if (builder === running) builder = null;
         release();
         wake();

@@ -24,7 +24,9 @@ import {
   visit,
 } from './deployment-fixture';
 
-const { service, host, stranger, open, close } = await startPublishingService();
+const { service, host, stranger, open, close } = await startPublishingService({
+  checksPages: true,
+});
 afterAll(close);
 
 const pidIn = (text: string) => Number(text.split(' ')[1]);
