@@ -65,8 +65,15 @@ it('a text stays the same in a draft, in the history, as a copy, as an edit and 
     await page.keyboard.press('Control+v');
     await send();
     await isHeard(3);
-    await page.getByRole('button', { name: 'Edit prompt' }).first().click(WAIT);
-    await page.getByRole('textbox', { name: 'Edit prompt' }).press('Control+Enter', WAIT);
+    const editor = page.getByRole('textbox', { name: 'Edit prompt' });
+    await eventually(async () => {
+      // The click misses the button if the answer moves the rows at the same moment.
+      if (!(await editor.isVisible())) {
+        await page.getByRole('button', { name: 'Edit prompt' }).first().click(WAIT);
+      }
+      expect(await editor.isVisible()).toBe(true);
+    });
+    await editor.press('Control+Enter', WAIT);
     await isHeard(4);
     await field().click(WAIT);
     await paste(text);
