@@ -67,7 +67,7 @@ it('a text stays the same in a draft, in the history, as a copy, as an edit and 
     await isHeard(3);
     const editor = page.getByRole('textbox', { name: 'Edit prompt' });
     await eventually(async () => {
-      // The click misses the button if the answer moves the rows at the same moment.
+      // On a busy computer, the first click sometimes has no effect. The cause is unknown.
       if (!(await editor.isVisible())) {
         await page.getByRole('button', { name: 'Edit prompt' }).first().click(WAIT);
       }

@@ -278,7 +278,7 @@ export interface FoundElements {
   lost: string;
 }
 
-/** Finds the element that an agent has read under a locator, or else what the locator's selector matches. */
+/** Finds the element that an agent has read with this locator. Without one, uses the locator's selector. */
 export function findElements(query: ElementQuery): FoundElements {
   const known = query.isToCome ? undefined : remembered.get(keyOf(query));
   if (!known) {

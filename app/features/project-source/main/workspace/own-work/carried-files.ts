@@ -101,7 +101,7 @@ export async function readCarried(worktree: string): Promise<Carried> {
   return { versions, added, leftOut };
 }
 
-/** The files that came along and that nobody has left out since. */
+/** Returns the files that were copied into the worktree, except those that the user has left out since. */
 export async function readCarriedChanges(worktree: string): Promise<FileVersions> {
   const { versions, leftOut } = await readCarried(worktree);
   return filterFiles(versions, (name) => !leftOut.has(name));
