@@ -19,7 +19,7 @@ import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { packStarters } from './pack-starters.mjs';
-import { setUp } from './setup.mjs';
+import { installRequirements } from './setup.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 export const outputFolder = join(root, 'dist', 'release');
@@ -319,8 +319,8 @@ const isExecutable = (path) =>
 
 const targets = {
   async proto() {
-    const { generate } = await import('../vostrel-sidecar-runtime/proto/generate.mjs');
-    await generate();
+    const { generateProtocolCode } = await import('../vostrel-sidecar-runtime/proto/generate.mjs');
+    await generateProtocolCode();
   },
   async main() {
     await Promise.all([targets.git(), targets.gh()]);
@@ -467,10 +467,10 @@ export async function build(names = Object.keys(targets), tell = () => {}) {
 }
 
 /** Ends the bundler's process, which would otherwise keep 150 MB of memory. A later build starts it again. */
-export const endBundler = async () => (await import('esbuild')).stop();
+export const stopBundler = async () => (await import('esbuild')).stop();
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  setUp();
+  installRequirements();
   const names = process.argv.slice(2);
   await build(names.length > 0 ? names : undefined).catch((error) => {
     console.error(error.message);

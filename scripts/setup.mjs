@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { arePackagesInstalled, installPackages } from './setup/packages.mjs';
-import { installPrograms, missingPrograms } from './setup/programs.mjs';
+import { findMissingPrograms, installPrograms } from './setup/programs.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const OLDEST_NODE = [20, 19];
@@ -29,11 +29,11 @@ function checkTemporaryFolder() {
  * Installs missing programs and packages, and prints nothing if there are none. Ends the process if something can't
  * be installed.
  */
-export function setUp({ withTests = false } = {}) {
+export function installRequirements({ withTests = false } = {}) {
   try {
     checkNode();
     checkTemporaryFolder();
-    const missing = missingPrograms({ withTests });
+    const missing = findMissingPrograms({ withTests });
     if (missing.length > 0) installPrograms(missing, { withTests });
     if (!arePackagesInstalled(root)) {
       console.log('Installing the packages of the lock file.');
@@ -45,4 +45,4 @@ export function setUp({ withTests = false } = {}) {
   }
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) setUp({ withTests: true });
+if (process.argv[1] === fileURLToPath(import.meta.url)) installRequirements({ withTests: true });

@@ -19,11 +19,11 @@ import { closeSync, existsSync, statSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { resolveMainEntry } from '../app/scripts/resolve-main-entry.cjs';
-import { build, endBundler, outputFolder } from './build.mjs';
-import { setUp } from './setup.mjs';
-import { keepCloudService } from './start/cloud-service.mjs';
-import { leaveNpm } from './start/leave-npm.mjs';
-import { openLog, stateFolder } from './start/log-file.mjs';
+import { build, outputFolder, stopBundler } from './build.mjs';
+import { installRequirements } from './setup.mjs';
+import { keepCloudServiceRunning } from './start/cloud-service.mjs';
+import { removeNpmEnvironment } from './start/leave-npm.mjs';
+import { getStateFolder, openLogFile } from './start/log-file.mjs';
 import { servePage } from './start/page-server.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -65,7 +65,7 @@ function tellCloudServiceFailure(failure) {
 
 /** Runs the application until it ends, and returns its exit code. */
 async function run() {
-  const log = isDevelopment ? null : openLog(stateFolder('vostrel'), 'application.log');
+  const log = isDevelopment ? null : openLogFile(getStateFolder('vostrel'), 'application.log');
   const output = log?.file ?? 'inherit';
   application = spawn(
     process.execPath,
@@ -91,7 +91,7 @@ async function run() {
 /** Starts the local cloud service, unless the environment contains the address of another one. */
 async function connectCloudService() {
   if (env.VOSTREL_API_URL) return;
-  const { address, keyFile } = await keepCloudService(
+  const { address, keyFile } = await keepCloudServiceRunning(
     join(outputFolder, 'local', 'cloud.js'),
     isDevelopment ? 'development' : 'production',
     abortController.signal,
@@ -142,8 +142,8 @@ async function start() {
   env.VOSTREL_RUN_MODE = isDevelopment ? 'development' : 'production';
   if (await handLinkOver()) return 0;
 
-  setUp();
-  leaveNpm(env);
+  installRequirements();
+  removeNpmEnvironment(env);
   const tell = (line) => console.log(line);
   tell('Building Vostrel.');
   await build(['proto', 'local'], tell);
@@ -155,7 +155,7 @@ async function start() {
     throw error;
   });
   await Promise.all([connection, rest]);
-  await endBundler();
+  await stopBundler();
   env.VOSTREL_BUILT_AT = String(lastChangeOfBuild());
   tell('Starting Vostrel.');
 
@@ -170,7 +170,7 @@ async function start() {
   while (code === RESTART_EXIT_CODE && quitRequestedAt === 0) {
     // The link was already opened in the first run.
     applicationParameters = applicationParameters.filter((parameter) => !parameter.includes('://'));
-    if (isDevelopment) await build(['main', 'local']).finally(endBundler);
+    if (isDevelopment) await build(['main', 'local']).finally(stopBundler);
     code = await run();
   }
   await page?.close();

@@ -3,7 +3,7 @@
 import { spawnSync } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { setUp } from './setup.mjs';
+import { installRequirements } from './setup.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const tool = (name) => join(root, 'node_modules', '.bin', name);
@@ -24,7 +24,7 @@ const run = ([program, ...parameters]) =>
     shell: process.platform === 'win32' && program !== process.execPath,
   });
 
-setUp({ withTests: true });
+installRequirements({ withTests: true });
 
 const failed = [];
 for (const { title, command } of CHECKS) {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
-import { freePort } from '../base/node/free-port';
+import { findFreePort } from '../base/node/free-port';
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
 import { type Site, serveSite } from './guest-fixture';
@@ -85,7 +85,7 @@ it('shows at once what a server says that an agent has started again', async () 
   const { page } = working;
   const chat = await working.newChat();
   await showChat(page, chat);
-  const port = await freePort();
+  const port = await findFreePort();
   const code = `http.createServer((_, answer) => answer.end('<title>First</title>Page')).listen(${port}, '127.0.0.1')`;
   const recipe = {
     command: process.execPath,
@@ -119,7 +119,7 @@ it('loads a page anew whose server tells nobody of changes, unless its user has 
   const { page } = working;
   const chat = await working.newChat();
   await showChat(page, chat);
-  const port = await freePort();
+  const port = await findFreePort();
   const url = `http://127.0.0.1:${port}`;
   const recipe = {
     command: process.execPath,
@@ -192,7 +192,7 @@ const BUILDING_SERVER = `import { readFileSync } from 'node:fs'; import http fro
 it('shows the change of a server that builds it before it starts anew', async () => {
   const { page } = working;
   await showChat(page, await working.newChat());
-  const port = await freePort();
+  const port = await findFreePort();
   const recipe = {
     command: process.execPath,
     args: ['server.mjs'],

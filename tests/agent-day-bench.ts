@@ -7,7 +7,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { it } from 'vitest';
 import { setGitIdentity } from '../app/features/project-source/main/project-fixture';
-import { freePort } from '../base/node/free-port';
+import { findFreePort } from '../base/node/free-port';
 import { runGit } from '../base/node/git';
 import { DAY_PLACES } from './agent-day-places';
 import {
@@ -106,7 +106,7 @@ it.each(Object.entries(DAY_PLACES))(
       process.stdout.write(`${name}: ${title}\t${values}\n`);
     };
 
-    const port = await freePort();
+    const port = await findFreePort();
     await task('add a page', (chat) => prompt(chat, 'Add our prices.', addPage(place, port)));
     await task('mend a test', (chat) => prompt(chat, 'A test fails.', mendTest()));
     await task('rename a function', (chat) => prompt(chat, 'Rename it.', renameFunction()));

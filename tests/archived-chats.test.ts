@@ -2,7 +2,7 @@ import { access, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { succeeds } from '../base/common/succeeds';
-import { freePort } from '../base/node/free-port';
+import { findFreePort } from '../base/node/free-port';
 import { eventually, WAIT } from './eventually';
 import { signalIfAlive } from './is-alive';
 import { sendPrompt } from './send-prompt';
@@ -71,7 +71,7 @@ it('nothing runs on in a chat that was archived elsewhere while this computer sl
   const cwd = await working.folderOf(chat);
   const server = "require('node:http').createServer((_, r) => r.end()).listen(process.argv[2])";
   await writeFile(join(cwd, 'server.cjs'), server);
-  const port = String(await freePort());
+  const port = String(await findFreePort());
   const recipe = {
     cwd,
     command: process.execPath,

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
-import { freePort } from '../base/node/free-port';
+import { findFreePort } from '../base/node/free-port';
 import { openDisplay } from './display.mjs';
 import { eventually } from './eventually';
 import { type Site, serveSite } from './guest-fixture';
@@ -27,7 +27,7 @@ beforeAll(async () => {
   const pages: Record<string, string> = { '/bank': BANK, '/sent': '', '/closed': '' };
   site = await serveSite(pages);
   elsewhere = site.origin.replace('localhost', '[::ffff:7f00:1]');
-  silent = `http://localhost:${await freePort()}`;
+  silent = `http://localhost:${await findFreePort()}`;
   pages['/shop'] = `<!doctype html><title>Shop</title>
     <script>setTimeout(() => { location = '${elsewhere}/bank' }, 1500)</script>`;
   pages['/leads'] = `<!doctype html><title>Leads</title>

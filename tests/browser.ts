@@ -1,5 +1,5 @@
 import { type Browser, chromium } from 'playwright-core';
-import { keepingMemory, withoutFeatures } from '../base/node/browser-process';
+import { createDisableFeaturesSwitch, createMemorySwitches } from '../base/node/browser-process';
 import { findBrowser } from '../base/node/find-browser';
 
 /** What the driver turns on and off by itself: a second list of ours takes the place of its own. */
@@ -26,8 +26,8 @@ export async function openBrowser(): Promise<Browser> {
   return chromium.launch({
     executablePath: await findBrowser(),
     args: [
-      ...keepingMemory(...ON_FOR_THE_DRIVER),
-      withoutFeatures(...OFF_FOR_THE_DRIVER),
+      ...createMemorySwitches(...ON_FOR_THE_DRIVER),
+      createDisableFeaturesSwitch(...OFF_FOR_THE_DRIVER),
       ...(isRoot ? ['--no-sandbox'] : []),
     ],
   });

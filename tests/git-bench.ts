@@ -27,7 +27,7 @@ import { GitContextService } from '../app/features/project-source/main/workspace
 import { moveConversationToWorktree } from '../app/features/project-source/main/workspace/worktrees/move-conversation';
 import { HostOperationQueue } from '../app/main/backend/host-actions/host-operation-queue';
 import { listWithGit, runGit, worktreeContainer } from '../base/node/git';
-import { launchProgramsBeside } from '../base/node/program-launcher';
+import { enableProgramLauncher } from '../base/node/program-launcher';
 import { measureBackup } from './backup-bench';
 import { measureGitHubFetch } from './github-fetch-bench';
 import { bareGit, makeChanges, makeProject, median, plainMove, timed } from './large-project';
@@ -230,6 +230,6 @@ async function measureAll(): Promise<void> {
 }
 
 // As the application does.
-launchProgramsBeside(join(SCRIPTS, 'main/program-launcher.js'));
+enableProgramLauncher(join(SCRIPTS, 'main/program-launcher.js'));
 if (wanted && !MEASURES[wanted]) throw new Error(`One of ${Object.keys(MEASURES).join(', ')}`);
 await (root ? MEASURES[wanted]?.() : measureAll());

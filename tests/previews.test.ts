@@ -2,7 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { commitFile, makeRepository } from '../app/features/project-source/main/project-fixture';
-import { freePort } from '../base/node/free-port';
+import { findFreePort } from '../base/node/free-port';
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
 import { FolderChooser } from './folder-chooser';
@@ -57,7 +57,7 @@ it('runs the project’s app beside the chat, with a key that only the user sees
   };
   let page = await open();
   const use = (tool: string, input: object = {}) => `use ${tool} ${JSON.stringify(input)}`;
-  const port = await freePort();
+  const port = await findFreePort();
   const recipe = {
     cwd: project,
     command: process.execPath,

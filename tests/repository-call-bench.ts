@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { ActorRepositoryHost } from 'vostrel-sidecar-runtime/repository/actor-repository-host';
-import { packGh } from 'vostrel-sidecar-runtime/repository/gh/packaged-program-fixture';
+import { installPackagedGh } from 'vostrel-sidecar-runtime/repository/gh/packaged-program-fixture';
 import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/gh/transport';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { GitHub, type User } from './github/github';
@@ -46,7 +46,7 @@ export async function measureRepositoryCalls(rounds: number) {
   await runGit(['init', '--quiet'], work);
   await runGit(['remote', 'add', 'origin', `https://github.com/${REPOSITORY}.git`], work);
   const { stdout: installed } = await run('which', ['gh']);
-  const executablePath = await packGh(github.folder, await readFile(installed.trim()));
+  const executablePath = await installPackagedGh(github.folder, await readFile(installed.trim()));
   const identity = { runtimeId: 'runtime', runtimeGeneration: 1, processEpoch: 'now' };
   const host = new ActorRepositoryHost({
     apiBaseUrl: cloud.address,

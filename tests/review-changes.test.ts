@@ -1,7 +1,7 @@
 import { access, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { ageLock, beginCommit } from '../base/node/git/open-commit-fixture';
+import { backdateIndexLock, startUnfinishedCommit } from '../base/node/git/open-commit-fixture';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually, WAIT } from './eventually';
@@ -90,7 +90,7 @@ it("a commit has the user's own words and none of his keys, also after git was k
   await page.getByText('1 file changed').waitFor(WAIT);
   const folder = await working.folderOf(String(new URL(page.url()).pathname.split('/').at(-1)));
   await writeFile(join(folder, '.env'), 'KEY=secret\n');
-  const kill = await beginCommit(folder);
+  const kill = await startUnfinishedCommit(folder);
   await press('Open side panel');
   await press(/^Changes /);
   await press(/^one.txt Untracked/);
@@ -101,7 +101,7 @@ it("a commit has the user's own words and none of his keys, also after git was k
   );
   await isAtWork.waitFor(WAIT);
   await kill();
-  await ageLock(folder);
+  await backdateIndexLock(folder);
   await press('Commit changes');
   await page.getByText(/^Committed changes successfully\. “\.env” was left out/).waitFor(WAIT);
   expect(await page.getByRole('button', { name: /^one.txt Untracked/ }).count()).toBe(0);

@@ -5,7 +5,7 @@ import { ForgeCustodyService } from '../app/features/project-source/main/custody
 import { ForgeCustodyClient } from '../app/features/project-source/main/custody/forge-custody-client';
 import { createCertificateTrust } from '../app/features/project-source/main/custody/trusted-certificate';
 import { initializeManagedCheckout } from '../app/features/project-source/main/publishing/initialize-managed-checkout';
-import { createAccountFolders } from '../app/main/credentials/account-folders';
+import { createAccountPaths } from '../app/main/credentials/account-folders';
 
 interface Person {
   accessToken: string;
@@ -49,7 +49,7 @@ export async function startBackups(address: string, home: string, scripts: strin
   const service = new ForgeCustodyService({
     client,
     getAuth: () => person,
-    checkpointRepositoryPath: createAccountFolders(home).checkpointRepositoryPath,
+    checkpointRepositoryPath: createAccountPaths(home).checkpointRepositoryPath,
     onState: () => {},
     debounceMs: 0,
     initializeCheckout: ({ projectPath, ...checkout }) =>

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../app/shared/window-settings';
+import { createWindowSettingsScript, WINDOW_SETTINGS_PATH } from '../app/shared/window-settings';
 import { SETTING } from '../base/common/setting-names';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { startCloudService } from '../local/cloud/cloud-service';
@@ -42,7 +42,7 @@ async function serveWindow() {
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     pointTo(serviceAddress: string) {
       const websocketUrl = serviceAddress.replace('http', 'ws');
-      settings = windowSettingsScript({
+      settings = createWindowSettingsScript({
         [SETTING.apiUrl]: serviceAddress,
         [SETTING.websocketUrl]: websocketUrl,
         [SETTING.centrifugoWebsocketUrl]: `${websocketUrl}/connection/websocket`,

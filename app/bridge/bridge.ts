@@ -2,10 +2,10 @@
  * Creates `window.DesktopBridge`, through which the page uses the main process. This script runs in the window's
  * top document before the page's own scripts, and is the only one with direct access to the channels.
  */
-import { connectToMainProcess } from '../shell/page/transport';
+import { getPageEndpoint } from '../shell/page/transport';
 import { buildDesktopBridge } from './desktop-bridge';
 import { forwardPageDiagnostics } from './page-diagnostics';
-import { armRestartButton } from './restart-button';
+import { enableRestartButton } from './restart-button';
 
 /** Returns the operating system by its name in Node.js (`process.platform`). */
 function readPlatform({ platform }: Navigator): string {
@@ -13,10 +13,10 @@ function readPlatform({ platform }: Navigator): string {
   return platform.startsWith('Win') ? 'win32' : 'linux';
 }
 
-const endpoint = connectToMainProcess();
+const endpoint = getPageEndpoint();
 forwardPageDiagnostics(endpoint, window);
 Object.defineProperty(window, 'DesktopBridge', {
   value: buildDesktopBridge(endpoint, readPlatform(navigator)),
   enumerable: true,
 });
-armRestartButton(endpoint, document);
+enableRestartButton(endpoint, document);

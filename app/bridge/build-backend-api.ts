@@ -1,13 +1,13 @@
 import { backendChannels, sidecarChannels } from '../shared/channels/backend';
 import { desktopSetupChannels } from '../shared/channels/desktop-setup';
 import type { BridgeEndpoint } from './endpoint';
-import { buildFamily } from './family';
+import { buildChannelApi } from './family';
 
 export function buildBackendApi(endpoint: BridgeEndpoint) {
-  const sidecar = buildFamily(endpoint, sidecarChannels);
+  const sidecar = buildChannelApi(endpoint, sidecarChannels);
   return {
-    ...buildFamily(endpoint, backendChannels),
-    desktopSetup: buildFamily(endpoint, desktopSetupChannels),
+    ...buildChannelApi(endpoint, backendChannels),
+    desktopSetup: buildChannelApi(endpoint, desktopSetupChannels),
     sidecar: {
       ...sidecar,
       settlePromptSubmission: (conversationId: string, clientMessageId: string) =>

@@ -1,13 +1,13 @@
 import { applicationChannels } from '../shared/channels/application';
 import { type FileWatchEvent, fileChannels, fileWatchChannels } from '../shared/channels/files';
 import type { BridgeEndpoint } from './endpoint';
-import { buildFamily } from './family';
+import { buildChannelApi } from './family';
 import { watch } from './watch-subscription';
 
 export function buildFilesApi(endpoint: BridgeEndpoint) {
   return {
-    ...buildFamily(endpoint, fileChannels),
-    ...buildFamily(endpoint, { openExternal: applicationChannels.openExternal }),
+    ...buildChannelApi(endpoint, fileChannels),
+    ...buildChannelApi(endpoint, { openExternal: applicationChannels.openExternal }),
     watchFile: (path: string, onChange: (event: FileWatchEvent) => void) =>
       watch(endpoint, fileWatchChannels, path, `Failed to watch file: ${path}`, onChange),
   };

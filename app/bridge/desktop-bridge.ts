@@ -17,30 +17,30 @@ import type { ProjectStarter } from '../shared/project-starter';
 import { buildBackendApi } from './build-backend-api';
 import { buildFilesApi } from './build-files-api';
 import type { BridgeEndpoint } from './endpoint';
-import { buildFamily } from './family';
-import { buildFarewell } from './farewell';
+import { buildChannelApi } from './family';
+import { buildOnBeforeClose } from './farewell';
 import { subscribeToLoginErrors } from './login-error';
 
 /** Builds `window.DesktopBridge`: all functions through which the window's page can use this computer. */
 export function buildDesktopBridge(endpoint: BridgeEndpoint, platform: string) {
-  const { restart, setThemeSource } = buildFamily(endpoint, applicationChannels);
-  const session = buildFamily(endpoint, sessionChannels);
-  const credentials = buildFamily(endpoint, credentialChannels);
+  const { restart, setThemeSource } = buildChannelApi(endpoint, applicationChannels);
+  const session = buildChannelApi(endpoint, sessionChannels);
+  const credentials = buildChannelApi(endpoint, credentialChannels);
   return {
     restartApp: restart,
-    ...buildFamily(endpoint, {
+    ...buildChannelApi(endpoint, {
       onOpenSettingsShortcut: openSettingsShortcut,
       onCloseTabShortcut: closeTabShortcut,
     }),
     /** The operating system: "darwin", "linux" or "win32". It is available before the first render. */
     platform,
-    diagnostics: buildFamily(endpoint, diagnosticsChannels),
-    window: buildFamily(endpoint, windowChannels),
+    diagnostics: buildChannelApi(endpoint, diagnosticsChannels),
+    window: buildChannelApi(endpoint, windowChannels),
     setThemeSource,
     ...buildBackendApi(endpoint),
     browserWorkspace: buildBrowserWorkspaceApi(endpoint),
     ...buildRuntimeHandoffApis(endpoint),
-    wireframePreview: buildFamily(endpoint, wireframePreviewChannels),
+    wireframePreview: buildChannelApi(endpoint, wireframePreviewChannels),
     ...buildFilesApi(endpoint),
     ...buildProjectSourceApi(endpoint),
     session: {
@@ -49,7 +49,7 @@ export function buildDesktopBridge(endpoint: BridgeEndpoint, platform: string) {
         session.createProjectFolder(projectName, starter),
     },
     auth: {
-      ...buildFamily(endpoint, authChannels),
+      ...buildChannelApi(endpoint, authChannels),
       onLoginError: (listener: (error: AuthLoginError) => void) =>
         subscribeToLoginErrors(endpoint, listener),
     },
@@ -57,10 +57,10 @@ export function buildDesktopBridge(endpoint: BridgeEndpoint, platform: string) {
       ...credentials,
       detectMachine: (force = false) => credentials.detectMachine(force),
     },
-    googleDrive: buildFamily(endpoint, googleDriveChannels),
-    keptTexts: buildFamily(endpoint, keptTextChannels),
-    onFarewell: buildFarewell(endpoint),
-    updates: buildFamily(endpoint, updateChannels),
+    googleDrive: buildChannelApi(endpoint, googleDriveChannels),
+    keptTexts: buildChannelApi(endpoint, keptTextChannels),
+    onBeforeClose: buildOnBeforeClose(endpoint),
+    updates: buildChannelApi(endpoint, updateChannels),
   };
 }
 

@@ -10,7 +10,7 @@ export interface BridgeEndpoint {
   subscribe(channel: string, listener: (...args: unknown[]) => void): Unsubscribe;
 }
 
-export function ask<Args extends readonly unknown[], Answer>(
+export function sendRequest<Args extends readonly unknown[], Answer>(
   endpoint: BridgeEndpoint,
   channel: RequestChannel<Args, Answer>,
   ...args: Args
@@ -18,7 +18,7 @@ export function ask<Args extends readonly unknown[], Answer>(
   return endpoint.request(channel.name, ...args) as Promise<Answer>;
 }
 
-export function tell<Args extends readonly unknown[]>(
+export function sendMessage<Args extends readonly unknown[]>(
   endpoint: BridgeEndpoint,
   channel: MessageChannel<Args>,
   ...args: Args
@@ -26,7 +26,7 @@ export function tell<Args extends readonly unknown[]>(
   endpoint.message(channel.name, ...args);
 }
 
-export function listen<Args extends readonly unknown[]>(
+export function subscribeToEvent<Args extends readonly unknown[]>(
   endpoint: BridgeEndpoint,
   channel: EventChannel<Args>,
   listener: (...args: Args) => void,

@@ -1,16 +1,16 @@
 import type { EventChannel, RequestChannel } from '../shared/channels/channel';
-import { type BridgeEndpoint, listen, type Unsubscribe } from './endpoint';
+import { type BridgeEndpoint, subscribeToEvent, type Unsubscribe } from './endpoint';
 
 /**
  * The functions that a table of channels becomes for the page: a request channel becomes a function that sends
  * the request, and an event channel becomes a function that subscribes to the event.
  */
-export type Family<Table> = {
+export type ChannelApi<Table> = {
   [Name in keyof Table]: Table[Name] extends RequestChannel<infer Args, infer Answer>
     ? (...args: Args) => Promise<Answer>
     : Table[Name] extends EventChannel<infer Args>
       ? (listener: (...args: Args) => void) => Unsubscribe
-      : Family<Table[Name]>;
+      : ChannelApi<Table[Name]>;
 };
 
 type AnyChannel = RequestChannel<readonly unknown[], unknown> | EventChannel<readonly unknown[]>;
@@ -18,14 +18,14 @@ type AnyChannel = RequestChannel<readonly unknown[], unknown> | EventChannel<rea
 const isChannel = (value: object): value is AnyChannel => 'kind' in value && 'name' in value;
 
 /** Builds the page's functions for a table of channels, including nested tables. */
-export function buildFamily<Table extends object>(
+export function buildChannelApi<Table extends object>(
   endpoint: BridgeEndpoint,
   table: Table,
-): Family<Table> {
+): ChannelApi<Table> {
   const members = Object.entries(table).map(([name, entry]: [string, object]) => {
-    if (!isChannel(entry)) return [name, buildFamily(endpoint, entry)];
+    if (!isChannel(entry)) return [name, buildChannelApi(endpoint, entry)];
     if (entry.kind === 'event') {
-      return [name, (listener: () => void) => listen(endpoint, entry, listener)];
+      return [name, (listener: () => void) => subscribeToEvent(endpoint, entry, listener)];
     }
     return [
       name,

@@ -1,19 +1,19 @@
-import { farewellChannels, type IsCertain } from '../shared/channels/farewell';
-import { ask, type BridgeEndpoint, listen, type Unsubscribe } from './endpoint';
+import { type WillClose, windowClosingChannels } from '../shared/channels/farewell';
+import { type BridgeEndpoint, sendRequest, subscribeToEvent, type Unsubscribe } from './endpoint';
 
-type BeforeCloseCallback = (isCertain: IsCertain) => unknown;
+type BeforeCloseCallback = (isCertain: WillClose) => unknown;
 
 /**
  * Returns a function that registers callbacks for the moment before the window closes, for example to save
  * drafts. The main process waits for all callbacks to finish, but only for a limited time.
  */
-export function buildFarewell(
+export function buildOnBeforeClose(
   endpoint: BridgeEndpoint,
 ): (callback: BeforeCloseCallback) => Unsubscribe {
   const callbacks = new Set<BeforeCloseCallback>();
-  listen(endpoint, farewellChannels.onFarewell, async (isCertain) => {
+  subscribeToEvent(endpoint, windowClosingChannels.onClosing, async (isCertain) => {
     await Promise.allSettled([...callbacks].map(async (callback) => callback(isCertain)));
-    await ask(endpoint, farewellChannels.ready, isCertain);
+    await sendRequest(endpoint, windowClosingChannels.ready, isCertain);
   });
   return (callback) => {
     callbacks.add(callback);

@@ -1,6 +1,6 @@
 import { type AuthLoginError, parsePendingLoginErrorEnvelope } from '../shared/auth-error';
 import { loginErrorChannels } from '../shared/channels/auth';
-import { ask, type BridgeEndpoint, listen, type Unsubscribe } from './endpoint';
+import { type BridgeEndpoint, sendRequest, subscribeToEvent, type Unsubscribe } from './endpoint';
 
 /**
  * Subscribes to login errors. Also requests the pending one, which may have occurred before the page was loaded.
@@ -19,11 +19,11 @@ export function subscribeToLoginErrors(
     if (!active || !envelope || delivered.has(envelope.id)) return;
     delivered.add(envelope.id);
     listener(envelope.error);
-    ask(endpoint, loginErrorChannels.acknowledge, envelope.id).catch(() => {});
+    sendRequest(endpoint, loginErrorChannels.acknowledge, envelope.id).catch(() => {});
   };
 
-  const stopListening = listen(endpoint, loginErrorChannels.raised, deliver);
-  ask(endpoint, loginErrorChannels.getPending).then(deliver, () => {});
+  const stopListening = subscribeToEvent(endpoint, loginErrorChannels.raised, deliver);
+  sendRequest(endpoint, loginErrorChannels.getPending).then(deliver, () => {});
   return () => {
     active = false;
     stopListening();

@@ -3,7 +3,7 @@ import {
   isBenignRendererDiagnosticMessage,
   type RendererDiagnosticEvent,
 } from '../shared/renderer-diagnostics';
-import { type BridgeEndpoint, tell } from './endpoint';
+import { type BridgeEndpoint, sendMessage } from './endpoint';
 
 const MIN_REPORTED_TASK_MS = 50;
 const MIN_TIME_BETWEEN_REPORTS_MS = 5000;
@@ -21,7 +21,8 @@ export function formatRendererDiagnosticValue(value: unknown): string | undefine
 
 /** Reports uncaught errors, unhandled rejections and long tasks of the page to the main process. */
 export function forwardPageDiagnostics(endpoint: BridgeEndpoint, page: Window): void {
-  const report = (event: RendererDiagnosticEvent) => tell(endpoint, rendererDiagnosticEvent, event);
+  const report = (event: RendererDiagnosticEvent) =>
+    sendMessage(endpoint, rendererDiagnosticEvent, event);
 
   page.addEventListener('error', (event) => {
     if (isBenignRendererDiagnosticMessage(event.message ?? '')) {

@@ -1,6 +1,6 @@
 import type { EventChannel, RequestChannel } from '../shared/channels/channel';
 import type { IpcResult } from '../shared/ipc-result';
-import { ask, type BridgeEndpoint, listen, type Unsubscribe } from './endpoint';
+import { type BridgeEndpoint, sendRequest, subscribeToEvent, type Unsubscribe } from './endpoint';
 
 export interface WatchHandle {
   unsubscribe: Unsubscribe;
@@ -22,7 +22,7 @@ export async function openSubscription<Subject>(
   subject: Subject,
   failure: string,
 ): Promise<string> {
-  const answer = await ask(endpoint, channel, subject);
+  const answer = await sendRequest(endpoint, channel, subject);
   if (answer?.success && answer.subscriptionId) return answer.subscriptionId;
   throw new Error((!answer?.success && answer?.error) || failure);
 }
@@ -36,13 +36,13 @@ export async function watch<Subject, Event extends { subscriptionId: string }>(
   onChange: (event: Event) => void,
 ): Promise<WatchHandle> {
   const subscriptionId = await openSubscription(endpoint, channels.subscribe, subject, failure);
-  const stopListening = listen(endpoint, channels.changed, (event) => {
+  const stopListening = subscribeToEvent(endpoint, channels.changed, (event) => {
     if (event.subscriptionId === subscriptionId) onChange(event);
   });
   return {
     unsubscribe: () => {
       stopListening();
-      ask(endpoint, channels.unsubscribe, subscriptionId).catch(() => {});
+      sendRequest(endpoint, channels.unsubscribe, subscriptionId).catch(() => {});
     },
   };
 }

@@ -1,10 +1,10 @@
 import { describe, expect, it } from 'vitest';
-import { contentSecurityPolicy } from './content-security-policy';
+import { createContentSecurityPolicy } from './content-security-policy';
 
 const API = 'https://api.vostrel.example/v1/';
 
 function sources(env: Record<string, string>, directive: string): string {
-  const policy = contentSecurityPolicy(API, env) ?? '';
+  const policy = createContentSecurityPolicy(API, env) ?? '';
   return policy.split('; ').find((part) => part.startsWith(`${directive} `)) ?? '';
 }
 
@@ -42,6 +42,6 @@ describe('the Content Security Policy', () => {
   });
 
   it('is null during development', () => {
-    expect(contentSecurityPolicy(API, { VOSTREL_RUN_MODE: 'development' })).toBeNull();
+    expect(createContentSecurityPolicy(API, { VOSTREL_RUN_MODE: 'development' })).toBeNull();
   });
 });

@@ -25,7 +25,7 @@ function resolvePostHogSources(env: Environment): string[] {
 }
 
 /** Returns the Content Security Policy for the window's pages, or null during development. */
-export function contentSecurityPolicy(apiBaseUrl: string, env: Environment): string | null {
+export function createContentSecurityPolicy(apiBaseUrl: string, env: Environment): string | null {
   if (isDevelopmentRun(env)) return null;
   const widget = isSupportWidgetOn(env) ? ['https:'] : [];
   const widgetConnections = isSupportWidgetOn(env) ? ['https:', 'wss:'] : [];

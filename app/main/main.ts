@@ -2,17 +2,17 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { messageOf } from '../../base/common/message-of';
-import { launchProgramsBeside } from '../../base/node/program-launcher';
-import { surviveClosedOutput } from '../../base/node/survive-closed-output';
-import { guardVisitorsBy } from '../../base/node/visitor-guard';
+import { enableProgramLauncher } from '../../base/node/program-launcher';
+import { ignoreClosedOutput } from '../../base/node/survive-closed-output';
+import { setVisitorGuardScript } from '../../base/node/visitor-guard';
 import { startDesktopShell } from '../shell/start-desktop-shell';
 import { startApplication } from './start-application';
 
-surviveClosedOutput();
+ignoreClosedOutput();
 
 const scriptFolder = import.meta.dirname;
-launchProgramsBeside(join(scriptFolder, 'program-launcher.js'));
-guardVisitorsBy(join(scriptFolder, 'visitor-guard.cjs'));
+enableProgramLauncher(join(scriptFolder, 'program-launcher.js'));
+setVisitorGuardScript(join(scriptFolder, 'visitor-guard.cjs'));
 const applicationFolder = dirname(dirname(dirname(scriptFolder)));
 const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.json'), 'utf8')) as {
   version: string;
@@ -32,7 +32,7 @@ const shellStart = startDesktopShell({
   applicationFolder,
   resourcesFolder: join(applicationFolder, 'build'),
   failurePage: async (reason) =>
-    (await import('./window/start-failure-page')).startFailurePage(reason),
+    (await import('./window/start-failure-page')).createStartFailurePage(reason),
 });
 
 async function start(): Promise<void> {

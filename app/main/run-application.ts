@@ -1,16 +1,16 @@
 import { join } from 'node:path';
 import { isDevelopmentRun } from '../../base/common/setting-names';
-import { tellStarter } from '../../base/node/tell-starter';
-import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../shared/window-settings';
+import { reportToStartScript } from '../../base/node/tell-starter';
+import { createWindowSettingsScript, WINDOW_SETTINGS_PATH } from '../shared/window-settings';
 import type { DesktopShell } from '../shell';
-import { contentSecurityPolicy } from './content-security-policy';
+import { createContentSecurityPolicy } from './content-security-policy';
 import { DiagnosticsHarness } from './diagnostics/diagnostics-harness';
 import { setupAsyncQuitGate } from './quit-gate';
 import { redactUrl, resolveApiBaseUrl } from './release-configuration';
 import { closeServices, createServices, QUIT_ORDER, SERVICES } from './services';
 import type { ApplicationStart } from './start-application';
 import { logStartupConfig } from './startup-environment';
-import { collectLastLetters, sayFarewell } from './window/farewell';
+import { waitForPageToFinish, waitForUnsavedText } from './window/farewell';
 import { createMainWindow } from './window/main-window';
 import { showQuitConfirmation } from './window/quit-confirmation';
 import { registerWireframePreviewScheme } from './wireframes/wireframe-scheme';
@@ -50,16 +50,16 @@ export async function runApplication(
 
   const confirmQuit = async (): Promise<boolean> => {
     if (isInstallingUpdate()) return true;
-    await collectLastLetters(shell.channels, mainWindow.current());
+    await waitForUnsavedText(shell.channels, mainWindow.current());
     const isLoss = await losesWords();
     if (unquestioned().aborted) {
       if (!isLoss) return true;
-      tellStarter('Quitting would lose what was written: Vostrel asks in a window.');
+      reportToStartScript('Quitting would lose what was written: Vostrel asks in a window.');
     }
     const isConfirmed = await showQuitConfirmation(
       windows,
       mainWindow.current(),
-      { restart: restartRequested, unsafeHandoff: isMovingChat(), losesWords: isLoss },
+      { restart: restartRequested, unsafeHandoff: isMovingChat(), losesUnsentText: isLoss },
       isLoss ? undefined : unquestioned(),
     );
     if (!isConfirmed) {
@@ -77,8 +77,8 @@ export async function runApplication(
     application,
     confirm: confirmQuit,
     quiesce: async () => {
-      application.makeWay();
-      await sayFarewell(shell.channels, mainWindow.current());
+      application.markAsEnding();
+      await waitForPageToFinish(shell.channels, mainWindow.current());
       await mainWindow.destroy();
     },
     async cleanUp() {
@@ -105,7 +105,9 @@ export async function runApplication(
     userDataPath,
   });
   const apiBaseUrl = resolveApiBaseUrl(env);
-  tellStarter(`Vostrel runs in ${userDataPath} with the cloud service at ${redactUrl(apiBaseUrl)}`);
+  reportToStartScript(
+    `Vostrel runs in ${userDataPath} with the cloud service at ${redactUrl(apiBaseUrl)}`,
+  );
   const services = createServices(SERVICES, {
     shell,
     diagnostics,
@@ -124,7 +126,7 @@ export async function runApplication(
   });
   isInstallingUpdate = services.updates.updater.isInstalling;
   isMovingChat = services.runtimeHandoff.hasUnsafeOperations;
-  losesWords = () => services.keptTexts.losesWords();
+  losesWords = () => services.keptTexts.wouldLoseUnsentText();
   cleanUp = () => closeServices(SERVICES, services, QUIT_ORDER);
   application.on('activate', () => {
     if (isQuitting()) return;
@@ -138,8 +140,8 @@ export async function runApplication(
   if (!isDevelopmentRun(env)) {
     windows.serveInterface({
       folder: join(scriptFolder, '..', 'renderer'),
-      contentSecurityPolicy: contentSecurityPolicy(apiBaseUrl, env) ?? undefined,
-      scripts: { [WINDOW_SETTINGS_PATH]: () => windowSettingsScript(env) },
+      contentSecurityPolicy: createContentSecurityPolicy(apiBaseUrl, env) ?? undefined,
+      scripts: { [WINDOW_SETTINGS_PATH]: () => createWindowSettingsScript(env) },
     });
   }
   mainWindow.load();

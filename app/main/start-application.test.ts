@@ -9,10 +9,10 @@ import { eventually } from '../../tests/eventually';
 import { applicationChannels } from '../shared/channels/application';
 import { authChannels } from '../shared/channels/auth';
 import { desktopSetupChannels } from '../shared/channels/desktop-setup';
-import { farewellChannels } from '../shared/channels/farewell';
+import { windowClosingChannels } from '../shared/channels/farewell';
 import { keptTextChannels } from '../shared/channels/kept-texts';
 import { windowChannels } from '../shared/channels/window';
-import { createMemoryShell, type MemoryShell } from '../shell/memory';
+import { createFakeShell, type FakeShell } from '../shell/memory';
 import { resolveAppProtocolScheme } from './release-configuration';
 import { runApplication } from './run-application';
 // Imported in advance, so that no test has to wait until all services are loaded.
@@ -36,10 +36,10 @@ afterEach(async () => {
 
 async function start(
   env: Environment = {},
-  prepare: (shell: MemoryShell) => void = () => {},
+  prepare: (shell: FakeShell) => void = () => {},
   whileOpening: (signals: EventEmitter) => void = () => {},
 ) {
-  const shell = createMemoryShell({
+  const shell = createFakeShell({
     applicationFolder: folder,
     applicationDataFolder: folder,
     homeFolder: folder,
@@ -57,7 +57,7 @@ async function start(
     eventually(async () => {
       signals.emit('SIGTERM');
       for (const isCertain of [false, true]) {
-        await shell.call(farewellChannels.ready, isCertain).catch(() => {});
+        await shell.call(windowClosingChannels.ready, isCertain).catch(() => {});
       }
       expect(shell.application.exitCode).not.toBeNull();
     }),

@@ -1,13 +1,13 @@
 import { access, constants, mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { type Environment, SETTING } from '../../base/common/setting-names';
-import { tellStarterOfStay } from '../../base/node/tell-starter';
+import { reportDeclinedQuit } from '../../base/node/tell-starter';
 import type { ShellStart } from '../shell';
 import { resolveAppDisplayName } from './release-configuration';
 import { collectOpeningLinks, type OpeningLinks } from './sign-in/opening-links';
 import { loadStartupEnv } from './startup-environment';
-import { mainWindowFrame } from './window/main-window-frame';
-import { keepWindowPlace, type WindowPlace } from './window/window-place';
+import { getMainWindowOptions } from './window/main-window-frame';
+import { createWindowPositionStore, type WindowPositionStore } from './window/window-place';
 
 export interface ApplicationStart {
   scriptFolder: string;
@@ -19,7 +19,7 @@ export interface ApplicationStart {
   /** Called when the user has chosen not to quit. The next request to quit is independent of earlier ones. */
   stay: () => void;
   openingLinks: OpeningLinks;
-  windowPlace: WindowPlace;
+  windowPlace: WindowPositionStore;
   /** The path of the settings file that was read. */
   resolvedEnvPath: string | null;
 }
@@ -69,8 +69,8 @@ export async function startApplication(
   application.userDataFolder = userDataPath;
 
   if (isPackagedApp && process.platform === 'darwin') {
-    const { mustMakeWayForInstall } = await import('./updates/update-journal');
-    if (await mustMakeWayForInstall(userDataPath)) {
+    const { mustExitForInstall } = await import('./updates/update-journal');
+    if (await mustExitForInstall(userDataPath)) {
       application.exit(0);
       return null;
     }
@@ -82,7 +82,7 @@ export async function startApplication(
   const openingLinks = collectOpeningLinks(application);
   const onlyHandsOver = env[SETTING.handOverOnly] === '1';
   // This process exits soon, so other launches must not pass their links to it.
-  if (onlyHandsOver) application.makeWay();
+  if (onlyHandsOver) application.markAsEnding();
   // Only one process gets past this line, because everything after it may write to the folder.
   const isAlone = await application.acquireInstanceLock();
   if (!isAlone || onlyHandsOver) {
@@ -98,16 +98,16 @@ export async function startApplication(
   };
   signals.on('SIGTERM', quitWithoutQuestion);
 
-  const windowPlace = keepWindowPlace(() => join(userDataPath, 'window-place.json'));
+  const windowPlace = createWindowPositionStore(() => join(userDataPath, 'window-place.json'));
   await application.whenReady();
-  await shellStart.openFirstWindow(mainWindowFrame(windowPlace, env));
+  await shellStart.openFirstWindow(getMainWindowOptions(windowPlace, env));
   return {
     scriptFolder,
     env,
     quitWithoutQuestion,
     unquestioned: () => unconfirmedQuit.signal,
     stay() {
-      if (unconfirmedQuit.signal.aborted) tellStarterOfStay();
+      if (unconfirmedQuit.signal.aborted) reportDeclinedQuit();
       unconfirmedQuit = new AbortController();
     },
     openingLinks,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { failureOf, isAboutFullDisk } from './ipc-failure';
+import { reportsFullLocalDisk, toIpcFailure } from './ipc-failure';
 
 it.each([
   [new Error('No folder'), 'No folder'],
@@ -16,7 +16,7 @@ it.each([
   ],
   [null, 'It failed'],
 ])('turns "%s" into the message "%s"', (error, text) => {
-  expect(failureOf(error, 'It failed').error).toBe(text);
+  expect(toIpcFailure(error, 'It failed').error).toBe(text);
 });
 
 it.each([
@@ -26,12 +26,12 @@ it.each([
   const said = `remote: fatal: unable to write loose object file: No space left on device
 To ${url}
  ! [remote rejected] main -> main (unpacker error)`;
-  expect(isAboutFullDisk(said)).toBe(isOurs);
+  expect(reportsFullLocalDisk(said)).toBe(isOurs);
 });
 
 it.each([
   'error: failed to write new configuration file /shop/.git/config.lock',
   "fatal: cannot update ref 'refs/heads/a': couldn't write '/shop/.git/refs/heads/a.lock'",
 ])('recognizes a full disk by the git error "%s"', (said) => {
-  expect(isAboutFullDisk(said)).toBe(true);
+  expect(reportsFullLocalDisk(said)).toBe(true);
 });

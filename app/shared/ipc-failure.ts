@@ -1,4 +1,4 @@
-import { gitSaysDiskIsFull } from '../../base/common/full-disk';
+import { isGitDiskFullMessage } from '../../base/common/full-disk';
 import { hasText } from '../../base/common/non-empty-text';
 
 export interface IpcFailure {
@@ -9,9 +9,9 @@ export interface IpcFailure {
 }
 
 /** Creates the response to a request that failed. The error is a message for the user. */
-export function refuse(error: string): { success: false; error: string };
-export function refuse(error: string, code?: string): IpcFailure;
-export function refuse(error: string, code?: string): IpcFailure {
+export function createIpcFailure(error: string): { success: false; error: string };
+export function createIpcFailure(error: string, code?: string): IpcFailure;
+export function createIpcFailure(error: string, code?: string): IpcFailure {
   return { success: false, error, ...(code && { code }) };
 }
 
@@ -22,8 +22,8 @@ export const DISK_FULL = 'The disk is full. Free some space, then try again.';
  */
 const REMOTE_DISK_ERROR = /^remote: [\s\S]*^To (?!https:\/\/127\.0\.0\.1:)/m;
 /** Returns whether the error output of a program reports that this computer's disk is full. */
-export const isAboutFullDisk = (output: string): boolean =>
-  gitSaysDiskIsFull(output) && !REMOTE_DISK_ERROR.test(output);
+export const reportsFullLocalDisk = (output: string): boolean =>
+  isGitDiskFullMessage(output) && !REMOTE_DISK_ERROR.test(output);
 const PERMISSION_ERROR_CODES = ['EACCES', 'EPERM', 'EROFS'];
 
 /** Returns a message that tells the user how to solve an error of the file system, or null for other errors. */
@@ -34,7 +34,7 @@ function describeSystemError(code: unknown, path: unknown): string | null {
 }
 
 /** Converts an error to a response for the page. `fallback` is the message if the error has none. */
-export function failureOf(error: unknown, fallback: string): IpcFailure {
+export function toIpcFailure(error: unknown, fallback: string): IpcFailure {
   const { message, code, path, retryable } = (error ?? {}) as {
     message?: unknown;
     code?: unknown;

@@ -25,11 +25,11 @@ export const sameLoopbackOrigin = (one: URL, other: URL): boolean =>
   portOf(one) === portOf(other);
 
 /** Returns the second URL with the origin of the first. */
-export const atOrigin = ({ origin }: URL, { pathname, search, hash }: URL): string =>
+export const replaceOrigin = ({ origin }: URL, { pathname, search, hash }: URL): string =>
   origin + pathname + search + hash;
 
 /** Returns the URL with another port. */
-export function onPort(url: URL, port: number): URL {
+export function replacePort(url: URL, port: number): URL {
   const moved = new URL(url);
   moved.port = String(port);
   return moved;

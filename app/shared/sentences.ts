@@ -1,4 +1,4 @@
-export { SERVICE_AWAY } from '../../base/common/service-away';
+export { SERVICE_UNREACHABLE } from '../../base/common/service-away';
 
 /** Messages for the user that both the main process and the window show. */
 export const SESSION_EXPIRED = 'Your session has expired. Please sign in again.';

@@ -64,11 +64,11 @@ export function readWindowSettings(env: Environment): WindowSettings {
 }
 
 /** Returns the script that stores the settings in a global variable. The page loads it before all other scripts. */
-export function windowSettingsScript(env: Environment): string {
+export function createWindowSettingsScript(env: Environment): string {
   return `window.${WINDOW_SETTINGS_GLOBAL} = ${JSON.stringify(readWindowSettings(env))};\n`;
 }
 
 /** Returns the settings from the global variable, or the defaults if the script has not been loaded. */
-export const loadedWindowSettings = (): WindowSettings =>
+export const getWindowSettings = (): WindowSettings =>
   (globalThis as { [WINDOW_SETTINGS_GLOBAL]?: WindowSettings })[WINDOW_SETTINGS_GLOBAL] ??
   readWindowSettings({});

@@ -1,7 +1,7 @@
 /**
  * Checks whether a URL matches a pattern such as "https://api.example.com/*", where "*" stands for any text.
  */
-export function matchesAddress(pattern: string, address: string): boolean {
+export function matchesUrlPattern(pattern: string, address: string): boolean {
   const parts = pattern.split('*');
   const first = parts[0] ?? '';
   if (parts.length === 1) return address === pattern;

@@ -43,7 +43,7 @@ export interface ShellApplication extends Emits<ApplicationEvents> {
    * Marks this process as ending. If the user starts the application now, the new process waits until this
    * one has ended, and then runs in its place.
    */
-  makeWay(): void;
+  markAsEnding(): void;
 
   /** Resolves when windows can be created. */
   whenReady(): Promise<void>;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { carryValue, packValue, unpackValue } from './carried-values';
+import { packValue, simulateTransfer, unpackValue } from './carried-values';
 
 it.each([
   ['plain records', { a: [1, 'two', null, true], b: { c: '' } }],
@@ -10,7 +10,7 @@ it.each([
   ['a long text with half a character', '\ud800'.repeat(300_000)],
   ['bytes deep inside', [{ files: [{ name: 'a', content: new Uint8Array([0, 255]) }] }, 5]],
 ])('returns an equal value after packing and unpacking %s', (_name, value) => {
-  expect(carryValue(value)).toEqual(value);
+  expect(simulateTransfer(value)).toEqual(value);
 });
 
 it('does not modify the value that it packs', () => {

@@ -5,14 +5,14 @@
  */
 
 /** The keys and indexes that lead from a value to one of its parts. */
-export type Path = (string | number)[];
+export type ValuePath = (string | number)[];
 
 export interface PackedValue {
   value: unknown;
   /** The positions of `undefined` values, which JSON would turn into null. */
-  missing?: Path[];
+  missing?: ValuePath[];
   /** The positions of the byte arrays and long texts, in the order in which their bytes are sent. */
-  bytes?: Path[];
+  bytes?: ValuePath[];
   /** The indexes in `bytes` that belong to texts. */
   texts?: number[];
 }
@@ -23,19 +23,19 @@ export interface PackedValue {
 const LONGEST_INLINE_TEXT = 256 * 1024;
 
 /** The maximum size of a message, in bytes. Both sides refuse larger ones. */
-export const LARGEST_MESSAGE = 128 * 1024 * 1024;
+export const MAX_MESSAGE_BYTES = 128 * 1024 * 1024;
 
 export function packValue(value: unknown): { packed: PackedValue; bytes: Uint8Array[] } {
-  const missing: Path[] = [];
+  const missing: ValuePath[] = [];
   const bytes: Uint8Array[] = [];
-  const bytePaths: Path[] = [];
+  const bytePaths: ValuePath[] = [];
   const texts: number[] = [];
 
   const isLongText = (current: unknown): current is string =>
     typeof current === 'string' && current.length > LONGEST_INLINE_TEXT && current.isWellFormed();
 
   /** Returns a copy without byte arrays and long texts, or the same object if it contains none. */
-  const extractBytes = (current: unknown, path: Path): unknown => {
+  const extractBytes = (current: unknown, path: ValuePath): unknown => {
     if (isLongText(current)) {
       texts.push(bytes.length);
       bytes.push(new TextEncoder().encode(current));
@@ -98,7 +98,7 @@ export function unpackValue(packed: PackedValue, bytes: readonly Uint8Array[]): 
 }
 
 /** Returns the copy of a value that the other side would receive. */
-export function carryValue<Value>(value: Value): Value {
+export function simulateTransfer<Value>(value: Value): Value {
   const { packed, bytes } = packValue(value);
   return unpackValue(
     JSON.parse(JSON.stringify(packed)),
@@ -106,7 +106,7 @@ export function carryValue<Value>(value: Value): Value {
   ) as Value;
 }
 
-function setAtPath(root: { value: unknown }, path: Path, value: unknown): void {
+function setAtPath(root: { value: unknown }, path: ValuePath, value: unknown): void {
   let parent: unknown = root;
   let key: string | number = 'value';
   for (const next of path) {

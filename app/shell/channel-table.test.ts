@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { message, request } from '../shared/channels/channel';
-import { matchesAddress } from './address-pattern';
-import { createMemoryShell } from './memory';
+import { matchesUrlPattern } from './address-pattern';
+import { createFakeShell } from './memory';
 
 const add = request<[left: number, right: number], number>('test:add', 2);
 const guestOnly = request<[], string>('test:guest-only', 0, 'guest');
@@ -11,7 +11,7 @@ afterEach(() => vi.restoreAllMocks());
 
 describe('channels', () => {
   it('return the result or the error of the latest handler, and fail after it is removed', async () => {
-    const shell = createMemoryShell();
+    const shell = createFakeShell();
     const removeFirst = shell.channels.handle(add, (_sender, left, right) => left + right);
     expect(await shell.call(add, 1, 2)).toBe(3);
     const removeSecond = shell.channels.handle(add, () => {
@@ -26,7 +26,7 @@ describe('channels', () => {
 
   it('accept calls and messages only from the kind of page that the channel is for', async () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-    const shell = createMemoryShell();
+    const shell = createFakeShell();
     shell.channels.handle(guestOnly, ({ contents }) => contents.kind);
     const window = shell.windows.create({ title: '', width: 1, height: 1 });
     const guest = window.contents.attachGuest({ partition: 'one' });
@@ -51,6 +51,9 @@ it.each([
   ['http://*/qa-api/*', 'http://127.0.0.1:5174/qa-api/projects', true],
   ['http://*/qa-api/*', 'http://127.0.0.1:5174/other', false],
   ['https://example.com/', 'https://example.com/x', false],
-])('matchesAddress with the pattern %s and the URL %s returns %s', (pattern, address, expected) => {
-  expect(matchesAddress(pattern, address)).toBe(expected);
-});
+])(
+  'matchesUrlPattern with the pattern %s and the URL %s returns %s',
+  (pattern, address, expected) => {
+    expect(matchesUrlPattern(pattern, address)).toBe(expected);
+  },
+);

@@ -68,7 +68,7 @@ export class ChannelTable implements ChannelRegistry {
     const admitted = [...(this.listening.get(name) ?? [])].filter(
       ({ caller }) => caller === getCallerKind(sender),
     );
-    if (admitted.length === 0) this.complain(`Refused a message on the unknown channel "${name}".`);
+    if (admitted.length === 0) this.warnOnce(`Refused a message on the unknown channel "${name}".`);
     for (const { handler } of admitted) {
       try {
         handler(sender, ...args);
@@ -79,7 +79,7 @@ export class ChannelTable implements ChannelRegistry {
   }
 
   /** Logs a warning, but only once and shortened, since pages can influence its text. */
-  complain(warning: string): void {
+  warnOnce(warning: string): void {
     const text = warning.slice(0, MAX_WARNING_LENGTH);
     if (this.complaints.has(text) || this.complaints.size >= MAX_WARNINGS) return;
     this.complaints.add(text);
@@ -102,7 +102,7 @@ export class ChannelTable implements ChannelRegistry {
   private find(kind: ChannelKind, sender: Sender, name: string): Registration {
     const registration = this.answering.get(`${kind} ${name}`);
     if (registration?.caller === getCallerKind(sender)) return registration;
-    this.complain(`Refused a ${kind} on the unknown channel "${name}".`);
+    this.warnOnce(`Refused a ${kind} on the unknown channel "${name}".`);
     throw new Error(`No handler registered for '${name}'`);
   }
 }

@@ -214,7 +214,7 @@ export interface GuestContents extends Contents, Emits<GuestEvents> {
    * Returns the text of the dialog that the page has opened, or null. The page is blocked until the dialog is
    * answered.
    */
-  openQuestion(): string | null;
+  getDialogText(): string | null;
   /** Returns whether the page has stopped responding, for example because of an endless loop. */
   isStuck(): boolean;
   /** Sets the handler that answers when the page asks whether it may be left. Without a handler, it may. */
@@ -227,6 +227,6 @@ export interface GuestContents extends Contents, Emits<GuestEvents> {
    * Returns whether the page stayed open when it was last to be closed or replaced, because the user or the
    * `onLeave` handler decided so.
    */
-  hasStayed(): boolean;
+  hasStayedOpen(): boolean;
   readonly debugger: GuestDebugger;
 }

@@ -36,7 +36,7 @@ export class Emitter<Events extends EventMap> implements Emits<Events> {
   }
 
   /** Emits an event, and returns true if a listener has called `preventDefault()`. */
-  isHeldBack<Name extends PreventableName<Events>>(
+  isPreventedByListener<Name extends PreventableName<Events>>(
     name: Name,
     ...rest: RestArguments<Events[Name]>
   ): boolean {

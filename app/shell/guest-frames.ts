@@ -16,7 +16,7 @@ export interface ElementLayout {
   isShown: boolean;
 }
 
-export interface PointerFrame {
+export interface PointerMessage {
   type: 'mousePressed' | 'mouseReleased' | 'mouseMoved' | 'mouseWheel';
   x: number;
   y: number;
@@ -33,14 +33,14 @@ export interface PointerFrame {
  * Files that the user drags over the page. `files` has their paths when they are dropped, and is empty
  * before.
  */
-export interface DragFrame {
+export interface DragMessage {
   type: 'dragEnter' | 'dragOver' | 'dragCancel' | 'drop';
   x: number;
   y: number;
   files: string[];
 }
 
-export interface KeyFrame {
+export interface KeyMessage {
   isDown: boolean;
   key: string;
   code: string;
@@ -51,12 +51,12 @@ export interface KeyFrame {
 }
 
 /** The text that the last pressed key enters. */
-export interface CharacterFrame extends Pick<KeyFrame, 'key' | 'code' | 'modifiers'> {
+export interface CharacterMessage extends Pick<KeyMessage, 'key' | 'code' | 'modifiers'> {
   text: string;
 }
 
 /** The mouse cursor, and the tooltip of the element under it. */
-export interface UnderPointer {
+export interface CursorAndTooltip {
   cursor: string;
   title: string;
 }
@@ -66,15 +66,15 @@ export interface CopiedContent {
   html: string;
 }
 
-export type ElementFrame =
+export type MessageFromGuestElement =
   | ({ kind: 'attach' } & GuestRequest)
   /** Sent instead of `attach` by an element that shows an overlay view of the main process. */
   | { kind: 'show-view'; view: number }
   | { kind: 'layout'; layout: ElementLayout }
-  | { kind: 'pointer'; pointer: PointerFrame }
-  | { kind: 'drag'; drag: DragFrame }
-  | { kind: 'key'; key: KeyFrame }
-  | { kind: 'character'; character: CharacterFrame }
+  | { kind: 'pointer'; pointer: PointerMessage }
+  | { kind: 'drag'; drag: DragMessage }
+  | { kind: 'key'; key: KeyMessage }
+  | { kind: 'character'; character: CharacterMessage }
   /** Text that an input method is still composing. */
   | { kind: 'compose'; text: string }
   | { kind: 'insert'; text: string }
@@ -114,7 +114,7 @@ export interface SelectBox {
  * A date, time or color field whose picker has to be shown. Position and size are in the guest page's
  * coordinates.
  */
-export interface ValueBox {
+export interface PickerField {
   left: number;
   top: number;
   width: number;
@@ -145,22 +145,22 @@ export interface PageDialog {
  * A message from the main process to a guest element. The pictures of the page are sent as binary data over
  * the same connection.
  */
-export type GuestFrame =
+export type MessageToGuestElement =
   | { kind: 'attached'; contentsId: number }
   | { kind: 'refused' }
   | { kind: 'document-ready' }
   | { kind: 'process-gone'; reason: string }
   | { kind: 'message'; channel: string; args: unknown[] }
   | { kind: 'title'; title: string }
-  | ({ kind: 'cursor' } & UnderPointer)
+  | ({ kind: 'cursor' } & CursorAndTooltip)
   | { kind: 'copied'; content: CopiedContent }
   | { kind: 'marked'; text: string }
   | { kind: 'select-box'; box: SelectBox | null; drawingScale: number }
-  | { kind: 'value-box'; box: ValueBox | null; drawingScale: number }
+  | { kind: 'value-box'; box: PickerField | null; drawingScale: number }
   | { kind: 'dialog'; dialog: PageDialog | null };
 
 /** A message that tells the window's page where to show an overlay view, or to remove it. */
-export type ViewsFrame =
+export type OverlayViewMessage =
   | {
       kind: 'place';
       view: number;
@@ -173,24 +173,24 @@ export type ViewsFrame =
  * The events that tell the guest script what the page's own scripts have requested. The guest script runs in
  * an isolated world, but receives these events because both worlds share the DOM.
  */
-export const RECORDING_WANTED = 'shell-recording-wanted';
-export const PRINTING_WANTED = 'shell-printing-wanted';
+export const RECORDING_REQUESTED = 'shell-recording-wanted';
+export const PRINTING_REQUESTED = 'shell-printing-wanted';
 
 /**
  * Returns whether the browser would open this address in another program. Guest pages can't do that: the
  * browser would first ask the user, but its window is invisible, so nobody could answer and all further input
  * would be blocked. Mail programs are opened without a question.
  */
-export const opensProgram = (url: string): boolean =>
+export const opensExternalProgram = (url: string): boolean =>
   !/^(https?|about|blob|data|file|mailto):/i.test(url);
 
 /** A message from the guest script to the main process. The page's own scripts can't send it. */
-export type GuestNotice =
+export type MessageFromGuestScript =
   | { kind: 'request'; id: number; channel: string; args: unknown[] }
   | { kind: 'message'; channel: string; args: unknown[] }
   /** A message for the window's page, which contains the guest element. */
   | { kind: 'host-message'; channel: string; args: unknown[] }
-  | ({ kind: 'cursor' } & UnderPointer)
+  | ({ kind: 'cursor' } & CursorAndTooltip)
   /** The page has entered or left full-screen mode. */
   | { kind: 'full-screen' }
   /**
@@ -213,10 +213,10 @@ export type GuestNotice =
   | { kind: 'copied'; content: CopiedContent }
   | { kind: 'marked'; text: string }
   | { kind: 'select-box'; box: SelectBox | null }
-  | { kind: 'value-box'; box: ValueBox };
+  | { kind: 'value-box'; box: PickerField };
 
 /** A message from the main process to the guest script. */
-export type GuestOrder =
+export type MessageToGuestScript =
   | { kind: 'event'; channel: string; args: unknown[] }
   | { kind: 'answer'; id: number; value: unknown }
   | { kind: 'failure'; id: number; message: string }

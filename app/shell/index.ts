@@ -1,7 +1,7 @@
 /**
  * The interface of the desktop shell for the main process: the application's life cycle, windows, pages,
  * channels and services of the operating system. `createChromiumShell` implements it with the installed
- * browser, and `createMemoryShell` for unit tests.
+ * browser, and `createFakeShell` for unit tests.
  */
 import type { ShellApplication } from './application';
 import type { ChannelRegistry } from './channel-registry';

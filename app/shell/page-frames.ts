@@ -6,7 +6,7 @@ import type { PackedValue } from './carried-values';
  * A packed value with its byte arrays. In `attachments`, short byte arrays are Base64 texts. Long ones are
  * transferred in separate HTTP requests, and represented by the number of that transfer.
  */
-export interface CarriedValue extends PackedValue {
+export interface TransferredValue extends PackedValue {
   attachments?: (string | number)[];
 }
 
@@ -38,15 +38,15 @@ export type PageNotice =
   | { name: 'paste' }
   | { name: 'refused'; reason: string };
 
-export type PageFrame =
-  | { kind: 'request'; id: number; channel: string; args: CarriedValue }
-  | { kind: 'message'; channel: string; args: CarriedValue }
+export type MessageFromPage =
+  | { kind: 'request'; id: number; channel: string; args: TransferredValue }
+  | { kind: 'message'; channel: string; args: TransferredValue }
   | { kind: 'notice'; notice: PageNotice };
 
-export type MainFrame =
-  | { kind: 'answer'; id: number; value: CarriedValue }
+export type MessageToPage =
+  | { kind: 'answer'; id: number; value: TransferredValue }
   | { kind: 'failure'; id: number; message: string }
-  | { kind: 'event'; channel: string; args: CarriedValue };
+  | { kind: 'event'; channel: string; args: TransferredValue };
 
 /** Tells a window's page whether a dialog is open in front of it. */
 export const DIALOG_IN_FRONT = event<boolean>('shell:dialog-in-front');
@@ -67,13 +67,13 @@ export interface PageLink<Endpoint = unknown> {
 
 /**
  * Messages are first sent over the browser's debugging connection, and over the stream with this name once it
- * is open. `MOVE` begins the last message that each side sends over the debugging connection.
+ * is open. `LAST_MESSAGE_PREFIX` begins the last message that each side sends over the debugging connection.
  */
 export const CHANNEL_STREAM = 'channels';
-export const MOVE = 'move ';
+export const LAST_MESSAGE_PREFIX = 'move ';
 
 /** The maximum size of byte arrays inside a message. For longer ones, a separate transfer is faster. */
-export const LONGEST_INLINE_BYTES = 32 * 1024;
+export const MAX_INLINE_BYTES = 32 * 1024;
 
 /**
  * A pressed key that may be a shortcut. Other keys aren't reported, so typing never waits for the main

@@ -40,7 +40,7 @@ export interface ShellSession {
    * Blocks all network access of the session's guest pages, including connections without HTTP requests, such
    * as WebRTC calls. It has to be called before the first guest page opens.
    */
-  withholdNetwork(): void;
+  blockNetwork(): void;
   /**
    * Sets the handler that answers requests to a URL scheme. `declareScheme` must have declared the scheme
    * before.

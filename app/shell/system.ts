@@ -50,7 +50,7 @@ export interface ShellOpener {
  * The error that is thrown while the system's key store is locked or doesn't respond. Encrypted texts aren't
  * lost: they can be decrypted when it is available again.
  */
-export interface KeyStoreAway extends Error {
+export interface KeyStoreUnavailableError extends Error {
   code: 'key_store_away';
 }
 
@@ -62,10 +62,10 @@ export interface ShellSecrets {
    */
   whenReady(): Promise<void>;
   isAvailable(): boolean;
-  /** Encrypts a text. Throws `KeyStoreAway` if the key isn't available for now. */
+  /** Encrypts a text. Throws `KeyStoreUnavailableError` if the key isn't available for now. */
   seal(text: string): Uint8Array;
   /**
-   * Decrypts a text. Throws `KeyStoreAway` if the key isn't available for now, or another error if the text
+   * Decrypts a text. Throws `KeyStoreUnavailableError` if the key isn't available for now, or another error if the text
    * can never be decrypted.
    */
   unseal(sealed: Uint8Array): string;

@@ -7,5 +7,5 @@ export const AWAITS_HOST = 'The host is asked';
  * Returns whether the status of a step says that it is waiting for permission. The status may also name the computer on
  * which the user is asked.
  */
-export const awaitsAnswer = (statusText = ''): boolean =>
+export const isAwaitingPermission = (statusText = ''): boolean =>
   statusText.startsWith(AWAITS_PERMISSION) || statusText === AWAITS_HOST;

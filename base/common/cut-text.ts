@@ -1,5 +1,5 @@
 /** Returns the first characters of a text, without splitting a character that consists of two code units. */
-export function cutText(text: string, length: number): string {
+export function truncateText(text: string, length: number): string {
   if (text.length <= length) return text;
   const last = text.charCodeAt(length - 1);
   const splitsCharacter = last >= 0xd800 && last <= 0xdbff;
@@ -7,9 +7,9 @@ export function cutText(text: string, length: number): string {
 }
 
 /** Shortens a text that is longer than `maxLength`, and adds an ellipsis. Cuts it after a whole word if possible. */
-export function shortened(text: string, maxLength: number): string {
+export function shortenText(text: string, maxLength: number): string {
   if (text.length <= maxLength) return text;
-  const wholeWords = cutText(text, maxLength + 1).replace(/\S*$/, '');
-  const cut = wholeWords.length > maxLength / 2 ? wholeWords : cutText(text, maxLength);
+  const wholeWords = truncateText(text, maxLength + 1).replace(/\S*$/, '');
+  const cut = wholeWords.length > maxLength / 2 ? wholeWords : truncateText(text, maxLength);
   return `${cut.replace(/[\s,;:.，、；：。-]+$/, '')}…`;
 }

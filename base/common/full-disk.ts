@@ -10,7 +10,7 @@ const DISK_FULL = /\bENOSPC\b(?!: System limit)|no space left/i;
 const GIT_WRITE_ERROR =
   /out of diskspace|unable to write file|couldn't write '|failed to write new configuration/i;
 
-export const saysDiskIsFull = (message: string): boolean => DISK_FULL.test(message);
+export const isDiskFullMessage = (message: string): boolean => DISK_FULL.test(message);
 
-export const gitSaysDiskIsFull = (message: string): boolean =>
-  saysDiskIsFull(message) || GIT_WRITE_ERROR.test(message);
+export const isGitDiskFullMessage = (message: string): boolean =>
+  isDiskFullMessage(message) || GIT_WRITE_ERROR.test(message);

@@ -1,14 +1,14 @@
 import { describe, expect, it } from 'vitest';
 import {
-  type GuestDeed,
+  type GuestAction,
   type GuestPlace,
   isHiddenFromGuest,
+  permissionForGuest,
   permissionModeFor,
-  rulingForGuest,
 } from './guest-rights';
 
 describe('a collaborator', () => {
-  it.each<[GuestDeed, GuestPlace, string]>([
+  it.each<[GuestAction, GuestPlace, string]>([
     ['read', 'chat_worktree', 'allow'],
     ['read', 'project_folder', 'allow'],
     ['read', 'none', 'refuse'],
@@ -21,13 +21,13 @@ describe('a collaborator', () => {
     ['choose_place', 'project_folder', 'refuse'],
     ['other', 'chat_worktree', 'ask'],
   ])('who requests "%s" in "%s" gets the answer "%s"', (deed, place, ruling) => {
-    expect(rulingForGuest(deed, place)).toBe(ruling);
+    expect(permissionForGuest(deed, place)).toBe(ruling);
   });
 
   it("may do nothing in folders that don't belong to the chat", () => {
-    const deeds: GuestDeed[] = ['read', 'read_secret', 'record', 'change_checkout', 'find_place'];
+    const deeds: GuestAction[] = ['read', 'read_secret', 'record', 'change_checkout', 'find_place'];
     for (const deed of [...deeds, 'make_place', 'choose_place', 'other'] as const) {
-      expect(rulingForGuest(deed, 'elsewhere')).toBe('refuse');
+      expect(permissionForGuest(deed, 'elsewhere')).toBe('refuse');
     }
   });
 

@@ -12,9 +12,9 @@ const SECRET_NAMES: readonly RegExp[] = [
  * The answer to what a collaborator wants to do on the host's computer. The host is the user on whose computer a chat
  * works. Everyone else who takes part is a collaborator: they share the chat, but not the computer.
  */
-export type GuestRuling = 'allow' | 'ask' | 'refuse';
+export type GuestPermission = 'allow' | 'ask' | 'refuse';
 
-export type GuestDeed =
+export type GuestAction =
   /** View changes and files. */
   | 'read'
   /** View files that may contain secrets, and git's own files. */
@@ -46,7 +46,7 @@ export type GuestPlace =
 
 const PLACES = ['none', 'guest_worktree', 'chat_worktree', 'project_folder', 'elsewhere'] as const;
 
-const RULINGS: Record<GuestDeed, readonly GuestRuling[]> = {
+const RULINGS: Record<GuestAction, readonly GuestPermission[]> = {
   read: ['refuse', 'allow', 'allow', 'allow', 'refuse'],
   read_secret: ['refuse', 'allow', 'refuse', 'refuse', 'refuse'],
   record: ['refuse', 'allow', 'allow', 'refuse', 'refuse'],
@@ -57,14 +57,14 @@ const RULINGS: Record<GuestDeed, readonly GuestRuling[]> = {
   other: ['refuse', 'ask', 'ask', 'ask', 'refuse'],
 };
 
-export const rulingForGuest = (action: GuestDeed, place: GuestPlace): GuestRuling =>
+export const permissionForGuest = (action: GuestAction, place: GuestPlace): GuestPermission =>
   RULINGS[action][PLACES.indexOf(place)] ?? 'refuse';
 
 /**
  * Returns which kind of action the reading of a file is, judging by the file's path in the checkout. Files that git
  * ignores count as secret, except for installed packages, which anybody can get.
  */
-export function deedOfReading(path: string, isIgnored = false): 'read' | 'read_secret' {
+export function classifyFileRead(path: string, isIgnored = false): 'read' | 'read_secret' {
   // Some file systems don't distinguish upper case from lower case.
   const parts = path.toLowerCase().split(/[\\/]/);
   const isSecret =
@@ -76,11 +76,11 @@ export function deedOfReading(path: string, isIgnored = false): 'read' | 'read_s
 }
 
 /** The warning that the host sees before a change to what git ignores. */
-export const SHOWN_TO_GUESTS = 'Guests of this chat can read files that git does not ignore.';
+export const IGNORE_CHANGE_WARNING = 'Guests of this chat can read files that git does not ignore.';
 
 /** Returns whether a file is hidden from a collaborator. */
 export const isHiddenFromGuest = (path: string, place: GuestPlace, isIgnored = false): boolean =>
-  rulingForGuest(deedOfReading(path, isIgnored), place) !== 'allow';
+  permissionForGuest(classifyFileRead(path, isIgnored), place) !== 'allow';
 
 /**
  * Returns the permission mode for a step. Only the host may choose to allow steps without a question, so a

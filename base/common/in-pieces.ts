@@ -1,7 +1,7 @@
 /** Work that is divided into pieces, so that other tasks can run between them. */
-export type Pieces<Result> = Generator<undefined, Result>;
+export type PausableWork<Result> = Generator<undefined, Result>;
 
-export function atOnce<Result>(work: Pieces<Result>): Result {
+export function runWithoutPauses<Result>(work: PausableWork<Result>): Result {
   let next = work.next();
   while (!next.done) next = work.next();
   return next.value;
@@ -10,7 +10,7 @@ export function atOnce<Result>(work: Pieces<Result>): Result {
 const PIECE_LENGTH = 5000;
 
 /** Divides a long list into shorter ones. */
-export function* piecesOf<Item>(items: readonly Item[]): Generator<readonly Item[]> {
+export function* splitIntoChunks<Item>(items: readonly Item[]): Generator<readonly Item[]> {
   if (items.length <= PIECE_LENGTH) yield items;
   else {
     for (let start = 0; start < items.length; start += PIECE_LENGTH) {
@@ -23,7 +23,7 @@ export function* piecesOf<Item>(items: readonly Item[]): Generator<readonly Item
  * Splits a text at a separator, and returns one part at a time. Creating an array with all parts would take long for a
  * very long text.
  */
-export function* partsOf(text: string, separator: string): Generator<string> {
+export function* splitLazily(text: string, separator: string): Generator<string> {
   for (let start = 0, next = 0; start < text.length; start = next + 1) {
     next = text.indexOf(separator, start);
     if (next < 0) next = text.length;
@@ -44,7 +44,7 @@ const resetPause = () => {
  * Runs work with regular pauses, in which the page can respond. This also helps if many short operations follow each
  * other.
  */
-export async function inPieces<Result>(work: Pieces<Result>, signal?: AbortSignal) {
+export async function runWithPauses<Result>(work: PausableWork<Result>, signal?: AbortSignal) {
   runningCount += 1;
   try {
     for (;;) {

@@ -1,5 +1,5 @@
 /** Limits how often `work` runs: at most once every `stepMs` milliseconds, however often `ask` is called. */
-export function inSteps(stepMs: number, work: () => void) {
+export function createThrottle(stepMs: number, work: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   return {
     ask(): void {

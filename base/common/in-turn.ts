@@ -1,5 +1,5 @@
 /** Queues of operations. Operations with the same name run one after the other, in the order of the calls. */
-export class InTurn {
+export class KeyedQueue {
   private readonly last = new Map<string, Promise<void>>();
 
   run<Result>(name: string, operation: () => Promise<Result>): Promise<Result> {

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { namedError } from './named-error';
+import { findErrorReason } from './named-error';
 
 /** Real output of failed builds, with shortened stack traces. The line above each one contains the expected result. */
 const failedBuilds = readFileSync(join(import.meta.dirname, 'failed-builds.txt'), 'utf8')
@@ -12,7 +12,7 @@ const failedBuilds = readFileSync(join(import.meta.dirname, 'failed-builds.txt')
 it.each(failedBuilds)(
   'finds the file and the cause in the output of a failed build: %s',
   (reason, output) => {
-    expect(namedError(String(output))).toBe(reason);
+    expect(findErrorReason(String(output))).toBe(reason);
   },
 );
 
@@ -123,5 +123,5 @@ it.each([
   ],
   ['Nothing to say.', null],
 ])('finds the reason for a failure in the output of a program', (output, reason) => {
-  expect(namedError(output)).toBe(reason);
+  expect(findErrorReason(output)).toBe(reason);
 });

@@ -114,7 +114,7 @@ function findNpmReason(lines: readonly string[]): number {
 }
 
 /** Returns the reason for which a program has failed, judging by its output, or null if none is found. */
-export function namedError(output: string): string | null {
+export function findErrorReason(output: string): string | null {
   const lines = getMessageLines(output);
   const otherLines = lines.filter((line) => !NPM_ERROR.test(line) && !NPM_NOTICE.test(line));
   const npmLines = lines.flatMap((line) =>

@@ -2,7 +2,7 @@
  * Converts a name to lowercase letters, digits and hyphens, which are allowed in all URLs and file names. The result is
  * empty if the name contains no such letters or digits.
  */
-export const plainLabel = (name: string, maxLength: number): string =>
+export const createSlug = (name: string, maxLength: number): string =>
   name
     .normalize('NFKD')
     .toLowerCase()

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { plainWords } from './plain-words';
+import { markdownToPlainText } from './plain-words';
 
 it.each([
   ['# A **bold *and* struck** ~~title~~', 'A bold and struck title'],
@@ -12,7 +12,7 @@ it.each([
   ['*so **very** slow*, see <https://a.example/_b_>', 'so very slow, see https://a.example/_b_'],
   ['```ts\ncode\n```', '\ncode\n'],
 ])('converts the markdown %j to the plain text %j', (markdown, words) => {
-  expect(plainWords(markdown)).toBe(words);
+  expect(markdownToPlainText(markdown)).toBe(words);
 });
 
 it.each([
@@ -25,5 +25,5 @@ it.each([
   '>500 ms, --help and #123',
   'handlers[type](event), [key](value) and list![0](a/b)',
 ])('leaves %j unchanged, because it contains no markdown', (text) => {
-  expect(plainWords(text)).toBe(text);
+  expect(markdownToPlainText(text)).toBe(text);
 });

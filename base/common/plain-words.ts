@@ -32,5 +32,5 @@ const withoutPairs = (text: string): string =>
  * Converts markdown to the text that its reader sees. Characters that have no meaning in markdown stay, as in `SELECT *
  * FROM`, `__init__` and `handlers[type](event)`.
  */
-export const plainWords = (markdown: string): string =>
+export const markdownToPlainText = (markdown: string): string =>
   withoutPairs(markdown.replace(FENCE, '').replace(LINE_START, ''));

@@ -21,7 +21,7 @@ type PromptProperty = keyof StoredNames;
 const NAMES = Object.entries(STORED_NAMES) as [PromptProperty, StoredNames[PromptProperty]][];
 
 /** Converts a prompt's properties to the names that the cloud service uses. Leaves out missing properties. */
-export const metadataOfPrompt = (prompt: { readonly [Name in PromptProperty]?: unknown }) =>
+export const promptToMetadata = (prompt: { readonly [Name in PromptProperty]?: unknown }) =>
   Object.fromEntries(
     NAMES.filter(([name]) => prompt[name] !== undefined).map(([name, storedName]) => [
       storedName,
@@ -29,7 +29,7 @@ export const metadataOfPrompt = (prompt: { readonly [Name in PromptProperty]?: u
     ]),
   );
 
-export const promptOfMetadata = <
+export const metadataToPrompt = <
   Metadata extends { readonly [Name in StoredNames[PromptProperty]]?: unknown },
 >(
   metadata: Metadata,

@@ -10,7 +10,7 @@ export const commandLine = (words: readonly string[]): string =>
 /**
  * Returns a complete command line, which changes to the folder, sets the environment variables and runs the command.
  */
-export const launchLine = (
+export const formatLaunchCommand = (
   words: readonly string[],
   env: object = {},
   folder: string = '',

@@ -4,7 +4,7 @@
 export const isRepositoryName = (value: unknown): value is string =>
   typeof value === 'string' && /^[\w.-]+\/[\w.-]+$/.test(value);
 
-export const isSameName = (one: string, other: string): boolean =>
+export const isSameRepositoryName = (one: string, other: string): boolean =>
   one.toLowerCase() === other.toLowerCase();
 
 const OWNER = /^[a-z\d](?:[a-z\d-]{0,37}[a-z\d])?$/i;

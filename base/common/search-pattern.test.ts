@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { formsOf, placesOf, searchPattern } from './search-pattern';
+import { createSearchPattern, findMatchRanges, unicodeFormsOf } from './search-pattern';
 
 const WORDS = [
   'ガイド',
@@ -25,9 +25,9 @@ const WORDS = [
 ];
 
 it.each(WORDS)('finds %s in all its Unicode forms, whatever form the query has', (word) => {
-  for (const text of formsOf(word)) {
-    for (const query of formsOf(word.toLowerCase())) {
-      const found = placesOf(`x${text}. ${text}`, searchPattern(query));
+  for (const text of unicodeFormsOf(word)) {
+    for (const query of unicodeFormsOf(word.toLowerCase())) {
+      const found = findMatchRanges(`x${text}. ${text}`, createSearchPattern(query));
       expect(found.map(({ start }) => start)).toEqual([1, text.length + 3]);
       expect(found[0]?.end).toBe(1 + text.length);
     }
@@ -36,15 +36,16 @@ it.each(WORDS)('finds %s in all its Unicode forms, whatever form the query has',
 
 it('searches for special characters literally, and never finds only a part of a letter', () => {
   const signs = '(b)-/\\^$.*+?[]{}|#&~,=!<>:;@%_`"\'…①';
-  expect(placesOf(`a ${signs} c`, searchPattern(signs.toUpperCase()))).toEqual([
+  expect(findMatchRanges(`a ${signs} c`, createSearchPattern(signs.toUpperCase()))).toEqual([
     { start: 2, end: 2 + signs.length },
   ]);
-  expect(placesOf('AAaa', searchPattern('aa'))).toHaveLength(2);
+  expect(findMatchRanges('AAaa', createSearchPattern('aa'))).toHaveLength(2);
   for (const [text, part] of [
     ['ガ', 'カ'],
     ['각', '가'],
     ['é', 'e'],
   ] as const) {
-    for (const form of formsOf(text)) expect(placesOf(form, searchPattern(part))).toEqual([]);
+    for (const form of unicodeFormsOf(text))
+      expect(findMatchRanges(form, createSearchPattern(part))).toEqual([]);
   }
 });

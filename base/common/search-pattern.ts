@@ -16,7 +16,7 @@ const usualWidths = new Map(
 const otherWidths = new Map([...usualWidths].map(([character, usual]) => [usual, character]));
 
 /** Returns a text in its most common form, with characters of the usual width and composed letters. */
-export const inUsualForm = (phrase: string): string =>
+export const normalizeCharacters = (phrase: string): string =>
   Array.from(phrase, (character) => usualWidths.get(character) ?? character)
     .join('')
     .normalize('NFC');
@@ -25,8 +25,8 @@ export const inUsualForm = (phrase: string): string =>
  * Returns the forms in which a text may be written: with composed letters, with decomposed ones, or with characters of
  * another width.
  */
-export function formsOf(phrase: string): Set<string> {
-  const whole = inUsualForm(phrase);
+export function unicodeFormsOf(phrase: string): Set<string> {
+  const whole = normalizeCharacters(phrase);
   const parts = whole.normalize('NFD');
   return new Set([
     whole,
@@ -40,18 +40,19 @@ const PART = '[\\u0300-\\u036f\\u1160-\\u11ff\\u3099\\u309a\\uff9e\\uff9f]';
 
 const escapePattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
 const letterPattern = (letter: string) =>
-  `(?:${[...formsOf(letter)].map(escapePattern).join('|')})`;
+  `(?:${[...unicodeFormsOf(letter)].map(escapePattern).join('|')})`;
 
 /**
  * Returns the source of a regular expression that matches a text in all its forms. `between` is a pattern for
  * characters that may stand between its letters.
  */
-export const wordsPattern = (phrase: string, between = ''): string =>
-  `${[...inUsualForm(phrase)].map(letterPattern).join(between)}(?!${PART})`;
+export const createPhrasePattern = (phrase: string, between = ''): string =>
+  `${[...normalizeCharacters(phrase)].map(letterPattern).join(between)}(?!${PART})`;
 
-export const searchPattern = (phrase: string): RegExp => new RegExp(wordsPattern(phrase), 'giu');
+export const createSearchPattern = (phrase: string): RegExp =>
+  new RegExp(createPhrasePattern(phrase), 'giu');
 
-export const holds = (text: string, pattern: RegExp): boolean => text.search(pattern) >= 0;
+export const containsMatch = (text: string, pattern: RegExp): boolean => text.search(pattern) >= 0;
 
 export interface TextRange {
   start: number;
@@ -59,7 +60,7 @@ export interface TextRange {
 }
 
 /** Returns the positions of all matches, which never overlap. */
-export const placesOf = (text: string, pattern: RegExp): TextRange[] =>
+export const findMatchRanges = (text: string, pattern: RegExp): TextRange[] =>
   Array.from(text.matchAll(pattern), ({ index, 0: found }) => ({
     start: index,
     end: index + found.length,

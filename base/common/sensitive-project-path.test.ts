@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import {
-  isSensitiveOnceCommitted,
+  isSensitiveEvenIfCommitted,
   isSensitiveProjectPath,
   soundsLikeSecret,
 } from './sensitive-project-path';
@@ -28,7 +28,7 @@ it.each([
 ])(
   'classifies %s as secret or not (before its commit: %s, after it: %s, for collaborators: %s)',
   (path, ...expected) => {
-    const rules = [isSensitiveProjectPath, isSensitiveOnceCommitted, soundsLikeSecret];
+    const rules = [isSensitiveProjectPath, isSensitiveEvenIfCommitted, soundsLikeSecret];
     expect(rules.map((isSecret) => isSecret(path))).toEqual(expected);
   },
 );

@@ -52,5 +52,5 @@ export const isSensitiveProjectPath = (path: string): boolean =>
  * Returns whether a file is left out even after the user has committed it. By then, "token" in its name is assumed to
  * refer to design tokens.
  */
-export const isSensitiveOnceCommitted = (path: string): boolean =>
+export const isSensitiveEvenIfCommitted = (path: string): boolean =>
   isSensitiveProjectPath(path.replace(/token/gi, 'word'));

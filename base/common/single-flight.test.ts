@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import { SharedQuestions } from './single-flight';
+import { SharedRequests } from './single-flight';
 
 it('simultaneous callers share one answer, and later callers get a new one', async () => {
-  const questions = new SharedQuestions<number>();
+  const questions = new SharedRequests<number>();
   let answers = 0;
   let later: Promise<number> | undefined;
   const ask = () =>

@@ -59,7 +59,7 @@ const SHARING_PERIOD_MS = 10;
  * Operations that callers share if they ask for the same key at nearly the same time. The operation starts a moment
  * after the first call, so that no caller gets a result that is older than its call.
  */
-export class SharedQuestions<Result> {
+export class SharedRequests<Result> {
   private readonly open = new Map<string, Promise<Result>>();
 
   ask(key: string, start: () => Promise<Result>): Promise<Result> {

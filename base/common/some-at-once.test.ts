@@ -1,6 +1,6 @@
 import { setImmediate as turnOfTheLoop } from 'node:timers/promises';
 import { expect, it } from 'vitest';
-import { someAtOnce } from './some-at-once';
+import { mapWithConcurrency } from './some-at-once';
 
 interface Work {
   resolve(result: number): void;
@@ -27,7 +27,7 @@ function createWork() {
 
 it('returns the results in the order of the items, and runs only the given number of operations at once', async () => {
   const work = createWork();
-  const results = someAtOnce(3, [1, 2, 3, 4, 5], work.run);
+  const results = mapWithConcurrency(3, [1, 2, 3, 4, 5], work.run);
   expect(work.begun()).toEqual([1, 2, 3]);
   await work.finish(2);
   expect(work.begun()).toEqual([1, 2, 3, 4]);
@@ -37,7 +37,7 @@ it('returns the results in the order of the items, and runs only the given numbe
 
 it('starts no more operations after a failure', async () => {
   const work = createWork();
-  const results = someAtOnce(2, [1, 2, 3, 4, 5], work.run);
+  const results = mapWithConcurrency(2, [1, 2, 3, 4, 5], work.run);
   const refusal = expect(results).rejects.toThrow('Full disk');
   await work.fail(2);
   await refusal;

@@ -6,7 +6,7 @@ function* entriesOf<Item>(items: readonly Item[]) {
  * Runs an operation for each item, but only `count` of them at the same time. Returns the results in the order of the
  * items. After a failure, no more operations are started.
  */
-export async function someAtOnce<Item, Result>(
+export async function mapWithConcurrency<Item, Result>(
   count: number,
   items: readonly Item[],
   work: (item: Item) => Promise<Result>,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { endAddresses, wordsOf } from './unspaced-scripts';
+import { separateUrls, splitIntoWords } from './unspaced-scripts';
 
 it.each([
   ['请看https://a.example/b|，然后告诉我', 'after a sign'],
@@ -10,10 +10,10 @@ it.each([
   ['https://例え.jp/wiki/中国/ジョン・レノン_2?q=東京&x', 'not within it'],
   ['https://a.example/b, https://a.example/c', 'not in other scripts'],
 ])('marks where the URLs end in %j: %s', (ended) => {
-  expect(endAddresses(ended.replaceAll('|', ''), '|')).toBe(ended);
+  expect(separateUrls(ended.replaceAll('|', ''), '|')).toBe(ended);
 });
 
 it('splits a text into words, even in scripts without spaces between them', () => {
   const texts = ['', ' Two  words ', '先保存 README。', '저장해 주세요!', '“a — b”'];
-  expect(texts.map((text) => wordsOf(text).length)).toEqual([0, 2, 4, 2, 2]);
+  expect(texts.map((text) => splitIntoWords(text).length)).toEqual([0, 2, 4, 2, 2]);
 });

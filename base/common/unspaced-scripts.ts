@@ -35,7 +35,7 @@ const URL_WITH_END = new RegExp(
 );
 
 /** Inserts `end` after each URL that is directly followed by a letter or punctuation mark of these scripts. */
-export const endAddresses = (text: string, end: string): string =>
+export const separateUrls = (text: string, end: string): string =>
   text.replace(URL_WITH_END, (address, next?: string) => (next ? address + end : address));
 
 const AROUND_WORD = `[\\s${PUNCTUATION}]*`;
@@ -48,4 +48,4 @@ const WORD = new RegExp(
  * Splits a text into words, together with the whitespace and punctuation around them. In scripts without spaces between
  * words, each letter counts as a word.
  */
-export const wordsOf = (text: string): string[] => text.match(WORD) ?? [];
+export const splitIntoWords = (text: string): string[] => text.match(WORD) ?? [];

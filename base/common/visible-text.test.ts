@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { visibleText } from './visible-text';
+import { showInvisibleCharacters } from './visible-text';
 
 it.each([
   ['npm test\n\techo "grüße ✓ 你好"', 'npm test\n\techo "grüße ✓ 你好"'],
@@ -9,5 +9,5 @@ it.each([
   ['one\rtwo\u2028three\u001b[8m', 'one⟨U+000D⟩two⟨U+2028⟩three⟨U+001B⟩[8m'],
   ['tag \u{e0041}', 'tag ⟨U+E0041⟩'],
 ])('replaces invisible characters with codes, so that %j becomes %j', (text, shown) => {
-  expect(visibleText(text)).toBe(shown);
+  expect(showInvisibleCharacters(text)).toBe(shown);
 });

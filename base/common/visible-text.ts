@@ -16,7 +16,7 @@ const MISLEADING_CHARACTERS =
 const ORDINARY_WHITESPACE = new Set([' ', '\n', '\t']);
 
 /** Replaces invisible and other misleading characters in a text with codes. */
-export const visibleText = (text: string): string =>
+export const showInvisibleCharacters = (text: string): string =>
   text.replace(MISLEADING_CHARACTERS, (character) =>
     ORDINARY_WHITESPACE.has(character) ? character : characterCode(character),
   );

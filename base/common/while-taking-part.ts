@@ -4,7 +4,7 @@ const CHECK_INTERVAL_MS = 3000;
  * Asks a question on behalf of a participant of a chat, and cancels it if the participant leaves the chat. There is no
  * event for that, so `takesPart` is called at regular intervals. If it fails, the question stays open.
  */
-export async function whileTakingPart<Answer>(
+export async function askWhileParticipating<Answer>(
   takesPart: () => Promise<boolean>,
   signal: AbortSignal,
   ask: (signal: AbortSignal) => Promise<Answer>,

@@ -28,7 +28,7 @@ export const flushFolder = (folder: string): Promise<void> =>
   process.platform === 'win32' ? Promise.resolve() : flush(folder);
 
 /** Returns a suffix for a temporary file that no other write uses. */
-export const draftSuffix = (): string =>
+export const createTemporarySuffix = (): string =>
   `.tmp-${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`;
 
 export const isDraft = (path: string): boolean => /\.tmp-\d+-\d+-[0-9a-f]{12}$/.test(path);
@@ -50,7 +50,7 @@ export async function writeFileAtomically(
   path: string,
   content: string | Uint8Array,
   mode: number,
-  { draft = path + draftSuffix(), mayReplace, isNew = false }: AtomicWrite = {},
+  { draft = path + createTemporarySuffix(), mayReplace, isNew = false }: AtomicWrite = {},
 ): Promise<void> {
   try {
     const file = await open(draft, 'wx', mode);
@@ -85,7 +85,7 @@ export function writeFileAtomicallySync(
   content: string | Uint8Array,
   mode: number,
 ): void {
-  const draft = path + draftSuffix();
+  const draft = path + createTemporarySuffix();
   try {
     const file = openSync(draft, 'wx', mode);
     try {

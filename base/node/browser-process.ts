@@ -15,7 +15,7 @@ export interface BrowserLaunch {
  * Returns the switches that let pages keep memory that they have recently used, because allocating it again for each
  * frame would take milliseconds. `alsoOn` lists further features to enable.
  */
-export const keepingMemory = (...alsoOn: string[]): string[] => [
+export const createMemorySwitches = (...alsoOn: string[]): string[] => [
   `--enable-features=${[
     'PartitionAllocLargeEmptySlotSpanRing',
     'PartitionAllocLargeThreadCacheSize',
@@ -36,7 +36,7 @@ const QUIET_SWITCHES = [
   // Otherwise, the browser may ask for the password of the desktop's keyring or of the macOS keychain.
   '--password-store=basic',
   '--use-mock-keychain',
-  ...keepingMemory(),
+  ...createMemorySwitches(),
 ];
 
 const UNUSED_FEATURES = [
@@ -53,7 +53,7 @@ const UNUSED_FEATURES = [
  * Returns the switch that disables the given features and the unused ones. One switch has to contain them all,
  * because the browser ignores all but the last one.
  */
-export const withoutFeatures = (...names: string[]): string =>
+export const createDisableFeaturesSwitch = (...names: string[]): string =>
   `--disable-features=${[...UNUSED_FEATURES, ...names].join(',')}`;
 
 const LONGEST_COMPLAINT = 1000;
@@ -73,7 +73,7 @@ export const SANDBOX_SWITCHES = process.getuid?.() === 0 ? ['--no-sandbox', '--t
  * Returns the environment variables that the browser needs to read a folder such as "/home/zoë". Without a UTF-8
  * locale, as in containers and over SSH, it can't read such a folder, and its storage would crash repeatedly.
  */
-export function localeFor(folder: string): Record<string, string> {
+export function getLocaleVariables(folder: string): Record<string, string> {
   if (/^[ -~]*$/.test(folder)) return {};
   const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
   return stdout?.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' };
@@ -123,7 +123,7 @@ export class BrowserProcess {
       {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
         detached: true,
-        env: { ...env, ...process.env, ...localeFor(profileFolder) },
+        env: { ...env, ...process.env, ...getLocaleVariables(profileFolder) },
       },
     );
     return new BrowserProcess(child);

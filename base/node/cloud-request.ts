@@ -1,4 +1,4 @@
-import { SERVICE_AWAY } from '../common/service-away';
+import { SERVICE_UNREACHABLE } from '../common/service-away';
 
 export interface CloudRequest {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
@@ -25,9 +25,9 @@ const isClosedConnectionError = (error: unknown) =>
  */
 function toUserError(error: unknown): unknown {
   if (!(error instanceof Error)) return error;
-  if (error.name === 'TimeoutError') return new DOMException(SERVICE_AWAY, 'TimeoutError');
+  if (error.name === 'TimeoutError') return new DOMException(SERVICE_UNREACHABLE, 'TimeoutError');
   return error.message === 'fetch failed'
-    ? new TypeError(SERVICE_AWAY, { cause: error.cause })
+    ? new TypeError(SERVICE_UNREACHABLE, { cause: error.cause })
     : error;
 }
 

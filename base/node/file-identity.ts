@@ -7,7 +7,7 @@ export type FileIdentity = Pick<Stats, 'dev' | 'ino'>;
  * The flags for opening a file without following a symbolic link, and without waiting for the other end of a named
  * pipe.
  */
-export const OPEN_AS_IT_IS = constants.O_NOFOLLOW | constants.O_NONBLOCK;
+export const NO_FOLLOW_FLAGS = constants.O_NOFOLLOW | constants.O_NONBLOCK;
 
 export const sameFileIdentity = (one: FileIdentity, other: FileIdentity): boolean =>
   one.dev === other.dev && one.ino === other.ino;

@@ -13,7 +13,7 @@ let lastOffset = Math.floor(Math.random() * PORT_COUNT);
  * Finds a free port for a program that has to know its port before it starts. Operating systems don't assign ports of
  * this range, so that no other program gets the port by chance in the meantime.
  */
-export async function freePort(): Promise<number> {
+export async function findFreePort(): Promise<number> {
   lastOffset = (lastOffset + 1) % PORT_COUNT;
   const port = FIRST_PORT + lastOffset;
   const server = createServer();
@@ -21,7 +21,7 @@ export async function freePort(): Promise<number> {
     await once(server.listen(port, '127.0.0.1'), 'listening');
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
-    return freePort();
+    return findFreePort();
   }
   server.close();
   await once(server, 'close');

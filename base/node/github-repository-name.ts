@@ -1,6 +1,6 @@
 import { githubAddresses } from '../common/github-addresses';
 import { type GitRunOptions, type GitSetting, runGit } from './git';
-import { ifNothing } from './git/git-answers';
+import { returnOnGitError } from './git/git-answers';
 
 /** The beginning of an address in SSH's short form, such as "git@github.com:" in "git@github.com:ada/shop.git". */
 const SHORT_FORM = /^(?:[^@:/\s]+@)?([^@:/\s]+):(?!\/\/)\/*/;
@@ -40,7 +40,7 @@ export function parseGitHubRepositoryFullName(
  * given address does, because git may also use it to replace the beginning of a longer address, such as "…/ada/shop"
  * in "…/ada/shop-2".
  */
-export function secureGitHubAddress(address: string): string | null {
+export function getGitHubHttpsAddress(address: string): string | null {
   const repository = parseGitHubRepositoryFullName(address);
   const ending = /\.git\/*$/.test(address.trim()) ? '.git' : '';
   return repository && `https://${githubAddresses(process.env).host}/${repository}${ending}`;
@@ -58,7 +58,7 @@ export interface GitHubOrigin {
  * address comes from the given settings of the repository. `askGit` is called only if the user's git configuration
  * defines abbreviations for addresses.
  */
-export async function originAmong(
+export async function findOriginAddress(
   settings: readonly GitSetting[],
   askGit: () => Promise<string>,
 ): Promise<string> {
@@ -71,6 +71,8 @@ export async function readGitHubOrigin(
   checkout: string,
   options: GitRunOptions = {},
 ): Promise<GitHubOrigin> {
-  const url = await runGit(['remote', 'get-url', 'origin'], checkout, options).catch(ifNothing(''));
+  const url = await runGit(['remote', 'get-url', 'origin'], checkout, options).catch(
+    returnOnGitError(''),
+  );
   return { url, repository: parseGitHubRepositoryFullName(url) };
 }

@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { writeGuardedFile } from './guarded-file';
+import { writeVerifiedFile } from './guarded-file';
 
 let folder: string;
 beforeEach(async () => {
@@ -12,10 +12,10 @@ afterEach(() => rm(folder, { recursive: true }));
 
 it('restores the previous file, or removes the new one, if the written content fails its check', async () => {
   const path = join(folder, 'inner', 'file');
-  const fail = () => writeGuardedFile(path, 'bad', { isGood: () => false });
+  const fail = () => writeVerifiedFile(path, 'bad', { isGood: () => false });
   await expect(fail()).rejects.toThrow('readback verification failed');
   expect(await readdir(join(folder, 'inner'))).toEqual([]);
-  await writeGuardedFile(path, 'good');
+  await writeVerifiedFile(path, 'good');
   await expect(fail()).rejects.toThrow('readback verification failed');
   expect(await readFile(path, 'utf8')).toBe('good');
   expect(await readdir(join(folder, 'inner'))).toEqual(['file']);

@@ -7,7 +7,7 @@ import { ensurePrivateDirectory, writePrivateFileAtomically } from './private-fi
 /** The suffix of the backup file that exists during a write, and that remains if restoring the file fails. */
 export const BACKUP_SUFFIX = '.prev';
 
-export interface GuardedWrite {
+export interface VerifiedWriteOptions {
   /**
    * Returns whether the content that was read back after writing is correct. By default, it has to equal the written
    * content.
@@ -48,10 +48,10 @@ async function backUp(path: string): Promise<boolean> {
  * Writes a private file whose loss would cost the user an account. Reads it back afterwards, and restores the
  * previous file if anything fails.
  */
-export async function writeGuardedFile(
+export async function writeVerifiedFile(
   path: string,
   content: string,
-  { isGood = (read) => read === content, onRestoreFailure = () => {} }: GuardedWrite = {},
+  { isGood = (read) => read === content, onRestoreFailure = () => {} }: VerifiedWriteOptions = {},
 ): Promise<void> {
   const folder = dirname(path);
   await ensurePrivateDirectory(folder);

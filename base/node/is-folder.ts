@@ -1,11 +1,11 @@
 import { statSync } from 'node:fs';
-import { isNothingThere } from './status-of';
+import { isNotFoundError } from './status-of';
 
 export function isFolder(path: string): boolean {
   try {
     return statSync(path).isDirectory();
   } catch (error) {
-    if (isNothingThere(error)) return false;
+    if (isNotFoundError(error)) return false;
     throw error;
   }
 }

@@ -17,7 +17,7 @@ function hasVariable(pid: number, variable: string): boolean | null {
 }
 
 /** Returns the members of the leader's process group and all their descendants, including those in other groups. */
-export function treeOf(leader: number, processes: ProcessIdentity[]): ProcessIdentity[] {
+export function getProcessTree(leader: number, processes: ProcessIdentity[]): ProcessIdentity[] {
   const members = new Set([leader]);
   for (const { pid, group } of processes) if (group === leader) members.add(pid);
   for (let size = 0; size < members.size; ) {
@@ -53,7 +53,7 @@ export async function endProcessTree(
   const unrelated = new Set<string>();
   const findSurvivors = async () => {
     const processes = await listProcesses();
-    for (const entry of treeOf(leader, processes)) known.set(entry.pid, entry);
+    for (const entry of getProcessTree(leader, processes)) known.set(entry.pid, entry);
     for (const entry of mark ? processes : []) {
       const key = `${entry.pid} ${entry.started}`;
       if (known.get(entry.pid)?.started === entry.started || unrelated.has(key)) continue;

@@ -67,7 +67,7 @@ export function parseProcessList(text: string): ProcessIdentity[] {
  * Returns environment variables that make programs print dates and numbers in the same form in all languages, and
  * file names unchanged.
  */
-export function plainEnvironment(): NodeJS.ProcessEnv {
+export function getNeutralLocaleEnvironment(): NodeJS.ProcessEnv {
   const { LC_ALL: _, ...env } = process.env;
   return { ...env, LC_TIME: 'C', LC_NUMERIC: 'C', LC_CTYPE: 'UTF-8' };
 }
@@ -82,7 +82,7 @@ export async function listProcesses(): Promise<ProcessIdentity[]> {
   const { code, stdout, failure } = await runProgram(
     '/bin/ps',
     ['-axo', 'pid=,ppid=,pgid=,stat=,time=,lstart='],
-    { env: plainEnvironment(), timeoutMs: 2000 },
+    { env: getNeutralLocaleEnvironment(), timeoutMs: 2000 },
   );
   // An empty list would mean that all processes have ended.
   if (code !== 0)

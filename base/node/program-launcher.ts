@@ -99,7 +99,7 @@ let launcher: ProgramLauncher | null = null;
  * Makes this process run programs through a launcher process, which starts when the first program is run. Only Linux
  * needs this: other systems don't copy page tables to start a program.
  */
-export function launchProgramsBeside(launcherScript: string): void {
+export function enableProgramLauncher(launcherScript: string): void {
   if (process.platform === 'linux') script = launcherScript;
 }
 
@@ -107,7 +107,7 @@ export function launchProgramsBeside(launcherScript: string): void {
  * Returns the launcher, or null if there is none or it isn't ready yet. Then this process has to start programs
  * itself.
  */
-export function programLauncher(): ProgramLauncher | null {
+export function getProgramLauncher(): ProgramLauncher | null {
   if (!launcher && script) {
     launcher = new ProgramLauncher(script, (wasReady) => {
       launcher = null;

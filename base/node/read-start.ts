@@ -1,7 +1,7 @@
 import type { FileHandle } from 'node:fs/promises';
 
 /** Reads the first `length` bytes of a file, or the whole file if it is shorter. */
-export async function readStart(file: FileHandle, length: number): Promise<Buffer> {
+export async function readFirstBytes(file: FileHandle, length: number): Promise<Buffer> {
   const bytes = Buffer.alloc(length);
   let size = 0;
   while (size < length) {

@@ -1,7 +1,7 @@
 /** The maximum number of environment values of a published app. */
-export const MOST_SECRETS = 48;
+export const MAX_SECRETS = 48;
 /** The maximum length of a secret that can be removed from the output of programs. */
-export const MOST_SECRET_BYTES = 8192;
+export const MAX_SECRET_BYTES = 8192;
 /**
  * The maximum length of a secret that counts as short. Short secrets are replaced only where they stand alone,
  * because they also occur within unrelated words.
@@ -100,8 +100,8 @@ export class Redaction {
           'Multiline secrets cannot be registered for preview redaction. Use a single-line or base64-encoded value.',
         );
       }
-      if (Buffer.byteLength(secret) > MOST_SECRET_BYTES) {
-        throw new Error(`Secret exceeds the ${MOST_SECRET_BYTES}-byte redaction limit.`);
+      if (Buffer.byteLength(secret) > MAX_SECRET_BYTES) {
+        throw new Error(`Secret exceeds the ${MAX_SECRET_BYTES}-byte redaction limit.`);
       }
     }
     const variants = new Map(

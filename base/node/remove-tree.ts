@@ -1,6 +1,6 @@
 import { readdir, rm, rmdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import { statusOf } from './status-of';
+import { readFileStatus } from './status-of';
 
 const FILES_AT_ONCE = 32;
 
@@ -30,7 +30,7 @@ async function emptyFolder(folder: string): Promise<void> {
  */
 export async function removeTree(path: string, maxRetries = 0): Promise<void> {
   // `statusOf` doesn't follow symbolic links, so the folder that a link leads to keeps its content.
-  const status = await statusOf(path);
+  const status = await readFileStatus(path);
   if (status?.isDirectory()) await emptyFolder(path);
   await rm(path, { recursive: true, force: true, maxRetries });
 }

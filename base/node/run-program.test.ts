@@ -2,14 +2,14 @@ import { spawn } from 'node:child_process';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { isAlive } from '../../tests/is-alive';
 import { CommandGuard } from './command-guard';
-import { programLauncher } from './program-launcher';
+import { getProgramLauncher } from './program-launcher';
 import { type RunOptions, runProgram } from './run-program';
 
 const shell = (script: string, options?: RunOptions) =>
   runProgram('/bin/sh', ['-c', script], options);
 
 // Waits until the launcher process is ready. Until then, programs start directly from this process.
-beforeAll(() => vi.waitUntil(programLauncher));
+beforeAll(() => vi.waitUntil(getProgramLauncher));
 
 it('returns the exit status and the output, whether or not the program reads its input', async () => {
   expect(await shell('cat; echo broken >&2; exit 3', { input: 'in' })).toEqual({

@@ -1,11 +1,11 @@
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
-import { createServerBeside } from './server-beside';
+import { createAdditionalServer } from './server-beside';
 
 it('closes a connection just like the original server after the client has ended it', async () => {
   const server = createServer((socket) => socket.resume());
-  for (const place of [server, createServerBeside(server)]) {
+  for (const place of [server, createAdditionalServer(server)]) {
     await once(place.listen(0, '127.0.0.1'), 'listening');
     onTestFinished(() => void place.close());
     const { port } = place.address() as AddressInfo;

@@ -2,18 +2,18 @@ import { type BigIntStats, lstatSync, type PathLike, type Stats } from 'node:fs'
 import { lstat } from 'node:fs/promises';
 
 /** Returns whether an error means that nothing exists at a path. */
-export const isNothingThere = (error: unknown): boolean =>
+export const isNotFoundError = (error: unknown): boolean =>
   ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '');
 
 /**
  * Returns the status of a file, folder or symbolic link, or null if nothing exists at the path. Doesn't follow
  * symbolic links.
  */
-export async function statusOf(path: PathLike): Promise<Stats | null> {
+export async function readFileStatus(path: PathLike): Promise<Stats | null> {
   try {
     return await lstat(path);
   } catch (error) {
-    if (isNothingThere(error)) return null;
+    if (isNotFoundError(error)) return null;
     throw error;
   }
 }
@@ -22,11 +22,11 @@ export async function statusOf(path: PathLike): Promise<Stats | null> {
  * Does the same as `statusOf`, but synchronously. This is faster for many files, because passing each one to another
  * thread takes longer than reading its status.
  */
-export function statusAtOnce(path: PathLike): BigIntStats | null {
+export function readFileStatusSync(path: PathLike): BigIntStats | null {
   try {
     return lstatSync(path, { bigint: true });
   } catch (error) {
-    if (isNothingThere(error)) return null;
+    if (isNotFoundError(error)) return null;
     throw error;
   }
 }

@@ -2,7 +2,10 @@
  * Shows a line to the person who started the application: logs it, and sends it to the start script, which prints it.
  * The script writes all other output to a log file.
  */
-export function tellStarter(line: string, log: (line: string) => void = console.info): void {
+export function reportToStartScript(
+  line: string,
+  log: (line: string) => void = console.info,
+): void {
   log(line);
   send({ line });
 }
@@ -11,7 +14,7 @@ export function tellStarter(line: string, log: (line: string) => void = console.
  * Informs the start script that the user has declined to quit the application, as the script had requested. The
  * script may request it again.
  */
-export const tellStarterOfStay = (): void => send({ stays: true });
+export const reportDeclinedQuit = (): void => send({ stays: true });
 
 function send(message: object): void {
   // Errors are ignored, because the start script may have ended in the meantime.

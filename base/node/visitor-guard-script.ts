@@ -7,8 +7,12 @@ import { subscribe } from 'node:diagnostics_channel';
 import { closeSync, openSync, readSync, writeSync } from 'node:fs';
 import type { Server, Socket } from 'node:net';
 import { setTimeout } from 'node:timers';
-import { createServerBeside } from './server-beside';
-import { CONNECTION_TABLES, type OtherEnd, otherEndOf } from './system/connection-table';
+import { createAdditionalServer } from './server-beside';
+import {
+  CONNECTION_TABLES,
+  createPeerOwnerFinder,
+  type PeerOwner,
+} from './system/connection-table';
 
 const NOTICE = `
 Vostrel has cut a connection from another account of this computer: servers that it starts answer your own account alone.
@@ -33,7 +37,7 @@ const tableBuffer = Buffer.alloc(65_536);
  * Reads a connection table piece by piece, and stops at the row of the connection. A table can have thousands of
  * rows, and the connection has to wait meanwhile.
  */
-function searchTable(path: string, findOwner: (table: string) => OtherEnd): OtherEnd {
+function searchTable(path: string, findOwner: (table: string) => PeerOwner): PeerOwner {
   const file = openSync(path, 'r');
   try {
     for (;;) {
@@ -47,8 +51,8 @@ function searchTable(path: string, findOwner: (table: string) => OtherEnd): Othe
   }
 }
 
-function findClientOwner(socket: Socket): OtherEnd {
-  const findOwner = otherEndOf(socket, process.getuid?.());
+function findClientOwner(socket: Socket): PeerOwner {
+  const findOwner = createPeerOwnerFinder(socket, process.getuid?.());
   // Reads each table twice, because a row can be missed between two pieces of a table.
   for (const path of [...CONNECTION_TABLES, ...CONNECTION_TABLES]) {
     const end = searchTable(path, findOwner);
@@ -106,7 +110,7 @@ function listenOnIpv6(server: Server): void {
     !/^(127\.0\.0\.1|0\.0\.0\.0)$/.test(address.address)
   )
     return;
-  const additionalServer = createServerBeside(server);
+  const additionalServer = createAdditionalServer(server);
   // Closes the additional server together with the listening socket. The event "close" would be too late: it waits
   // until all clients have disconnected, and another server may need the port before.
   const handle = Reflect.get(server, '_handle');

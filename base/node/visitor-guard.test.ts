@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { bundleVisitorGuard } from '../../scripts/build.mjs';
 import { eventually } from '../../tests/eventually';
 import { canBeOther, orderAsOther, visitAsOther } from '../../tests/visit-as-other';
-import { guardedNodeOptions, guardVisitorsBy } from './visitor-guard';
+import { getGuardedNodeOptions, setVisitorGuardScript } from './visitor-guard';
 
 const SERVER = `const cluster = require('node:cluster');
 const { isMainThread, Worker } = require('node:worker_threads');
@@ -39,13 +39,13 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'a "guard" \\'));
   writeFileSync(join(folder, 'server.cjs'), SERVER);
   await bundleVisitorGuard(folder);
-  guardVisitorsBy(join(folder, 'visitor-guard.cjs'));
+  setVisitorGuardScript(join(folder, 'visitor-guard.cjs'));
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
 async function serve(way: string) {
   const server = spawn(process.execPath, [join(folder, 'server.cjs'), way], {
-    env: { ...process.env, NODE_OPTIONS: guardedNodeOptions('--no-deprecation') },
+    env: { ...process.env, NODE_OPTIONS: getGuardedNodeOptions('--no-deprecation') },
   });
   onTestFinished(() => void server.kill());
   let output = '';

@@ -1,8 +1,8 @@
 import type { IncomingMessage } from 'node:http';
 import type { Context, MiddlewareHandler } from 'hono';
 import { cors } from 'hono/cors';
-import { hasOwnEnd } from '../../base/node/system/mac-system';
-import { otherEnd } from '../../base/node/system/other-end';
+import { isPeerOwnedByUser } from '../../base/node/system/mac-system';
+import { findPeerOwner } from '../../base/node/system/other-end';
 import {
   type CloudContext,
   type CloudEnvironment,
@@ -76,7 +76,7 @@ const notOwner = () =>
  * its own user alone. Where the system does not tell who asks, a secret in the request has to.
  */
 export const refuseOtherUsers: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
-  const end = await otherEnd(c.env.incoming.socket);
+  const end = await findPeerOwner(c.env.incoming.socket);
   if (end !== 'self' && end !== 'unknown') throw notOwner();
   await next();
 };
@@ -84,7 +84,8 @@ export const refuseOtherUsers: MiddlewareHandler<CloudEnvironment> = async (c, n
 /** The same for a request without such a secret: each system shows its user's own connections, at least. */
 export async function refuseUnknownUsers({ env }: Context<CloudEnvironment>): Promise<void> {
   const { socket } = env.incoming;
-  if ((await otherEnd(socket)) === 'unknown' && !(await hasOwnEnd(socket))) throw notOwner();
+  if ((await findPeerOwner(socket)) === 'unknown' && !(await isPeerOwnedByUser(socket)))
+    throw notOwner();
 }
 
 /** A body says its length beforehand, so that none is read that is too long. */

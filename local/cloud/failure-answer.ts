@@ -1,7 +1,7 @@
 import type { Context } from 'hono';
 import { HTTPException } from 'hono/http-exception';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
-import { gitSaysDiskIsFull } from '../../base/common/full-disk';
+import { isGitDiskFullMessage } from '../../base/common/full-disk';
 import { messageOf } from '../../base/common/message-of';
 import { CloudError } from './area';
 import { databaseLocked, isLocked } from './locked-database';
@@ -12,7 +12,7 @@ const hasCode = (error: unknown, ...codes: string[]) =>
   codes.includes(String((error as { code?: unknown } | null)?.code));
 
 export const isDiskFull = (error: unknown) =>
-  hasCode(error, 'SQLITE_FULL', 'ENOSPC') || gitSaysDiskIsFull(messageOf(error));
+  hasCode(error, 'SQLITE_FULL', 'ENOSPC') || isGitDiskFullMessage(messageOf(error));
 
 function asCloudError(error: unknown): CloudError {
   if (error instanceof CloudError) return error;

@@ -2,11 +2,11 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
-import { freePort } from '../../base/node/free-port';
+import { findFreePort } from '../../base/node/free-port';
 import { connectToOwn, isOwnProgram } from './is-own-program';
 
 it('knows a program of its own user', async () => {
-  const port = await freePort();
+  const port = await findFreePort();
   expect(await isOwnProgram(port)).toBeNull();
   const server = createServer().listen(port, '127.0.0.1');
   onTestFinished(() => void server.close());
@@ -15,7 +15,7 @@ it('knows a program of its own user', async () => {
 });
 
 it('knows a started program by its port before it accepts connections', async () => {
-  const port = await freePort();
+  const port = await findFreePort();
   // It listens, but is too busy to accept anything.
   const script = `require('node:net').createServer().listen(${port}, '127.0.0.1', () => {
     require('node:fs').writeSync(1, 'ready');
@@ -33,7 +33,7 @@ it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   'takes no program of another user for it, unless it has started that itself',
   async () => {
     for (const cut of ['', 'socket.resetAndDestroy()']) {
-      const port = await freePort();
+      const port = await findFreePort();
       const script = `require('node:net').createServer((socket) => { ${cut} })
         .listen(${port}, '127.0.0.1', () => console.log('ready'))`;
       const options = { uid: 65534, gid: 65534, cwd: '/' };

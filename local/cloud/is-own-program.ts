@@ -2,17 +2,17 @@ import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { succeeds } from '../../base/common/succeeds';
-import type { OtherEnd } from '../../base/node/system/connection-table';
+import type { PeerOwner } from '../../base/node/system/connection-table';
 import type { PreviewListener } from '../../base/node/system/operating-system';
-import { otherEnd } from '../../base/node/system/other-end';
-import { createOwnSystem } from '../../base/node/system/own-system';
+import { findPeerOwner } from '../../base/node/system/other-end';
+import { createOperatingSystem } from '../../base/node/system/own-system';
 
 /** For a program that listens, but is busy. */
 const ACCEPTED_WITHIN_MS = 1000;
 const LOOK_EVERY_MS = 5;
 const LONGEST_PAUSE_MS = 100;
 
-const system = createOwnSystem();
+const system = createOperatingSystem();
 
 /** Lists who listens where a connection to 127.0.0.1 arrives. */
 async function findListeners(port: number): Promise<PreviewListener[]> {
@@ -27,10 +27,14 @@ async function ownsPort(pid: number, port: number): Promise<boolean> {
 }
 
 /** Returns null if nobody accepts the connection in time, or if it is closed. */
-async function whoTook(socket: Socket, patienceMs: number, pid?: number): Promise<OtherEnd | null> {
+async function whoTook(
+  socket: Socket,
+  patienceMs: number,
+  pid?: number,
+): Promise<PeerOwner | null> {
   const deadline = performance.now() + patienceMs;
   for (let pause = LOOK_EVERY_MS; ; pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
-    const end = await otherEnd(socket);
+    const end = await findPeerOwner(socket);
     if (end !== 'nobody' && end !== 'away') return end;
     // A closed connection is missing from the table, too.
     await wait(pause);
@@ -46,7 +50,7 @@ async function whoAnswers(
   port: number,
   pid?: number,
   signal?: AbortSignal,
-): Promise<OtherEnd | null> {
+): Promise<PeerOwner | null> {
   if (signal?.aborted) return null;
   const socket = connect({ port, host: '127.0.0.1' }).on('error', () => {});
   try {
@@ -69,7 +73,7 @@ export async function isOwnProgram(
   return end && isOwn(end, port, pid);
 }
 
-async function isOwn(end: OtherEnd, port: number, pid?: number): Promise<boolean> {
+async function isOwn(end: PeerOwner, port: number, pid?: number): Promise<boolean> {
   // Only root can have led the port to where the table does not reach, as for a container.
   if (end === 'self' || end === 'away') return true;
   // Other systems hide the programs of other users. If they show nothing at all, the owner can't be known.

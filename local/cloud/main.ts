@@ -4,8 +4,8 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
-import { surviveClosedOutput } from '../../base/node/survive-closed-output';
-import { guardVisitorsBy } from '../../base/node/visitor-guard';
+import { ignoreClosedOutput } from '../../base/node/survive-closed-output';
+import { setVisitorGuardScript } from '../../base/node/visitor-guard';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
 import { DataFolderInUse, keyFile, ownerProof } from './data-folder';
 import { readGitHubApp } from './github/github-app';
@@ -211,8 +211,8 @@ function explain(error: unknown): string {
     : message;
 }
 
-surviveClosedOutput();
-guardVisitorsBy(join(import.meta.dirname, 'visitor-guard.cjs'));
+ignoreClosedOutput();
+setVisitorGuardScript(join(import.meta.dirname, 'visitor-guard.cjs'));
 run().catch((error) => {
   console.error(explain(error));
   process.exit(1);

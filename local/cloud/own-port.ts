@@ -1,7 +1,7 @@
 import type { AddressInfo, ListenOptions, Server } from 'node:net';
 import { join } from 'node:path';
 import { readFileIfPresent, writePrivateFileAtomically } from '../../base/node/private-file';
-import { createServerBeside } from '../../base/node/server-beside';
+import { createAdditionalServer } from '../../base/node/server-beside';
 
 // Below the ports that systems hand out for outgoing connections, so that it is free at the next start.
 const FIRST_PORT = 21_000;
@@ -35,7 +35,7 @@ const WITHOUT_IPV6 = ['EADDRNOTAVAIL', 'EAFNOSUPPORT', 'EINVAL'];
 
 /** Has a server heard at a second place as well, for as long as it listens. */
 async function listenBeside(server: Server, place: Place): Promise<Server> {
-  const other = createServerBeside(server);
+  const other = createAdditionalServer(server);
   await listenAt(other, place).catch((error: NodeJS.ErrnoException) => {
     if (!WITHOUT_IPV6.includes(error.code ?? '')) throw error;
   });

@@ -155,7 +155,7 @@ function isInPath(name) {
 const isThere = ({ names, paths = [], setting }) =>
   Boolean(setting && process.env[setting]) || names.some(isInPath) || paths.some(isExecutable);
 
-export function missingPrograms(options) {
+export function findMissingPrograms(options) {
   return PROGRAMS.filter(
     (program) =>
       (options.withTests || !program.isForTests) &&
@@ -201,7 +201,7 @@ export function installPrograms(programs, options) {
       run([...prefix, ...manager.install, ...packages]);
     }
   }
-  const missing = missingPrograms(options);
+  const missing = findMissingPrograms(options);
   const needed = missing.filter(({ isOptional }) => !isOptional);
   if (needed.length > 0) throw new Error(howToInstall(needed, manager));
   if (missing.length === 0) return;

@@ -7,7 +7,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 const { arePackagesInstalled, installPackages } = await import(
   join(import.meta.dirname, 'packages.mjs')
 );
-const { missingPrograms, installPrograms } = await import(
+const { findMissingPrograms, installPrograms } = await import(
   join(import.meta.dirname, 'programs.mjs')
 );
 
@@ -96,12 +96,12 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
     await provide(['chromium'], ['nats-server'], ['rg'], ['apt-get', INSTALLER]);
     vi.spyOn(process, 'getuid').mockReturnValue(0);
     const log = vi.spyOn(console, 'log').mockImplementation(() => {});
-    const missing = missingPrograms(options);
+    const missing = findMissingPrograms(options);
     expect(titlesOf(missing)).toEqual(['git']);
     installPrograms(missing, options);
     expect(await readFile(join(folder, 'asked'), 'utf8')).toMatch(/^install -y .*git\n$/);
     expect(log.mock.calls).toEqual([['Installing git with apt-get.']]);
-    expect(missingPrograms(options)).toEqual([]);
+    expect(findMissingPrograms(options)).toEqual([]);
   });
 
   it('are listed with the command that installs them if the user has no permission', async () => {
@@ -113,7 +113,7 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
       ['sudo', 'exit 1'],
     );
     vi.spyOn(process, 'getuid').mockReturnValue(1000);
-    expect(() => installPrograms(missingPrograms(options), options)).toThrow(
+    expect(() => installPrograms(findMissingPrograms(options), options)).toThrow(
       /^Missing: git\.\nInstall with: sudo apt-get install .*git$/,
     );
   });
@@ -122,7 +122,7 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
     vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
     vi.spyOn(console, 'log').mockImplementation(() => {});
     await provide(['chromium'], ['nats-server'], ['rg']);
-    const install = () => installPrograms(missingPrograms(options), options);
+    const install = () => installPrograms(findMissingPrograms(options), options);
     expect(install).toThrow(/^Missing: git\.\nInstall Homebrew .+, then try again\.$/m);
 
     await provide(['brew', `case "$PATH" in *:/opt/homebrew/bin) ${INSTALLER}\nesac`]);
@@ -133,7 +133,7 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
   it('cause only a message if they are optional', async () => {
     await provide(['git'], ['chromium'], ['nats-server'], ['rg']);
     await rm(join(folder, 'gh'));
-    const missing = missingPrograms(options);
+    const missing = findMissingPrograms(options);
     expect(titlesOf(missing)).toEqual(["GitHub's gh"]);
     const log = vi.spyOn(console, 'log').mockImplementation(() => {});
     installPrograms(missing, options);
@@ -145,6 +145,6 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
   it('do not include a program whose path is set in an environment variable', async () => {
     await provide(['git'], ['nats-server'], ['rg']);
     vi.stubEnv('VOSTREL_CHROMIUM', '/opt/browser');
-    expect(missingPrograms(options)).toEqual([]);
+    expect(findMissingPrograms(options)).toEqual([]);
   });
 });

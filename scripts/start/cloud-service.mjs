@@ -6,7 +6,7 @@ import { closeSync, existsSync, fstatSync, readFileSync, writeFileSync } from 'n
 import { get } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { openLog, stateFolder } from './log-file.mjs';
+import { getStateFolder, openLogFile } from './log-file.mjs';
 
 const USUAL_START_MS = 15_000;
 /** The pauses before the first attempt to restart the service, and before each further one. */
@@ -19,8 +19,8 @@ const ENDED_EARLY = 'It ended while it was starting.';
  * file that identifies the running build.
  */
 function openState() {
-  const folder = stateFolder('vostrel-cloud');
-  const { path, file } = openLog(folder, 'service.log');
+  const folder = getStateFolder('vostrel-cloud');
+  const { path, file } = openLogFile(folder, 'service.log');
   const { size } = fstatSync(file);
   return {
     log: path,
@@ -133,7 +133,7 @@ async function startAgain(program, runMode, signal, tellFailure) {
  * Starts the service, and restarts it whenever it ends. Returns its address, which stays the same. Calls
  * `tellFailure` with the reason when a restart fails, and with null when the service is running again.
  */
-export async function keepCloudService(program, runMode, signal, tellFailure) {
+export async function keepCloudServiceRunning(program, runMode, signal, tellFailure) {
   const first = await startAndLease(program, runMode, signal);
   const keep = async () => {
     for (let lease = first; ; lease = await startAgain(program, runMode, signal, tellFailure)) {

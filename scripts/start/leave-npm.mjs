@@ -19,7 +19,7 @@ function settingsIn(file) {
  * would inherit them. npm's folders in PATH would hide the system's programs, and its settings would override a
  * project's own `.npmrc`.
  */
-export function leaveNpm(env) {
+export function removeNpmEnvironment(env) {
   if (!env.npm_lifecycle_event) return;
   const files = [env.npm_config_userconfig, env.npm_config_globalconfig, '.npmrc'];
   // Debian's npm has a built-in setting for the prefix. nvm refuses to work if it is in the environment.

@@ -5,10 +5,10 @@ import { join } from 'node:path';
 
 const LARGEST_LOG = 4 * 1024 * 1024;
 
-export const stateFolder = (name) =>
+export const getStateFolder = (name) =>
   join(process.env.XDG_STATE_HOME || join(homedir(), '.local', 'state'), name);
 
-export function openLog(folder, name) {
+export function openLogFile(folder, name) {
   const path = join(folder, name);
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });

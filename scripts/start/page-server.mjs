@@ -4,13 +4,13 @@ import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer as createHttpServer } from 'node:http';
 import { join } from 'node:path';
-import { stateFolder } from './log-file.mjs';
+import { getStateFolder } from './log-file.mjs';
 
 const PROOF_PATH = '/own-page-server/';
 
 /** Returns a signature of the text, made with a key that only this user can read. */
 function sign(text) {
-  const folder = stateFolder('vostrel');
+  const folder = getStateFolder('vostrel');
   const file = join(folder, 'page-server-key');
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   try {

@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { freePort } from '../../base/node/free-port';
+import { findFreePort } from '../../base/node/free-port';
 import { servePage } from './page-server.mjs';
 
 it('servePage shares the server with the user’s next application, and refuses a server of another user', async () => {
@@ -12,7 +12,7 @@ it('servePage shares the server with the user’s next application, and refuses 
   onTestFinished(() => rm(root, { recursive: true }));
   vi.stubEnv('XDG_STATE_HOME', root);
   onTestFinished(() => void vi.unstubAllEnvs());
-  const port = await freePort();
+  const port = await findFreePort();
   await mkdir(join(root, 'app', 'renderer'), { recursive: true });
   await writeFile(join(root, 'package.json'), '{"type":"module"}');
   await writeFile(

@@ -2,7 +2,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { toolRequestOf } from 'vostrel-sidecar-runtime/proto/desktop-tool-request';
+import { createToolRequest } from 'vostrel-sidecar-runtime/proto/desktop-tool-request';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { BrowserWorkspaceStateSnapshot } from '../../app/features/browser-workspace/contract/browser-workspace';
 import { GUEST_WORLD } from '../../app/features/browser-workspace/contract/page-tools';
@@ -88,7 +88,12 @@ export async function openBrowser(
   ) => {
     const toolCallId = `call-${++calls}`;
     const args = desktopToolArguments(toolName, input, { chatId: chat, folder: project, project });
-    const request = toolRequestOf({ requestId: toolCallId, toolCallId, toolName, args } as never);
+    const request = createToolRequest({
+      requestId: toolCallId,
+      toolCallId,
+      toolName,
+      args,
+    } as never);
     const result = (await service.tools.execute(request, project, signal)) as ToolResult;
     const { outcome } = result;
     return Object.values(outcome ?? {})[1] as Record<string, unknown>;

@@ -1,6 +1,6 @@
-import { connectGuest } from '../../app/shell/page/guest-transport';
+import { getGuestEndpoint } from '../../app/shell/page/guest-transport';
 
-const endpoint = connectGuest();
+const endpoint = getGuestEndpoint();
 Object.assign(globalThis, {
   authorize: (token: unknown) => endpoint.requestSynchronously('test:authorize', token),
   ask: (text: string) => endpoint.request('test:ask', text),

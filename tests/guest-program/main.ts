@@ -1,6 +1,6 @@
 /** A window that holds guest pages, controlled by a test over the channel to its parent. */
 import { join } from 'node:path';
-import { event, request, synchronous } from '../../app/shared/channels/channel';
+import { event, request, synchronousRequest } from '../../app/shared/channels/channel';
 import type { GuestContents } from '../../app/shell';
 import { openShell } from '../open-shell';
 
@@ -21,7 +21,7 @@ await application.whenReady();
 
 const news = event<string>('test:news');
 channels.handleSynchronous(
-  synchronous<[token: unknown], boolean>('test:authorize'),
+  synchronousRequest<[token: unknown], boolean>('test:authorize'),
   (sender, token) => sender.contents.kind === 'guest' && token === 'good',
 );
 channels.handle(request<[text: string], string>('test:ask', 1, 'guest'), (_sender, text) => {

@@ -11,9 +11,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as delay } from 'node:timers/promises';
-import { contentSecurityPolicy } from '../../app/main/content-security-policy';
+import { createContentSecurityPolicy } from '../../app/main/content-security-policy';
 import { request } from '../../app/shared/channels/channel';
-import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../../app/shared/window-settings';
+import { createWindowSettingsScript, WINDOW_SETTINGS_PATH } from '../../app/shared/window-settings';
 import { InterfaceServer } from '../../app/shell/chromium/interface-server';
 import { WINDOW_SWITCHES } from '../../app/shell/chromium/window-browser';
 import { BrowserProcess } from '../../base/node/browser-process';
@@ -49,8 +49,8 @@ const now = () => performance.timeOrigin + performance.now();
 const userDataFolder = await mkdtemp(join(tmpdir(), 'shell-bench-'));
 const source = {
   folder: interfaceFolder,
-  contentSecurityPolicy: contentSecurityPolicy('http://127.0.0.1:8000', {}) ?? undefined,
-  scripts: { [WINDOW_SETTINGS_PATH]: () => windowSettingsScript({}) },
+  contentSecurityPolicy: createContentSecurityPolicy('http://127.0.0.1:8000', {}) ?? undefined,
+  scripts: { [WINDOW_SETTINGS_PATH]: () => createWindowSettingsScript({}) },
 };
 const shell = openShell({ name: 'Shell bench', interfaceFolder, userDataFolder });
 const { application, channels, windows } = shell;

@@ -1,6 +1,6 @@
-import { connectToMainProcess } from '../../app/shell/page/transport';
+import { getPageEndpoint } from '../../app/shell/page/transport';
 
-const endpoint = connectToMainProcess();
+const endpoint = getPageEndpoint();
 Object.assign(globalThis, {
   DesktopBridge: {
     ask: endpoint.request.bind(endpoint),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isSidecarDesktopToolRequest, toolRequestOf } from './desktop-tool-request';
+import { createToolRequest, isSidecarDesktopToolRequest } from './desktop-tool-request';
 import { ToolRequest } from './generated/vostrel/agent';
 
 const event = (toolName: string, args: Record<string, unknown> = {}) => ({
@@ -11,7 +11,7 @@ const event = (toolName: string, args: Record<string, unknown> = {}) => ({
 });
 
 test('a tool request contains the arguments as the parameters of the named tool', () => {
-  const request = toolRequestOf(
+  const request = createToolRequest(
     event('browser_open', { conversation_id: 'k', tab_id: 't1', focus: true, project_path: '/p' }),
   );
   expect(request).toEqual(
@@ -28,7 +28,7 @@ test('a tool request contains the arguments as the parameters of the named tool'
 test.each(['unknown_tool', 'toolCallId', 'tool_call_id', '__proto__'])(
   'a tool request has no parameters if the tool name is unknown: %s',
   (toolName) => {
-    const request = toolRequestOf(event(toolName, { toolCallId: 'other', read_file: {} }));
+    const request = createToolRequest(event(toolName, { toolCallId: 'other', read_file: {} }));
     expect(request).toEqual({ toolCallId: 'c1', params: undefined });
   },
 );

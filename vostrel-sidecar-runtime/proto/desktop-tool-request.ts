@@ -29,7 +29,7 @@ export function isSidecarDesktopToolRequest(event: unknown): event is SidecarDes
  * Converts the event to the request that tools receive. For an unknown tool name, the request has no parameters.
  * Throws an error if the arguments can't be read.
  */
-export function toolRequestOf(event: SidecarDesktopToolRequest): ToolRequest {
+export function createToolRequest(event: SidecarDesktopToolRequest): ToolRequest {
   // The ID comes last, so that a tool name can't replace it.
   return ToolRequest.fromJSON({ [event.toolName]: event.args, toolCallId: event.toolCallId });
 }

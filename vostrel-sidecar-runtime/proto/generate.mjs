@@ -75,7 +75,7 @@ function withCheckedEnd(code) {
   );
 }
 
-export async function generate() {
+export async function generateProtocolCode() {
   const digest = await digestOfSources();
   const stampFor = (names) => [digest, ...names.filter((name) => name !== stampName)].join('\n');
   if ((await textOf(join(target, stampName))) === stampFor(await filesIn(target))) return;

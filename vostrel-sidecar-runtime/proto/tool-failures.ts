@@ -15,20 +15,20 @@ function bridgeFailure(toolCallId: string, message: string): ToolResult {
   });
 }
 
-export function executorMissing(toolCallId: string): ToolResult {
+export function createMissingExecutorFailure(toolCallId: string): ToolResult {
   return bridgeFailure(toolCallId, 'Desktop tool executor is not available.');
 }
 
 /** Returns the failure for a tool that no executor knows. */
-export function toolNotHandled(toolCallId: string, toolName: string): ToolResult {
+export function createUnknownToolFailure(toolCallId: string, toolName: string): ToolResult {
   return bridgeFailure(toolCallId, `Desktop tool executor returned no result for ${toolName}.`);
 }
 
-export function executorRaised(toolCallId: string, error: unknown): ToolResult {
+export function createExecutorErrorFailure(toolCallId: string, error: unknown): ToolResult {
   return bridgeFailure(toolCallId, error instanceof Error ? error.message : String(error));
 }
 
-export function browserCancelled(
+export function createBrowserCanceledFailure(
   toolCallId: string,
   before: 'workspace resolution' | 'execution',
 ): ToolResult {
@@ -39,7 +39,7 @@ export function browserCancelled(
   });
 }
 
-export function browserTabNotFound(toolCallId: string, tabId: string): ToolResult {
+export function createTabNotFoundFailure(toolCallId: string, tabId: string): ToolResult {
   return failure(toolCallId, {
     code: 'browser_tab_not_found',
     message: `Browser tab ${tabId} was not found in this workspace. Use browser_tab_list; no other tab was targeted.`,
@@ -51,7 +51,7 @@ export function browserTabNotFound(toolCallId: string, tabId: string): ToolResul
  * Returns the failure for an operation that the user has denied. It is the only one that tells the agent not to try
  * again.
  */
-export function googleDriveDenied(toolCallId: string): ToolResult {
+export function createGoogleDriveDeniedFailure(toolCallId: string): ToolResult {
   return failure(toolCallId, {
     code: 'permission_denied',
     message: 'Google Drive operation was denied or canceled by the user.',

@@ -4,17 +4,17 @@ import { sendToCloud } from '../../base/node/cloud-request';
 import { GitUnanswered, resolvedGitPath, runGitCommand } from '../../base/node/git';
 import type { RepositoryRuntimeProofResponse } from '../proto/generated/vostrel/local_runtime';
 import type { RepositoryInvocationResult } from './invocation';
-import { answerHelp, runManaged } from './managed/command-line';
+import { getHelpResult, runManaged } from './managed/command-line';
 import { RepositoryFailure } from './repository-failure';
 import {
-  ownerOf,
+  getCommandKey,
   RepositoryHost,
   type RepositoryHostOptions,
   type RepositoryPayload,
   type RepositoryRequest,
 } from './repository-host';
 import { repositoryInput } from './repository-input';
-import type { AskCloud } from './repository-session';
+import type { RequestFromCloud } from './repository-session';
 
 type RuntimeProof = Pick<
   RepositoryRuntimeProofResponse,
@@ -80,7 +80,7 @@ function refusalOf(code: unknown): RepositoryFailure {
  */
 const askAsRuntime =
   ({ apiBaseUrl, getAccessToken, getRuntimeProof }: ActorRepositoryHostOptions) =>
-  (payload: RepositoryPayload, { conversationId }: RepositoryRequest): AskCloud =>
+  (payload: RepositoryPayload, { conversationId }: RepositoryRequest): RequestFromCloud =>
   async (phase, fields) => {
     const { origin_runtime_id, runtime_generation, process_epoch } = payload;
     const { command_id, assistant_message_id } = payload;
@@ -147,7 +147,7 @@ export class ActorRepositoryHost extends RepositoryHost {
     if (!invocation_key) {
       throw new RepositoryFailure('INVALID_ARGUMENT', 'Tool call identity is required.');
     }
-    const owner = ownerOf(payload, request);
+    const owner = getCommandKey(payload, request);
     const key = JSON.stringify([owner, invocation_key]);
     const line = JSON.stringify(payload.args);
     const known = this.invocations.get(key);
@@ -166,7 +166,7 @@ export class ActorRepositoryHost extends RepositoryHost {
     payload: RepositoryPayload,
     request: RepositoryRequest,
   ): Promise<void> {
-    const owner = ownerOf(payload, request);
+    const owner = getCommandKey(payload, request);
     for (const [key, invocation] of this.invocations) {
       // Keeps a running command until it ends, so that a repeated call still finds its result.
       if (invocation.owner === owner) invocation.result.then(() => this.invocations.delete(key));
@@ -185,7 +185,7 @@ export class ActorRepositoryHost extends RepositoryHost {
     request: RepositoryRequest,
     { provider, ...line }: ReturnType<typeof repositoryInput>,
   ): Promise<RepositoryInvocationResult> {
-    const help = provider === 'managed' && answerHelp(line.argv);
+    const help = provider === 'managed' && getHelpResult(line.argv);
     if (help) return help;
     const { http, adapter } = await this.connect(root, payload, request);
     if ((provider === 'github') !== (http !== null)) {

@@ -1,4 +1,4 @@
-import { isRefusal, type RepositoryFailure, unknownWrite } from './repository-failure';
+import { isRefusedOperation, type RepositoryFailure, unknownWrite } from './repository-failure';
 
 export interface ConfirmedWrite<Answer, Seen> {
   write: () => Promise<Answer>;
@@ -19,7 +19,7 @@ export interface ConfirmedWrite<Answer, Seen> {
  * Writes once, then reads the result back and compares it. So a write whose response was lost is neither repeated nor
  * reported as failed, and a write without a visible effect isn't reported as successful.
  */
-export async function confirmWrite<Answer, Seen>({
+export async function writeAndConfirm<Answer, Seen>({
   write,
   readBack,
   isDone,
@@ -30,7 +30,7 @@ export async function confirmWrite<Answer, Seen>({
   try {
     answer = await write();
   } catch (error) {
-    if (isRefusal(error)) refusal = error;
+    if (isRefusedOperation(error)) refusal = error;
   }
   if (refusal && !explain) throw refusal;
   const seen = await readBack(answer).catch(() => {

@@ -1,4 +1,4 @@
-import { confirmWrite } from './confirm-write';
+import { writeAndConfirm } from './confirm-write';
 import type { NormalizedPullRequest } from './pull-request-records';
 import type { CreatedPullRequest, CreatePullRequest } from './repository-adapter';
 import { RepositoryFailure, unknownWrite } from './repository-failure';
@@ -29,7 +29,7 @@ export async function createPullRequestOnce(
   }
   const { pr, disposition }: Found = open
     ? { pr: open, disposition: 'reused' }
-    : await confirmWrite<unknown, Found>({
+    : await writeAndConfirm<unknown, Found>({
         write: create,
         readBack: async (answer) => {
           const made = answer === undefined ? null : await readCreated(answer).catch(() => null);

@@ -3,13 +3,13 @@ import { RepositoryFailure } from './repository-failure';
 /** The beginning of the comment that contains the findings of Vostrel's code review. */
 const MARKER = '<!-- vostrel-post-code-findings:v1 -->';
 
-export function checkFindings(body: string): void {
+export function assertIsFindingsComment(body: string): void {
   if (body.startsWith(MARKER)) return;
   throw new RepositoryFailure('INVALID_ARGUMENT', 'A system findings comment is required.');
 }
 
 /** Throws an error unless the existing comment contains findings of Vostrel's code review. */
-export function checkEarlierFindings(body: string | undefined): void {
+export function assertCanReplaceComment(body: string | undefined): void {
   if (body?.startsWith(MARKER)) return;
   throw new RepositoryFailure('ACCESS_DENIED', 'The existing findings comment is unavailable.');
 }

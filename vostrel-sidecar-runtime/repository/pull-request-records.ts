@@ -23,7 +23,7 @@ export interface NormalizedPullRequest {
 }
 
 /** A pull request as returned by its host (`raw`), and in the common format for all hosts (`summary`). */
-export interface SeenPullRequest {
+export interface FetchedPullRequest {
   raw: ProviderRecord;
   summary: NormalizedPullRequest;
 }
@@ -52,7 +52,7 @@ export interface RepositoryOperationResult<Data = object> {
   next_page?: unknown;
 }
 
-export const whole = <Data>(data: Data): RepositoryOperationResult<Data> => ({
+export const createCompleteResult = <Data>(data: Data): RepositoryOperationResult<Data> => ({
   data,
   truncated: false,
 });

@@ -1,8 +1,8 @@
 import type {
+  FetchedPullRequest,
   NormalizedComment,
   NormalizedPullRequest,
   RepositoryOperationResult,
-  SeenPullRequest,
 } from './pull-request-records';
 import type { CiObservation } from './repository-failure';
 
@@ -49,7 +49,7 @@ export interface MergedPullRequest {
 
 /** Gives access to the pull requests of a repository, on GitHub or on Vostrel Git. */
 export interface RepositoryAdapter {
-  readPullRequest(number: number): Promise<SeenPullRequest>;
+  readPullRequest(number: number): Promise<FetchedPullRequest>;
   readFiles(number: number): Promise<{ items: unknown[]; truncated: boolean }>;
   /** Posts a comment with the findings of Vostrel's code review, or replaces the earlier one. */
   writeFindings(number: number, body: string, commentId?: number): Promise<unknown>;

@@ -1,9 +1,9 @@
-import { settingsIn, withGitSettings } from '../../base/node/git';
+import { gitSettingsFromEnvironment, withGitSettings } from '../../base/node/git';
 import type { ProviderRecord } from './provider-answer';
 import type { RepositoryOperationResult } from './pull-request-records';
 import type { ListPullRequests } from './repository-adapter';
-import type { RepositoryClient, ReviewedPullRequest } from './repository-client';
-import { readContext, repositoryNameOf } from './repository-context';
+import type { GitHubCliPullRequest, RepositoryClient } from './repository-client';
+import { getRepositoryName, readContext } from './repository-context';
 import { RepositoryFailure, type RepositoryFailureCode } from './repository-failure';
 import {
   type RepositoryConnection,
@@ -12,7 +12,7 @@ import {
   type RepositoryPayload,
   type RepositoryRequest,
 } from './repository-host';
-import type { AskCloud } from './repository-session';
+import type { RequestFromCloud } from './repository-session';
 
 export type RepositoryTarget =
   { kind: 'conversation'; conversation_id: string } | { kind: 'project'; project_id: string };
@@ -23,7 +23,7 @@ export interface RepositoryApplicationOptions {
   /** The chat or project for which the session is requested. */
   target: RepositoryTarget;
   request: Partial<RepositoryRequest>;
-  backend: AskCloud;
+  backend: RequestFromCloud;
   host: Omit<RepositoryHostOptions, 'backendCall' | 'getRoot'>;
 }
 
@@ -47,7 +47,7 @@ const withoutTokens = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
 
 const side = (pr: ProviderRecord, name: 'head' | 'base') => (pr[name] ?? {}) as ProviderRecord;
 
-function reviewed(pr: ProviderRecord, repository: string): ReviewedPullRequest {
+function reviewed(pr: ProviderRecord, repository: string): GitHubCliPullRequest {
   const { html_url, merged, merged_at, state, draft, mergeable, mergeable_state } = pr;
   const head = side(pr, 'head');
   return {
@@ -74,7 +74,7 @@ function createRepositoryApplication(
   request: RepositoryRequest,
 ): RepositoryClient {
   const context = readContext(payload);
-  const repository = repositoryNameOf(context);
+  const repository = getRepositoryName(context);
   const connect = (kind?: 'findings') => host.connect(root, payload, request, kind);
   const connectAsHost = async (refusal: string): Promise<RepositoryConnection> => {
     const connection = await connect();
@@ -147,7 +147,10 @@ function createRepositoryApplication(
       const { url, env } = await (await connect()).managedTransport(wanted);
       const own = Object.entries(env).filter(([name]) => !NUMBERED.test(name));
       const together = { ...base, ...Object.fromEntries(own) };
-      return { url, env: withoutTokens(withGitSettings(together, settingsIn(env))) };
+      return {
+        url,
+        env: withoutTokens(withGitSettings(together, gitSettingsFromEnvironment(env))),
+      };
     },
     environment: async (base = {}) =>
       withoutTokens({ ...base, ...(await (await connect()).environment()) }),
@@ -165,7 +168,7 @@ const UNAVAILABLE: readonly RepositoryFailureCode[] = [
 
 /** Converts the errors of the desktop's requests to repository errors. */
 const withFailures =
-  (backend: AskCloud): AskCloud =>
+  (backend: RequestFromCloud): RequestFromCloud =>
   async (phase, fields) => {
     try {
       return await backend(phase, fields);

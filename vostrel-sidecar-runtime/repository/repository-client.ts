@@ -1,5 +1,5 @@
 import type { ProviderRecord } from './provider-answer';
-import type { SeenPullRequest } from './pull-request-records';
+import type { FetchedPullRequest } from './pull-request-records';
 import type {
   CreatedPullRequest,
   CreatePullRequest,
@@ -14,7 +14,7 @@ export interface RepositoryTransport {
 }
 
 /** A pull request with the property names of `gh`, whichever host it is on. */
-export interface ReviewedPullRequest extends ProviderRecord {
+export interface GitHubCliPullRequest extends ProviderRecord {
   url: unknown;
   state: string;
   isDraft: boolean;
@@ -39,7 +39,7 @@ export interface RepositoryClient {
   /** Changes a pull request. Like `setPullRequestDraft`, this is only allowed for the host of a shared project. */
   updatePullRequest(input: UpdatePullRequest): Promise<object>;
   setPullRequestDraft(input: { pr_number: number; draft: boolean }): Promise<object>;
-  read(number: number): Promise<SeenPullRequest>;
+  read(number: number): Promise<FetchedPullRequest>;
   raw(number: number): Promise<ProviderRecord>;
   files(number: number): Promise<{ items: unknown[]; truncated: boolean }>;
   /** Posts a comment with the findings of Vostrel's code review, or replaces the earlier one. */
@@ -49,8 +49,8 @@ export interface RepositoryClient {
   comments(number: number): Promise<{ id: number; body: string }[]>;
   /** Returns the profile of the GitHub account. */
   profile(): Promise<unknown>;
-  viewPullRequest(number: number): Promise<ReviewedPullRequest>;
-  listPullRequests(filter?: ListPullRequests): Promise<ReviewedPullRequest[]>;
+  viewPullRequest(number: number): Promise<GitHubCliPullRequest>;
+  listPullRequests(filter?: ListPullRequests): Promise<GitHubCliPullRequest[]>;
   /** Merges a pull request. The only supported `method` is "squash", which is also the default. */
   mergePullRequest(number: number, expectedHead: string, method?: string): Promise<object>;
   managedTransport(url: string, env?: NodeJS.ProcessEnv): Promise<RepositoryTransport>;

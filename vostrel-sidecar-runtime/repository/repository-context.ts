@@ -37,7 +37,7 @@ export function readContext(answer: unknown): RepositoryContext {
 export const isOnGitHub = ({ provider }: RepositoryContext): boolean => provider === 'github';
 
 /** Returns the repository's name, such as "owner/name". It consists of the last two parts of the URL. */
-export const repositoryNameOf = ({ canonical_url }: RepositoryContext): string =>
+export const getRepositoryName = ({ canonical_url }: RepositoryContext): string =>
   new URL(canonical_url).pathname
     .replace(/\.git$/, '')
     .split('/')

@@ -76,5 +76,5 @@ export const unknownWrite = () =>
   );
 
 /** Returns whether the error means that an operation was refused before it changed anything. */
-export const isRefusal = (error: unknown): error is RepositoryFailure =>
+export const isRefusedOperation = (error: unknown): error is RepositoryFailure =>
   error instanceof RepositoryFailure && error.detail.outcome === 'not_started';

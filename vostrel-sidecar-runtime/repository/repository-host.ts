@@ -5,16 +5,20 @@ import { GitHubRepositoryAdapter } from './github/adapter';
 import { GitHubRepositoryHttp } from './github/http';
 import { GitHubRepositoryPolicy } from './github/merge-policy';
 import { ForgeRepositoryAdapter } from './managed/adapter';
-import { createManagedCall } from './managed/call';
+import { createVostrelGitClient } from './managed/call';
 import type { RepositoryTransport } from './repository-client';
 import {
+  getRepositoryName,
   isOnGitHub,
   type RepositoryContext,
   readContext,
-  repositoryNameOf,
 } from './repository-context';
 import { RepositoryFailure } from './repository-failure';
-import { type AskCloud, type CredentialKind, RepositorySession } from './repository-session';
+import {
+  type CredentialKind,
+  RepositorySession,
+  type RequestFromCloud,
+} from './repository-session';
 import type { RunGit } from './verify-checkout';
 
 /**
@@ -44,7 +48,7 @@ export interface RepositoryRequest {
 
 export interface RepositoryHostOptions {
   /** Returns the function that requests this command's sessions and credentials from the cloud service. */
-  backendCall: (payload: RepositoryPayload, request: RepositoryRequest) => AskCloud;
+  backendCall: (payload: RepositoryPayload, request: RepositoryRequest) => RequestFromCloud;
   /** Returns the folder in which the chat currently works. */
   getRoot: (conversationId: string) => Promise<string | null>;
   /** The path of the program that git runs to get a credential. */
@@ -91,7 +95,7 @@ const identityOf = ({
   assistant_message_id,
 });
 
-export const ownerOf = (payload: RepositoryPayload, { conversationId }: RepositoryRequest) =>
+export const getCommandKey = (payload: RepositoryPayload, { conversationId }: RepositoryRequest) =>
   JSON.stringify([conversationId, identityOf(payload)]);
 
 /** Opens repository sessions for checkouts. Each session belongs to one command of an agent. */
@@ -110,7 +114,7 @@ export class RepositoryHost {
     const context = session.descriptor;
     const isFromCollaborator = request.actorRole === HostActionActorRole.COLLABORATOR;
     return {
-      ...(await this.providerOf(session, context, kind, request.signal)),
+      ...(await this.createProvider(session, context, kind, request.signal)),
       role: isFromCollaborator ? 'collaborator' : (context.role ?? ''),
       managedTransport: (url) => session.managedTransport(url),
       environment: async () => (await session.gitExecution()).environment,
@@ -123,7 +127,7 @@ export class RepositoryHost {
 
   /** Closes the sessions of a command that has ended. */
   async releaseCommand(payload: RepositoryPayload, request: RepositoryRequest): Promise<void> {
-    const owner = ownerOf(payload, request);
+    const owner = getCommandKey(payload, request);
     await this.closeAll((open) => open.owner === owner);
   }
 
@@ -137,7 +141,7 @@ export class RepositoryHost {
     request: RepositoryRequest,
   ): Promise<RepositorySession> {
     const root = await realpath(folder);
-    const key = JSON.stringify([root, ownerOf(payload, request)]);
+    const key = JSON.stringify([root, getCommandKey(payload, request)]);
     let open = this.sessions.get(key);
     if (!open) {
       if (this.sessions.size >= MOST_SESSIONS) {
@@ -155,7 +159,7 @@ export class RepositoryHost {
   private begin(root: string, payload: RepositoryPayload, request: RepositoryRequest): OpenSession {
     const { backendCall, getRoot, helperProgramPath, gitPath, runGit } = this.options;
     const open: OpenSession = {
-      owner: ownerOf(payload, request),
+      owner: getCommandKey(payload, request),
       latest: { payload, request },
       session: new RepositorySession({
         root,
@@ -177,7 +181,7 @@ export class RepositoryHost {
     await Promise.all(found.map(([, { session }]) => session.close()));
   }
 
-  private async providerOf(
+  private async createProvider(
     session: RepositorySession,
     context: RepositoryContext,
     kind: CredentialKind,
@@ -187,7 +191,7 @@ export class RepositoryHost {
     if (isOnGitHub(context)) {
       const http = new GitHubRepositoryHttp(
         {
-          fullName: repositoryNameOf(context),
+          fullName: getRepositoryName(context),
           repositoryId: context.repositoryId,
           providerLogin: context.provider_login ?? '',
           credential: async () => (await session.credential(kind)).password,
@@ -200,9 +204,9 @@ export class RepositoryHost {
     }
     const page = new URL(canonicalUrl).pathname.replace(/\.git$/, '');
     const adapter = new ForgeRepositoryAdapter({
-      repository: repositoryNameOf(context),
+      repository: getRepositoryName(context),
       prUrl: (number) => `${product_url_base.replace(/\/$/, '')}${page}/pulls/${number}`,
-      call: createManagedCall({
+      call: createVostrelGitClient({
         canonicalUrl,
         signal,
         credential: () => session.credential(kind),

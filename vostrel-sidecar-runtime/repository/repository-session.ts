@@ -19,7 +19,7 @@ import { type RunGit, verifyCheckout } from './verify-checkout';
 export type CredentialKind = 'api' | 'git' | 'findings';
 
 /** Requests the session's repository, or a credential for it, from the cloud service. */
-export type AskCloud = (
+export type RequestFromCloud = (
   phase: 'prepare' | 'credential',
   fields?: { credential_kind?: CredentialKind },
 ) => Promise<unknown>;
@@ -48,7 +48,7 @@ interface RepositorySessionOptions {
   /** The real path of the checkout. */
   root: string;
   boundPath: () => Promise<string | null>;
-  ask: AskCloud;
+  ask: RequestFromCloud;
   /** The repository that the session must have, or null if it isn't known yet. */
   expected: RepositoryContext | null;
   runGit: RunGit;

@@ -1,7 +1,7 @@
 /** The size limit for a result, which is lower than the limit for a response from a git host. */
 const RESULT_BUDGET_BYTES = 770_048;
 
-export const sizeOf = (value: unknown): number => Buffer.byteLength(JSON.stringify(value));
+export const getJsonSize = (value: unknown): number => Buffer.byteLength(JSON.stringify(value));
 
 /**
  * Returns as many values as fit into a result, starting with the first one. `reserved` is the size of the result's
@@ -13,7 +13,7 @@ export function boundedItems<Item>(
 ): { items: Item[]; truncated: boolean } {
   let total = reserved;
   const end = values.findIndex((value) => {
-    total += sizeOf(value) + 1;
+    total += getJsonSize(value) + 1;
     return total > RESULT_BUDGET_BYTES;
   });
   return end < 0
@@ -25,7 +25,7 @@ export function boundedItems<Item>(
  * Returns the longest beginning of the text that fits. `fits` must return false for all texts that are longer than
  * one that doesn't fit.
  */
-export function longestBeginning(text: string, fits: (beginning: string) => boolean): string {
+export function findLongestPrefix(text: string, fits: (beginning: string) => boolean): string {
   if (fits(text)) return text;
   let [low, high] = [0, text.length];
   while (low < high) {
@@ -39,6 +39,9 @@ export function longestBeginning(text: string, fits: (beginning: string) => bool
 }
 
 export function boundedPatch(text: string): { patch: string; truncated: boolean } {
-  const patch = longestBeginning(text, (beginning) => sizeOf(beginning) <= RESULT_BUDGET_BYTES);
+  const patch = findLongestPrefix(
+    text,
+    (beginning) => getJsonSize(beginning) <= RESULT_BUDGET_BYTES,
+  );
   return { patch, truncated: patch !== text };
 }

@@ -1,31 +1,31 @@
-import { confirmWrite } from './confirm-write';
-import { textOrNothing } from './provider-answer';
+import { writeAndConfirm } from './confirm-write';
+import { readOptionalString } from './provider-answer';
 import {
+  createCompleteResult,
+  type FetchedPullRequest,
   type RepositoryOperationResult,
-  type SeenPullRequest,
-  whole,
 } from './pull-request-records';
 import type { UpdatedPullRequest, UpdatePullRequest } from './repository-adapter';
 
 interface PullRequestUpdate {
-  read: () => Promise<SeenPullRequest>;
+  read: () => Promise<FetchedPullRequest>;
   write: (change: Omit<UpdatePullRequest, 'pr_number'>) => Promise<unknown>;
 }
 
 /** Changes the title, the body or both, and returns their values as read back from the host. */
-export async function updateAndConfirm(
+export async function updatePullRequestAndConfirm(
   { pr_number, title, body }: UpdatePullRequest,
   { read, write }: PullRequestUpdate,
 ): Promise<RepositoryOperationResult<UpdatedPullRequest>> {
   await read();
   const change = { ...(title !== undefined && { title }), ...(body !== undefined && { body }) };
-  const seen = await confirmWrite({
+  const seen = await writeAndConfirm({
     write: () => write(change),
     readBack: async () => {
       const { raw } = await read();
-      return { title: textOrNothing(raw.title), body: textOrNothing(raw.body) };
+      return { title: readOptionalString(raw.title), body: readOptionalString(raw.body) };
     },
     isDone: (now) => now.title === (title ?? now.title) && now.body === (body ?? now.body),
   });
-  return whole({ pr_number, ...seen });
+  return createCompleteResult({ pr_number, ...seen });
 }

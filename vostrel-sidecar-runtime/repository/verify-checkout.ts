@@ -1,9 +1,9 @@
 import { realpath } from 'node:fs/promises';
 import {
   belongsToCheckout,
-  ifNothing,
   parseWorktrees,
   readCheckoutFolders,
+  returnOnGitError,
 } from '../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../base/node/github-repository-name';
 import { isOnGitHub, type RepositoryContext, remoteSpellings } from './repository-context';
@@ -72,7 +72,9 @@ export async function verifyCheckout(
 
   const remote = await remoteNameOf(context, ask);
   const urlsOf = async (...which: string[]) => {
-    const answer = await ask(['remote', 'get-url', ...which, '--all', remote]).catch(ifNothing(''));
+    const answer = await ask(['remote', 'get-url', ...which, '--all', remote]).catch(
+      returnOnGitError(''),
+    );
     return answer.split('\n').filter(Boolean);
   };
   const [fetched, pushed] = await Promise.all([urlsOf(), urlsOf('--push')]);

@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { chmod, lstat, readdir, readFile, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { InTurn } from '../../base/common/in-turn';
+import { KeyedQueue } from '../../base/common/in-turn';
 import { isRecord } from '../../base/common/is-record';
 import { messageOf } from '../../base/common/message-of';
 import { ensurePrivateDirectory, writePrivateFileAtomically } from '../../base/node/private-file';
@@ -73,7 +73,7 @@ const statusOf = (path: string) =>
  */
 export class CodexOAuthStore {
   private readonly folder: string;
-  private readonly accounts = new InTurn();
+  private readonly accounts = new KeyedQueue();
 
   constructor(folder: string) {
     this.folder = resolve(folder);

@@ -1,7 +1,11 @@
 import { hasText } from '../../base/common/non-empty-text';
-import { type SidecarDesktopToolRequest, toolRequestOf } from '../proto/desktop-tool-request';
+import { createToolRequest, type SidecarDesktopToolRequest } from '../proto/desktop-tool-request';
 import type { ToolRequest, ToolResult } from '../proto/generated/vostrel/agent';
-import { executorMissing, executorRaised, toolNotHandled } from '../proto/tool-failures';
+import {
+  createExecutorErrorFailure,
+  createMissingExecutorFailure,
+  createUnknownToolFailure,
+} from '../proto/tool-failures';
 
 export interface ToolContext {
   /** The project folder from the tool's arguments. It is set only if it belongs to one of the user's projects. */
@@ -96,20 +100,20 @@ export class DesktopToolBridge {
   private async execute(request: SidecarDesktopToolRequest, run: Run): Promise<ToolResult> {
     const { requestId, toolCallId, toolName, args } = request;
     const executor = this.options.getLocalToolExecutor();
-    if (!executor) return executorMissing(toolCallId);
+    if (!executor) return createMissingExecutorFailure(toolCallId);
     const { isProjectRootRegistered = () => false } = this.options;
     const path = textOrNone(args.project_path);
     try {
-      const result = await executor(toolRequestOf(request), {
+      const result = await executor(createToolRequest(request), {
         // The model can set this argument, so a path outside of the user's projects is ignored.
         projectPath: path && isProjectRootRegistered(path) ? path : undefined,
         requestId,
         conversationId: run.conversationId,
         signal: run.ending.signal,
       });
-      return result ?? toolNotHandled(toolCallId, toolName);
+      return result ?? createUnknownToolFailure(toolCallId, toolName);
     } catch (error) {
-      return executorRaised(toolCallId, error);
+      return createExecutorErrorFailure(toolCallId, error);
     }
   }
 

@@ -4,7 +4,7 @@ import type {
   HostActionResponse,
 } from '../proto/generated/vostrel/host_action';
 
-export interface HostActionErrorFacts {
+export interface HostActionErrorOptions {
   retryable?: boolean;
   /** Further details that may be shown to the user. */
   safeDetails?: string;
@@ -15,7 +15,7 @@ export const hostActionErrorResponse = (
   { actionId, expectedRuntime }: Pick<HostActionRequest, 'actionId' | 'expectedRuntime'>,
   code: HostActionErrorCode,
   message: string,
-  { retryable = false, safeDetails = '' }: HostActionErrorFacts = {},
+  { retryable = false, safeDetails = '' }: HostActionErrorOptions = {},
 ): HostActionResponse => ({
   actionId,
   expectedRuntime,

@@ -7,7 +7,7 @@ const STABLE_MS = 30_000;
  * Calculates how long to wait before a process that has ended is started again. The first restart happens
  * immediately, and later ones wait increasingly long.
  */
-export class RestartPace {
+export class RestartBackoff {
   private attempt = 0;
   private lastReadyAt: number | null = null;
 

@@ -24,7 +24,7 @@ import {
 } from '../proto/generated/vostrel/local_runtime';
 import { withCallSecret } from './call-secret';
 import { ProjectPathRegistration } from './project-path-registration';
-import { type CallFacts, SidecarCommandError, toSidecarError } from './sidecar-errors';
+import { type CallErrorOptions, SidecarCommandError, toSidecarError } from './sidecar-errors';
 import { runtimeStatus, type SidecarRuntimeStatus } from './sidecar-runtime-status';
 
 const SIDECAR_VALIDATE_PROVIDER_CREDENTIAL_TIMEOUT_MS = 10_000;
@@ -47,7 +47,7 @@ type Call<Name extends keyof Client> = Client[Name] extends (
   ? { request: Request; answer: Answer }
   : never;
 
-export interface InvokeOptions extends CallFacts {
+export interface InvokeOptions extends CallErrorOptions {
   timeoutMs?: number;
 }
 

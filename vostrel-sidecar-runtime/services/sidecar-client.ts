@@ -1,9 +1,9 @@
 import { type ClientReadableStream, type ServiceError, status } from '@grpc/grpc-js';
 import type { RuntimeEvent } from '../proto/generated/vostrel/local_runtime';
-import { RestartPace } from './process-recovery';
+import { RestartBackoff } from './process-recovery';
 import { SidecarCalls } from './sidecar-calls';
 import { SidecarCommandError, toSidecarError } from './sidecar-errors';
-import { TIMED_OUT } from './sidecar-failures';
+import { TIMED_OUT_PREFIX } from './sidecar-failures';
 import type { SidecarRuntimeStatus } from './sidecar-runtime-status';
 import {
   type SidecarProcessConfig,
@@ -54,7 +54,7 @@ const ROUTES = new Map<
 export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
   private readonly supervisor: SidecarSupervisor;
   private readonly startupTimeoutMs: number;
-  private readonly restarts = new RestartPace();
+  private readonly restarts = new RestartBackoff();
   private connectPromise: Promise<void> | null = null;
   private eventStream: ClientReadableStream<RuntimeEvent> | null = null;
   private reconnectTimer: NodeJS.Timeout | null = null;
@@ -171,7 +171,7 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
     await new Promise<void>((resolve, reject) => {
       client.waitForReady(Date.now() + startupTimeoutMs, (cause) => {
         if (!cause) return resolve();
-        const message = `${TIMED_OUT} waiting for sidecar readiness after ${startupTimeoutMs}ms`;
+        const message = `${TIMED_OUT_PREFIX} waiting for sidecar readiness after ${startupTimeoutMs}ms`;
         reject(new Error(message, { cause }));
       });
     });

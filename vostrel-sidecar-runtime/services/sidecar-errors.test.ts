@@ -1,6 +1,6 @@
 import { Metadata, status } from '@grpc/grpc-js';
 import { expect, it } from 'vitest';
-import { RestartPace } from './process-recovery';
+import { RestartBackoff } from './process-recovery';
 import { toSidecarError } from './sidecar-errors';
 
 const UNKNOWN = 'The prompt submission outcome is not yet known.';
@@ -78,7 +78,7 @@ it.each<[string, keyof typeof status, Record<string, string>, object, object]>([
 
 it('the restart delay increases with each failure, and is reset after 30 seconds without one', () => {
   let now = 1000;
-  const pace = new RestartPace(() => now);
+  const pace = new RestartBackoff(() => now);
   const next = () => {
     now += 100;
     return pace.next().delayMs;

@@ -1,7 +1,7 @@
 import { type Metadata, type ServiceError, status } from '@grpc/grpc-js';
 import {
-  isClassification,
-  isRuntimeRefusal,
+  isRefusedByRuntime,
+  isSubmissionErrorClassification,
   type SubmissionErrorClassification,
 } from './sidecar-readiness';
 
@@ -67,7 +67,7 @@ const TRUSTED_SIDECAR_ERROR_CODES = new Set([
   'sidecar_backend_conflict',
 ]);
 
-export interface SidecarErrorFacts {
+export interface SidecarErrorOptions {
   code?: string;
   retryable?: boolean;
   classification?: SubmissionErrorClassification;
@@ -81,7 +81,7 @@ export class SidecarCommandError extends Error {
 
   constructor(
     message: string,
-    { code, retryable = false, classification }: SidecarErrorFacts = {},
+    { code, retryable = false, classification }: SidecarErrorOptions = {},
   ) {
     super(message);
     this.code = code || undefined;
@@ -91,7 +91,7 @@ export class SidecarCommandError extends Error {
   }
 }
 
-export interface CallFacts {
+export interface CallErrorOptions {
   /** The message for a timeout, if its error code has no message in `SAFE_SIDECAR_ERROR_MESSAGES`. */
   timeoutMessage?: string;
   /** Whether the call submits a prompt. The runtime may have accepted the prompt even if no response arrived. */
@@ -111,8 +111,8 @@ function classify(
   isAmbiguous: boolean,
 ): SubmissionErrorClassification {
   const stated = firstText(error.metadata, 'vostrel-error-class');
-  if (trustedCode && isClassification(stated)) return stated;
-  if (trustedCode && isRuntimeRefusal(trustedCode)) return 'transient_retryable';
+  if (trustedCode && isSubmissionErrorClassification(stated)) return stated;
+  if (trustedCode && isRefusedByRuntime(trustedCode)) return 'transient_retryable';
   if (isAmbiguous) return 'submission_ambiguous';
   const isRetryable = firstText(error.metadata, 'vostrel-retryable') === 'true';
   const isPassing = error.code === status.UNAVAILABLE || error.code === status.DEADLINE_EXCEEDED;
@@ -122,7 +122,7 @@ function classify(
 /** Converts a gRPC error to one whose message can be shown to users. */
 export function toSidecarError(
   error: Partial<ServiceError>,
-  { timeoutMessage, submission = false }: CallFacts = {},
+  { timeoutMessage, submission = false }: CallErrorOptions = {},
 ): SidecarCommandError {
   const stated = firstText(error.metadata, 'vostrel-error-code');
   const trustedCode = stated && TRUSTED_SIDECAR_ERROR_CODES.has(stated) ? stated : null;

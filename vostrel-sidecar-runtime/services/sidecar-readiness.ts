@@ -20,7 +20,7 @@ export const createSidecarReadinessError = (
 ): SidecarReadinessError => new SidecarReadinessError(message, code, retryable);
 
 /** Returns whether the error code means that the runtime didn't accept the call. */
-export const isRuntimeRefusal = (code: string): boolean => /^(?:origin_)?runtime_/.test(code);
+export const isRefusedByRuntime = (code: string): boolean => /^(?:origin_)?runtime_/.test(code);
 
 const CLASSIFICATIONS = [
   'transient_retryable',
@@ -34,5 +34,6 @@ const CLASSIFICATIONS = [
  */
 export type SubmissionErrorClassification = (typeof CLASSIFICATIONS)[number];
 
-export const isClassification = (value: unknown): value is SubmissionErrorClassification =>
-  CLASSIFICATIONS.some((known) => known === value);
+export const isSubmissionErrorClassification = (
+  value: unknown,
+): value is SubmissionErrorClassification => CLASSIFICATIONS.some((known) => known === value);

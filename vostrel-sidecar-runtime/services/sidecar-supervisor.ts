@@ -4,7 +4,7 @@ import { EventEmitter, once } from 'node:events';
 import type { Writable } from 'node:stream';
 import { messageOf } from '../../base/common/message-of';
 import { CALL_SECRET_DESCRIPTOR } from './call-secret';
-import { EXITED } from './sidecar-failures';
+import { SIDECAR_EXITED_PREFIX } from './sidecar-failures';
 import { removeStaleUnixSocket } from './stale-socket';
 
 export type SidecarProcessStatus = 'stopped' | 'starting' | 'ready' | 'error';
@@ -154,7 +154,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       this.setStatus('ready', 'local_rpc_ready');
       return;
     }
-    await this.retire(child);
+    await this.endUnreadyProcess(child);
     if (!isOvertaken()) this.setStatus('error', 'local_rpc_bootstrap_failed', failure.message);
     throw failure;
   }
@@ -211,13 +211,13 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       return createCancellationError();
     }
     const stderrText = this.recentStderr.trim();
-    const message = `${EXITED} ${exit.code}${stderrText && `: ${stderrText}`}`;
+    const message = `${SIDECAR_EXITED_PREFIX} ${exit.code}${stderrText && `: ${stderrText}`}`;
     this.setStatus('error', 'unexpected_exit', message);
     this.emit('exit', exit);
     return new Error(message);
   }
 
-  private async retire(child: ChildProcess): Promise<void> {
+  private async endUnreadyProcess(child: ChildProcess): Promise<void> {
     if (hasEnded(child)) return;
     this.retired.add(child);
     child.kill('SIGTERM');

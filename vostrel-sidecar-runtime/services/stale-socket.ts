@@ -1,6 +1,6 @@
 import { lstat, unlink } from 'node:fs/promises';
 import { connect } from 'node:net';
-import { TIMED_OUT } from './sidecar-failures';
+import { TIMED_OUT_PREFIX } from './sidecar-failures';
 
 const PROBE_TIMEOUT_MS = 250;
 
@@ -14,7 +14,7 @@ export function probeUnixSocket(socketPath: string): Promise<'active' | NodeJS.E
       resolve(answer);
     };
     const timer = setTimeout(() => {
-      const error = new Error(`${TIMED_OUT} probing sidecar socket`);
+      const error = new Error(`${TIMED_OUT_PREFIX} probing sidecar socket`);
       settle(Object.assign(error, { code: 'ETIMEDOUT' }));
     }, PROBE_TIMEOUT_MS);
     socket.once('connect', () => settle('active'));

@@ -3,9 +3,9 @@ import { applicationChannels } from '../../shared/channels/application';
 import type { IpcResult } from '../../shared/ipc-result';
 import type { DesktopShell } from '../../shell';
 import { redactUrl } from '../release-configuration';
-import { isInnerAddress } from '../window/inner-address';
+import { isInterfaceAddress } from '../window/inner-address';
 import type { WindowGetter } from '../window/send-to-renderer';
-import { mailAddress } from './mail-address';
+import { sanitizeMailtoLink } from './mail-address';
 
 export async function openExternalLink(
   { opener, windows }: Pick<DesktopShell, 'opener' | 'windows'>,
@@ -17,7 +17,7 @@ export async function openExternalLink(
     }
     const url = new URL(address);
     if (url.protocol === 'mailto:') {
-      await opener.openUrl(mailAddress(url));
+      await opener.openUrl(sanitizeMailtoLink(url));
       return { success: true };
     }
     if (url.protocol !== 'http:' && url.protocol !== 'https:') {
@@ -26,7 +26,7 @@ export async function openExternalLink(
         error: 'Only links to the web and to mail addresses can be opened.',
       };
     }
-    if (isInnerAddress(windows, address)) {
+    if (isInterfaceAddress(windows, address)) {
       console.warn('Blocked handing out the inner address', redactUrl(address));
       return { success: false, error: 'This link only works inside Vostrel.' };
     }

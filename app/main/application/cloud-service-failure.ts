@@ -1,5 +1,5 @@
 import type { Unsubscribe } from '../../shell';
-import { processFailure } from '../backend/missing-link';
+import { describeProcessFailure } from '../backend/missing-link';
 
 export interface CloudServiceFailure {
   /** Returns why the local cloud service can't be started again, or null if no failure is known. */
@@ -8,11 +8,11 @@ export interface CloudServiceFailure {
 }
 
 /** Tracks failures of the local cloud service, which the start script reports in messages to this process. */
-export function followCloudServiceFailure(): CloudServiceFailure {
+export function watchForCloudServiceFailure(): CloudServiceFailure {
   let failure: string | null = null;
   const readMessage = (message: { cloudServiceFailure?: string | null }) => {
     if (message.cloudServiceFailure === undefined) return;
-    failure = message.cloudServiceFailure && processFailure(message.cloudServiceFailure);
+    failure = message.cloudServiceFailure && describeProcessFailure(message.cloudServiceFailure);
   };
   process.on('message', readMessage);
   return { current: () => failure, stop: () => void process.off('message', readMessage) };

@@ -1,14 +1,14 @@
 import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 import { expect, it, vi } from 'vitest';
-import { freePort } from '../../../base/node/free-port';
+import { findFreePort } from '../../../base/node/free-port';
 import { holdCloudServiceLease } from './cloud-service-lease';
 
 it('the cloud service lease is requested again after it was rejected or lost', async () => {
   const server = createServer();
   const nextRequest = async () => (await once(server, 'request'))[1] as ServerResponse;
   // Uses a port that operating systems don't assign, because the service must get the same one again later.
-  const port = await freePort();
+  const port = await findFreePort();
   server.listen(port, '127.0.0.1');
   await once(server, 'listening');
 

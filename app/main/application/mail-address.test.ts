@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { mailAddress } from './mail-address';
+import { sanitizeMailtoLink } from './mail-address';
 
 it.each([
   ['mailto:ada@example.com', 'mailto:ada@example.com'],
@@ -15,5 +15,5 @@ it.each([
   ['mailto:?subject=Look', 'mailto:?subject=Look'],
   ['mailto:a@x.org?subject=100%%20of%E4', 'mailto:a@x.org?subject=100%25%20of%25E4'],
 ])('the link %s is passed to the mail program as %s', (link, expected) => {
-  expect(mailAddress(new URL(link))).toBe(expected);
+  expect(sanitizeMailtoLink(new URL(link))).toBe(expected);
 });

@@ -16,7 +16,7 @@ const encode = (text: string) => encodeURIComponent(text).replaceAll('%40', '@')
  * Returns a `mailto:` link with only the recipients, subject and body of the given one. Other fields could make a mail
  * program attach the user's files.
  */
-export function mailAddress({ pathname, search }: URL): string {
+export function sanitizeMailtoLink({ pathname, search }: URL): string {
   const addresses = decode(pathname).split(',').map(encode).join(',');
   // Doesn't use `URLSearchParams`, which would turn plus signs into spaces.
   const fields = search

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { PermissionBroker } from 'vostrel-sidecar-runtime/services/permission-broker';
 import type { PermissionDecision, PermissionPrompt } from '../../shared/permission-prompt';
-import { createAskHost } from './ask-host';
+import { createHostApprovalRequest } from './ask-host';
 
 const broker = new PermissionBroker<PermissionPrompt, PermissionDecision>();
 const QUESTION = {
@@ -19,7 +19,7 @@ let people: object[];
 const chat = new Map<'status', string>();
 let life: AbortController;
 const ask = () =>
-  createAskHost({ apiBaseUrl: 'http://cloud', getAccessToken: () => 'token', broker })(
+  createHostApprovalRequest({ apiBaseUrl: 'http://cloud', getAccessToken: () => 'token', broker })(
     QUESTION,
     life.signal,
   );

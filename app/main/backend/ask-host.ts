@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { isRecord } from '../../../base/common/is-record';
 import { nameOfParticipant } from '../../../base/common/name-of-participant';
-import { whileTakingPart } from '../../../base/common/while-taking-part';
+import { askWhileParticipating } from '../../../base/common/while-taking-part';
 import { sendToCloud } from '../../../base/node/cloud-request';
 import type {
   AskHost,
@@ -12,7 +12,7 @@ import { HostOperationError } from '../../features/project-source/main/host-acti
 import type { PermissionPrompt } from '../../shared/permission-prompt';
 import { askUser, type Permissions } from './permissions';
 
-export interface AskHostOptions {
+export interface HostApprovalRequestOptions {
   apiBaseUrl: string;
   getAccessToken: () => string | null;
   broker: Permissions['broker'];
@@ -58,7 +58,11 @@ const createArchivedError = () =>
   );
 
 /** Creates the function that asks the user of this computer whether a collaborator may perform an action on it. */
-export function createAskHost({ apiBaseUrl, getAccessToken, broker }: AskHostOptions): AskHost {
+export function createHostApprovalRequest({
+  apiBaseUrl,
+  getAccessToken,
+  broker,
+}: HostApprovalRequestOptions): AskHost {
   return async (question, signal) => {
     const chatPath = `/chat/conversations/${encodeURIComponent(question.conversationId)}`;
     /** Returns null if the chat has been removed. */
@@ -86,7 +90,7 @@ export function createAskHost({ apiBaseUrl, getAccessToken, broker }: AskHostOpt
       return now.name !== null && !now.isArchived;
     };
     const ask = (until: AbortSignal) => askUser(broker, createPrompt(question, name), until);
-    const isAllowed = await whileTakingPart(isStillAllowedToAsk, signal, ask);
+    const isAllowed = await askWhileParticipating(isStillAllowedToAsk, signal, ask);
     // The participants or the chat's status may have changed since the last check.
     const last = await readChatState();
     if (last.isArchived) throw createArchivedError();

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { createToken } from '../session/test-tokens';
+import { createTestAccessToken } from '../session/test-tokens';
 import { type BackendLink, createBackendLifecycle } from './backend-lifecycle';
 
 beforeEach(() => {
@@ -35,7 +35,7 @@ function simulateSignIn(start: (attempt: number) => void | Promise<void> = () =>
   });
   const assign = async (account: string | null) => {
     const previous = token;
-    token = account && createToken({ sub: account });
+    token = account && createTestAccessToken({ sub: account });
     lifecycle.handleDesktopAccessTokenAssigned(previous, token);
     await lifecycle.propagateAccessTokenChange('test');
     await new Promise((resolve) => setTimeout(resolve, 0));

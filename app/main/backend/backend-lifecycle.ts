@@ -1,7 +1,7 @@
 import { RetrySchedule } from '../../../base/node/retry-schedule';
 import { resolveAccountId } from '../../shared/access-token';
 import { backendChannels } from '../../shared/channels/backend';
-import { failureOf } from '../../shared/ipc-failure';
+import { toIpcFailure } from '../../shared/ipc-failure';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 import { createAccountToolCatalogRefreshController } from './account-tool-catalog-refresh';
 
@@ -114,7 +114,7 @@ export function createBackendLifecycle<Link extends BackendLink>({
       }
     } catch (error) {
       console.error('Backend initialisation failed:', error);
-      failure = failureOf(error, 'Something unexpected happened.').error;
+      failure = toIpcFailure(error, 'Something unexpected happened.').error;
       onLinkFailed?.();
       // A partly initialized connection can't be used.
       if (built && built === backend) backend = null;

@@ -37,20 +37,20 @@ import {
 } from './credentials/runtime-credential-synchronizer';
 import type { DesktopToolDefinition } from './desktop-tools';
 import { HostActionLink, type HostActionLinkOptions } from './host-actions/host-action-link';
-import { firstMissingLink } from './missing-link';
+import { findMissingRequirement } from './missing-link';
 import {
   normalizeSidecarPermissionPrompt,
   SIDECAR_CORRELATION_PREFIX,
 } from './normalize-permission-prompt';
 import type { PreparedPromptSubmission } from './prompts/host-command-service';
-import { submitPromptRequest } from './prompts/submit-prompt-request';
+import { createSubmitPromptRequest } from './prompts/submit-prompt-request';
 import {
   CREDENTIAL_REFRESH_PENDING,
   deriveRuntimeAvailability,
   type RuntimeAvailability,
   type RuntimeSessionIdentity,
 } from './runtime-availability';
-import { RuntimeLife } from './runtime-life';
+import { RuntimeProcessState } from './runtime-life';
 
 export interface BackendConfig {
   mode: string;
@@ -109,7 +109,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   private readonly hostActions: HostActionLink;
   private initialized = false;
   private shuttingDown = false;
-  private readonly runtime: RuntimeLife;
+  private readonly runtime: RuntimeProcessState;
 
   constructor(private readonly config: BackendConfig) {
     super();
@@ -143,12 +143,12 @@ export class Backend extends EventEmitter<BackendEvents> {
       isProjectRootRegistered: config.isProjectRootRegistered,
       onError: (error) => this.report(error),
     });
-    this.runtime = new RuntimeLife({
+    this.runtime = new RuntimeProcessState({
       preparation: [
         // The folders come first: a prompt that is waiting for this runtime would otherwise fail because its project is
         // unknown.
-        { link: 'folders', bring: (assertCurrent) => this.sendProjectPaths(assertCurrent) },
-        { link: 'application', bring: () => this.configureSidecarRuntime() },
+        { link: 'folders', perform: (assertCurrent) => this.sendProjectPaths(assertCurrent) },
+        { link: 'application', perform: () => this.configureSidecarRuntime() },
       ],
       isShuttingDown: () => this.shuttingDown,
       onChange: (isReconnected) => {
@@ -183,7 +183,7 @@ export class Backend extends EventEmitter<BackendEvents> {
         report,
         Boolean(this.sessionStorage?.getSessionId()),
       ),
-      missingLink: firstMissingLink({
+      missingLink: findMissingRequirement({
         process,
         preparation: this.runtime.getMissing(),
         report,
@@ -290,12 +290,12 @@ export class Backend extends EventEmitter<BackendEvents> {
   async submitSidecarPrompt(
     submission: PreparedPromptSubmission,
   ): Promise<PromptSubmissionReceipt> {
-    if (!this.takesPrompts()) {
+    if (!this.acceptsPrompts()) {
       throw createSidecarReadinessError(
         'The backend connection is unavailable. Your draft is preserved.',
       );
     }
-    const request = submitPromptRequest(submission);
+    const request = createSubmitPromptRequest(submission);
     const answer = await this.requireLocalSidecarClient().submitPrompt(request);
     return {
       status: answer.status,
@@ -308,7 +308,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   }
 
   async prepareSidecarConversation(conversationId: string): Promise<void> {
-    if (!this.takesPrompts()) return;
+    if (!this.acceptsPrompts()) return;
     await this.requireLocalSidecarClient().prepareConversation(conversationId);
   }
 
@@ -345,7 +345,7 @@ export class Backend extends EventEmitter<BackendEvents> {
     });
   }
 
-  private takesPrompts = (): boolean =>
+  private acceptsPrompts = (): boolean =>
     this.initialized && this.getRuntimeAvailability().promptSubmissionAvailable;
 
   private requireLocalSidecarClient(): SidecarClient {

@@ -1,11 +1,11 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { createConversationCalls } from './conversation-calls';
+import { createConversationClient } from './conversation-calls';
 
 afterEach(() => vi.restoreAllMocks());
 
 function answering(body: string, init: ResponseInit) {
   const fetchImpl = vi.fn<typeof fetch>(async () => new Response(body, init));
-  const calls = createConversationCalls({
+  const calls = createConversationClient({
     apiBaseUrl: 'https://cloud.test/',
     getAccessToken: () => 'token',
     fetchImpl,

@@ -5,7 +5,7 @@ import type {
   ConversationRecord,
 } from '../../features/project-source/contract/conversation-record';
 
-export interface ConversationCallOptions {
+export interface ConversationClientOptions {
   apiBaseUrl: string;
   getAccessToken: () => string | null;
   /** Called before and after each change to a conversation's git metadata. */
@@ -13,7 +13,7 @@ export interface ConversationCallOptions {
   fetchImpl?: typeof fetch;
 }
 
-export interface ConversationCalls {
+export interface ConversationClient {
   /** Returns null if the cloud service rejects the request, for example because the conversation doesn't exist. */
   fetchConversationForPromptContext(
     conversationId: string,
@@ -44,12 +44,12 @@ async function readErrorMessage(response: Response): Promise<string> {
 }
 
 /** Creates functions that read and update conversations in the cloud service. */
-export function createConversationCalls({
+export function createConversationClient({
   apiBaseUrl,
   getAccessToken,
   onGitMetadataChange,
   fetchImpl = fetch,
-}: ConversationCallOptions): ConversationCalls {
+}: ConversationClientOptions): ConversationClient {
   const pathOf = (conversationId: string) =>
     `/chat/conversations/${encodeURIComponent(conversationId)}`;
 

@@ -12,7 +12,7 @@ export interface DesktopSetup {
    * Notes that the first attempt to connect to the agent runtime has ended. Even if it failed, the setup is
    * complete: from then on, the window shows next to the prompt what is missing.
    */
-  backendTried(): void;
+  firstConnectionAttemptEnded(): void;
 }
 
 /**
@@ -50,7 +50,7 @@ export function createDesktopSetup(
       console.error('[provider-setup] Setup stopped:', error);
       setStatus({ ...current, phase: 'error' });
     },
-    backendTried() {
+    firstConnectionAttemptEnded() {
       isBackendTried = true;
       finishIfReady();
     },

@@ -94,7 +94,7 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
   const window = getMainWindow;
   const isCurrent = () => getBackend() === backend;
   backend.on('ready', () => {
-    desktopSetup.backendTried();
+    desktopSetup.firstConnectionAttemptEnded();
     sendToRenderer(window(), backendChannels.onReady);
   });
   backend.on('error', (error) => {

@@ -8,7 +8,7 @@ import { credentialChannels } from '../../shared/channels/credentials';
 import { fileChannels } from '../../shared/channels/files';
 import { sessionChannels } from '../../shared/channels/session';
 import type { PermissionPrompt } from '../../shared/permission-prompt';
-import { createMemoryShell, type MemoryShell } from '../../shell/memory';
+import { createFakeShell, type FakeShell } from '../../shell/memory';
 import type { Backend } from './backend';
 import { createDesktopTools, type DesktopToolDefinition } from './desktop-tools';
 import { setupMainBackendIpc } from './main-backend-ipc';
@@ -16,7 +16,7 @@ import { normalizeSidecarPermissionPrompt } from './normalize-permission-prompt'
 import { createPermissions, type Permissions } from './permissions';
 import { mapBackendStatus } from './runtime-availability';
 
-let shell: MemoryShell;
+let shell: FakeShell;
 let permissions: Permissions;
 let backend: Record<string, unknown> | null;
 let project: string;
@@ -25,7 +25,7 @@ const respondToPermission = vi.fn(async () => {});
 
 beforeEach(async () => {
   project = await makeFolder(onTestFinished);
-  shell = createMemoryShell();
+  shell = createFakeShell();
   permissions = createPermissions(() => null);
   respondToPermission.mockReset();
   backend = { isReady: () => true, getSidecarClient: () => client, respondToPermission };

@@ -10,11 +10,11 @@ import { type BackendStatus, backendChannels } from '../../shared/channels/backe
 import { credentialChannels, type ProviderId } from '../../shared/channels/credentials';
 import { fileChannels } from '../../shared/channels/files';
 import { sessionChannels } from '../../shared/channels/session';
-import { failureOf } from '../../shared/ipc-failure';
+import { toIpcFailure } from '../../shared/ipc-failure';
 import type { ServiceRecord } from '../../shared/ipc-result';
 import type { ChannelRegistry } from '../../shell';
 import { PROVIDERS } from '../credentials/stored-provider-file';
-import { readyBackend, refuse } from './channels/answers';
+import { createFailure, getReadyBackend } from './channels/answers';
 import {
   type ConversationChannelOptions,
   handleConversationChannels,
@@ -55,7 +55,7 @@ export function setupMainBackendIpc(
   handle(backendChannels.getStatus, options.getStatus);
 
   handle(backendChannels.getTools, async () => {
-    if (!readyBackend(getBackend())) return { ...refuse('Backend not ready'), tools: [] };
+    if (!getReadyBackend(getBackend())) return { ...createFailure('Backend not ready'), tools: [] };
     const own: ServiceRecord[] = (await options.createDesktopToolDefinitions()).map(
       (definition) => ({ ...definition }),
     );
@@ -63,7 +63,7 @@ export function setupMainBackendIpc(
       const client = await getReadySidecarClient(getBackend(), 'tool-catalog');
       return { success: true, tools: [...own, ...(await client.describeTools())] };
     } catch (error) {
-      return { ...failureOf(error, 'Local sidecar is not ready'), tools: own };
+      return { ...toIpcFailure(error, 'Local sidecar is not ready'), tools: own };
     }
   });
 
@@ -106,13 +106,13 @@ export function setupMainBackendIpc(
     const storage = getBackend()?.getSessionStorage();
     return storage
       ? { success: true as const, sessionId: storage.getSessionId() }
-      : { ...refuse('Session not available'), sessionId: null };
+      : { ...createFailure('Session not available'), sessionId: null };
   });
   handle(sessionChannels.getMachineId, () => {
     const storage = getBackend()?.getSessionStorage();
     return storage
       ? { success: true as const, machineId: storage.getMachineId() }
-      : { ...refuse('Session storage not available'), machineId: null };
+      : { ...createFailure('Session storage not available'), machineId: null };
   });
 
   return () => {

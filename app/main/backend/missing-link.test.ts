@@ -1,9 +1,13 @@
 import { expect, it } from 'vitest';
-import { EXITED } from 'vostrel-sidecar-runtime/services/sidecar-failures';
+import { SIDECAR_EXITED_PREFIX } from 'vostrel-sidecar-runtime/services/sidecar-failures';
 import { ALREADY_EXPIRED } from './host-actions/host-action-credential';
-import { firstMissingLink, type LinkFacts, processFailure } from './missing-link';
+import {
+  describeProcessFailure,
+  findMissingRequirement,
+  type RequirementStates,
+} from './missing-link';
 
-const WHOLE: LinkFacts = {
+const WHOLE: RequirementStates = {
   process: { status: 'ready', lastError: null },
   preparation: null,
   report: { phase: 'ready', attempt: 0, reasonCode: null },
@@ -11,7 +15,9 @@ const WHOLE: LinkFacts = {
 };
 const preparation = { name: 'folders', hasFailed: true, reason: 'Not now.' } as const;
 
-it.each<[Partial<LinkFacts>, [name: string, hasFailed: boolean, reason: string | null] | null]>([
+it.each<
+  [Partial<RequirementStates>, [name: string, hasFailed: boolean, reason: string | null] | null]
+>([
   [{}, null],
   [{ hostActions: null }, null],
   [{ process: { status: 'starting', lastError: null }, preparation }, ['runtime', false, null]],
@@ -31,18 +37,18 @@ it.each<[Partial<LinkFacts>, [name: string, hasFailed: boolean, reason: string |
     ['host-operations', true, 'The clock of this computer is ahead. Set it to the right time.'],
   ],
 ])('finds the first requirement that is missing, given %j', (change, expected) => {
-  const missing = firstMissingLink({ ...WHOLE, ...change });
+  const missing = findMissingRequirement({ ...WHOLE, ...change });
   expect(missing && [missing.name, missing.hasFailed, missing.reason]).toEqual(expected);
 });
 
 it.each([
   ['spawn /usr/bin/runtime ENOENT', 'It is missing. Install Vostrel again.'],
   ['spawn ELOOP', 'This computer refuses to start it (ELOOP).'],
-  [`${EXITED} 1: Traceback\n\nNo module\n`, 'No module'],
-  [`${EXITED} 1: No room`, 'No room'],
-  [`${EXITED} 3`, 'It ended with code 3.'],
-  [`${EXITED} null`, 'Something on this computer ended it.'],
+  [`${SIDECAR_EXITED_PREFIX} 1: Traceback\n\nNo module\n`, 'No module'],
+  [`${SIDECAR_EXITED_PREFIX} 1: No room`, 'No room'],
+  [`${SIDECAR_EXITED_PREFIX} 3`, 'It ended with code 3.'],
+  [`${SIDECAR_EXITED_PREFIX} null`, 'Something on this computer ended it.'],
   ["exited: ENOSPC: no space left on device, open '/x'", 'The disk is full.'],
 ])('explains the process error "%s" to the user: %s', (lastError, expected) =>
-  expect(processFailure(lastError)).toContain(expected),
+  expect(describeProcessFailure(lastError)).toContain(expected),
 );

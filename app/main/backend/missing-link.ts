@@ -1,21 +1,26 @@
-import { EXITED, TIMED_OUT } from 'vostrel-sidecar-runtime/services/sidecar-failures';
+import {
+  SIDECAR_EXITED_PREFIX,
+  TIMED_OUT_PREFIX,
+} from 'vostrel-sidecar-runtime/services/sidecar-failures';
 import type { SidecarRuntimeStatus } from 'vostrel-sidecar-runtime/services/sidecar-runtime-status';
 import type { SidecarStatusSnapshot } from 'vostrel-sidecar-runtime/services/sidecar-supervisor';
 import type { MissingLink } from '../../shared/channels/backend';
-import { DISK_FULL, isAboutFullDisk } from '../../shared/ipc-failure';
+import { DISK_FULL, reportsFullLocalDisk } from '../../shared/ipc-failure';
 import { ALREADY_EXPIRED } from './host-actions/host-action-credential';
 import type { HostActionResponderStatus } from './host-actions/host-action-nats-supervisor';
 
 const MAX_MESSAGE_LENGTH = 200;
 
 /** Explains to the user, without technical terms, why the agent runtime isn't running. */
-export function processFailure(lastError: string): string {
-  if (isAboutFullDisk(lastError)) return DISK_FULL;
+export function describeProcessFailure(lastError: string): string {
+  if (reportsFullLocalDisk(lastError)) return DISK_FULL;
   const startError = /^spawn .*?\b(E[A-Z]+)$/.exec(lastError)?.[1];
   if (startError === 'ENOENT') return 'It is missing. Install Vostrel again.';
   if (startError) return `This computer refuses to start it (${startError}).`;
-  if (lastError.startsWith(TIMED_OUT)) return 'It does not answer in time.';
-  const exitDetails = lastError.startsWith(EXITED) ? lastError.slice(EXITED.length) : null;
+  if (lastError.startsWith(TIMED_OUT_PREFIX)) return 'It does not answer in time.';
+  const exitDetails = lastError.startsWith(SIDECAR_EXITED_PREFIX)
+    ? lastError.slice(SIDECAR_EXITED_PREFIX.length)
+    : null;
   const [, code, output] = /^ (\w+):?(.*)$/s.exec(exitDetails ?? '') ?? [];
   // The last line of the process's output is usually the most informative.
   const message = (output ?? lastError).trim().split('\n').at(-1);
@@ -32,7 +37,7 @@ const describeHostActionFailure = (lastError: string | null) =>
     ? 'The clock of this computer is ahead. Set it to the right time.'
     : lastError;
 
-export interface LinkFacts {
+export interface RequirementStates {
   process: Pick<SidecarStatusSnapshot, 'status' | 'lastError'>;
   /** What the process hasn't received yet; null once it has its folders and its configuration. */
   preparation: MissingLink | null;
@@ -45,7 +50,7 @@ export interface LinkFacts {
  * Returns the first requirement of agents that isn't met on this computer; null if all are met. Each
  * requirement depends on the ones before it.
  */
-export function firstMissingLink(facts: LinkFacts): MissingLink | null {
+export function findMissingRequirement(facts: RequirementStates): MissingLink | null {
   const { process, preparation, report, hostActions } = facts;
   const createRequirement = (
     name: MissingLink['name'],
@@ -53,7 +58,10 @@ export function firstMissingLink(facts: LinkFacts): MissingLink | null {
     hasFailed = reason !== null,
   ) => ({ name, hasFailed, reason }) satisfies MissingLink;
   if (process.status !== 'ready') {
-    return createRequirement('runtime', process.lastError && processFailure(process.lastError));
+    return createRequirement(
+      'runtime',
+      process.lastError && describeProcessFailure(process.lastError),
+    );
   }
   if (preparation) return preparation;
   if (report?.phase !== 'ready') {

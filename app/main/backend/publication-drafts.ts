@@ -17,7 +17,7 @@ const convertModelSelection = (selection: ModelSelection | null) =>
  * Creates a function that generates commit messages with the agent runtime's model. It waits for the runtime to
  * start.
  */
-export const createCommitDrafts =
+export const createCommitDraftGenerator =
   (getBackend: () => Backend | null): GenerateCommitDraft =>
   async ({ branch, conversation_title, model_selection, changed_files, diff, ...more }) => {
     const client = await getReadyDraftSidecar(getBackend());
@@ -35,7 +35,7 @@ export const createCommitDrafts =
  * Creates a function that generates the titles and descriptions of pull requests with the agent runtime's
  * model. It waits for the runtime to start.
  */
-export const createPullRequestDrafts =
+export const createPullRequestDraftGenerator =
   (getBackend: () => Backend | null): GeneratePullRequestDraft =>
   async (request) => {
     const client = await getReadyDraftSidecar(getBackend());

@@ -2,18 +2,18 @@ import type { SidecarRuntimeStatus } from 'vostrel-sidecar-runtime/services/side
 import { messageOf } from '../../../base/common/message-of';
 import { RetrySchedule } from '../../../base/node/retry-schedule';
 import type { MissingLink } from '../../shared/channels/backend';
-import { failureOf } from '../../shared/ipc-failure';
+import { toIpcFailure } from '../../shared/ipc-failure';
 import type { RuntimeSessionIdentity } from './runtime-availability';
 
 /** The steps that prepare each new process of the agent runtime, in this order. */
-export type Preparation = readonly {
+export type PreparationSteps = readonly {
   link: MissingLink['name'];
   /** Performs the step. `assertCurrent` throws if the process has ended in the meantime. */
-  bring: (assertCurrent: () => void) => Promise<void>;
+  perform: (assertCurrent: () => void) => Promise<void>;
 }[];
 
-export interface RuntimeLifeOptions {
-  preparation: Preparation;
+export interface RuntimeProcessStateOptions {
+  preparation: PreparationSteps;
   isShuttingDown: () => boolean;
   /** Called when the state of the runtime has changed. */
   onChange: (isReconnected: boolean) => void;
@@ -35,12 +35,12 @@ const serializeStatus = (status: SidecarRuntimeStatus | null) =>
  * Tracks the current process of the agent runtime: its preparation, which is retried until it succeeds, and
  * then its connection to the cloud service.
  */
-export class RuntimeLife {
+export class RuntimeProcessState {
   /** Increases with each new process, so that results for an earlier one can be discarded. */
   private epoch = 0;
   private preparing: Promise<void> | null = null;
   /** The number of completed preparation steps. `failure` says why the next one failed. */
-  private brought = 0;
+  private completedSteps = 0;
   private failure: string | null = null;
   private readonly retry = new RetrySchedule();
   /** The queue in which reports are applied one after another. */
@@ -48,12 +48,12 @@ export class RuntimeLife {
   private report: SidecarRuntimeStatus | null = null;
   private hasBeenReady = false;
 
-  constructor(private readonly options: RuntimeLifeOptions) {}
+  constructor(private readonly options: RuntimeProcessStateOptions) {}
 
   getReport = (): SidecarRuntimeStatus | null => this.report;
   /** Returns the first preparation step that hasn't been completed; null if there is none. */
   getMissing(): MissingLink | null {
-    const next = this.options.preparation[this.brought];
+    const next = this.options.preparation[this.completedSteps];
     return next
       ? { name: next.link, hasFailed: this.failure !== null, reason: this.failure }
       : null;
@@ -70,7 +70,7 @@ export class RuntimeLife {
     this.epoch += 1;
     // The next process must not wait for the preparation of this one.
     this.preparing = null;
-    this.brought = 0;
+    this.completedSteps = 0;
     this.failure = null;
     this.retry.reset();
     this.report = null;
@@ -86,12 +86,12 @@ export class RuntimeLife {
   prepare(): Promise<void> {
     if (this.preparing) return this.preparing;
     const { epoch } = this;
-    const preparing = this.bringAll(epoch)
+    const preparing = this.performSteps(epoch)
       .then(() => this.retry.reset())
       .catch((error) => {
         console.error('[Backend] failed to prepare the agent runtime', messageOf(error));
         if (this.epoch === epoch) {
-          this.failure = failureOf(error, 'The agent runtime refuses.').error;
+          this.failure = toIpcFailure(error, 'The agent runtime refuses.').error;
           this.retry.schedule(() => this.prepare().catch(() => {}));
           this.options.onChange(false);
         }
@@ -104,14 +104,14 @@ export class RuntimeLife {
     return preparing;
   }
 
-  private async bringAll(epoch: number): Promise<void> {
+  private async performSteps(epoch: number): Promise<void> {
     const assertCurrent = () => {
       if (this.epoch !== epoch) throw new Error('The agent runtime has ended meanwhile.');
     };
-    for (const { bring } of this.options.preparation.slice(this.brought)) {
+    for (const { perform: bring } of this.options.preparation.slice(this.completedSteps)) {
       await bring(assertCurrent);
       assertCurrent();
-      this.brought += 1;
+      this.completedSteps += 1;
       this.failure = null;
     }
   }

@@ -5,16 +5,16 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
-import { freePort } from '../../../base/node/free-port';
+import { findFreePort } from '../../../base/node/free-port';
 import { LoopbackAccounts } from '../../../tests/loopback-accounts';
 import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/sentences';
-import { MemoryOpener } from '../../shell/memory/system';
+import { FakeOpener } from '../../shell/memory/system';
 import { CodexOAuthService } from './codex-oauth-service';
 
 let folder: string;
 let accounts: LoopbackAccounts;
 let env: Record<string, string>;
-let opener: MemoryOpener;
+let opener: FakeOpener;
 let port: number;
 let service: CodexOAuthService;
 
@@ -22,9 +22,9 @@ beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   folder = await mkdtemp(join(tmpdir(), 'chatgpt-'));
   accounts = new LoopbackAccounts();
-  port = await freePort();
+  port = await findFreePort();
   env = { ...(await accounts.start()), VOSTREL_CODEX_OAUTH_PORT: String(port) };
-  opener = new MemoryOpener();
+  opener = new FakeOpener();
   service = new CodexOAuthService(new CodexOAuthStore(join(folder, 'store')), opener.openUrl, env);
 });
 afterEach(async () => {

@@ -8,7 +8,7 @@ import { type Environment, SETTING } from '../../../base/common/setting-names';
 import type { CodexOAuthStatus } from '../../shared/channels/credentials';
 import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/sentences';
 import { PendingSignIns } from '../sign-in/pending-sign-ins';
-import { pkceChallenge, randomToken } from '../sign-in/pkce';
+import { createRandomToken, pkceChallenge } from '../sign-in/pkce';
 import {
   buildCodexAuthorizeUrl,
   CODEX_OAUTH_PORT,
@@ -63,8 +63,8 @@ export class CodexOAuthService {
     const client = this.client();
     const port = Number(this.env[SETTING.codexOAuthPort]?.trim() || CODEX_OAUTH_PORT);
     return this.signIns.connect(accountId, () => {
-      const verifier = randomToken();
-      const state = randomToken();
+      const verifier = createRandomToken();
+      const state = createRandomToken();
       return {
         listen: () => startCodexOAuthCallbackServer(state, port),
         authorizeUrl: (redirectUri) =>

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isProjectId } from '../../../base/common/forge-remote';
-import { isThere } from '../../../base/node/is-there';
+import { pathExists } from '../../../base/node/is-there';
 import { ensurePrivateDirectory } from '../../../base/node/private-file';
 
 /**
@@ -11,28 +11,28 @@ import { ensurePrivateDirectory } from '../../../base/node/private-file';
  */
 const isSafeFolderName = (id: string) => !/^\.{0,2}$|[\\/\0]/.test(id);
 
-export type AccountFolders = ReturnType<typeof createAccountFolders>;
+export type AccountPaths = ReturnType<typeof createAccountPaths>;
 
 /**
  * Creates functions that return where an account's files are stored. All copies of the application that a user
  * runs share these files.
  */
-export function createAccountFolders(homeFolder: string) {
+export function createAccountPaths(homeFolder: string) {
   const accounts = join(homeFolder, '.vostrel', 'accounts');
 
   const accountDir = async (accountId: string): Promise<string> => {
     const digest = createHash('sha256').update(accountId).digest('hex');
     const folder = join(accounts, digest.slice(0, 32));
-    if (!isSafeFolderName(accountId) || (await isThere(folder))) return folder;
+    if (!isSafeFolderName(accountId) || (await pathExists(folder))) return folder;
     // Earlier versions named the folder after the plain account ID.
     const earlierFolder = join(accounts, accountId);
-    if (!(await isThere(earlierFolder))) return folder;
+    if (!(await pathExists(earlierFolder))) return folder;
     try {
       await ensurePrivateDirectory(accounts);
       await rename(earlierFolder, folder);
     } catch {
       // Another operation may have renamed the folder in the meantime.
-      if (!(await isThere(folder))) return earlierFolder;
+      if (!(await pathExists(folder))) return earlierFolder;
     }
     return folder;
   };

@@ -9,8 +9,8 @@ import { promisify } from 'node:util';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { createMemoryShell } from '../../shell/memory';
-import { createAccountFolders } from './account-folders';
+import { createFakeShell } from '../../shell/memory';
+import { createAccountPaths } from './account-folders';
 import { createProviderCredentialStore } from './provider-credential-store';
 import { createSealedSecrets } from './sealed-secrets';
 
@@ -22,13 +22,13 @@ let program: string;
 
 /** A program that saves one key after another, each with its own label and status. */
 const SAVING_PROGRAM = `
-  import { createMemoryShell } from '../../shell/memory';
+  import { createFakeShell } from '../../shell/memory';
   import { createAccountFolders } from './account-folders';
   import { createProviderCredentialStore } from './provider-credential-store';
   import { createSealedSecrets } from './sealed-secrets';
   const [home, first, count] = process.argv.slice(2);
   const folders = createAccountFolders(home);
-  const store = createProviderCredentialStore(folders, createSealedSecrets(createMemoryShell().secrets));
+  const store = createProviderCredentialStore(folders, createSealedSecrets(createFakeShell().secrets));
   for (let n = Number(first); n < Number(first) + Number(count); n++) {
     const openai = { redacted_label: 'label ' + n, validation_status: n % 2 ? 'valid' : 'invalid' };
     await store.saveLocalProviderCredentials('ann', { openai: 'key ' + n }, { openai }).then(
@@ -59,8 +59,8 @@ afterAll(async () => {
 
 /** Returns the number of the saved key, after checking that its label and status belong to it. */
 async function readSavedNumber(): Promise<number> {
-  const secrets = createSealedSecrets(createMemoryShell().secrets);
-  const store = createProviderCredentialStore(createAccountFolders(home), secrets);
+  const secrets = createSealedSecrets(createFakeShell().secrets);
+  const store = createProviderCredentialStore(createAccountPaths(home), secrets);
   const { credentials, metadata } = await store.readLocalProviderCredentialSnapshot('ann');
   const number = Number(credentials.openai?.api_key.slice('key '.length));
   expect(metadata.openai).toMatchObject({
@@ -93,6 +93,6 @@ it('the previous key is kept if the disk is full', async () => {
   expect(stdout).toBe('EFBIG\n');
   expect(await readSavedNumber()).toBe(before);
   await run(process.execPath, [program, home, '7', '1']);
-  const path = await createAccountFolders(home).providerCredentialPath('ann');
+  const path = await createAccountPaths(home).providerCredentialPath('ann');
   expect(await readdir(dirname(path))).toEqual(['providers.json']);
 });

@@ -7,7 +7,7 @@ import {
 } from '../../../base/node/private-file';
 import type { MachineCredentialDetection } from '../../shared/channels/credentials';
 import type { MachineCacheState } from '../backend/credentials/credential-manager';
-import type { AccountFolders } from './account-folders';
+import type { AccountPaths } from './account-folders';
 
 /** Files that store which sign-ins were found on this computer, for the next start and for troubleshooting. */
 export interface MachineStateFiles {
@@ -25,7 +25,7 @@ async function writeJson(path: string, content: object): Promise<void> {
   await writePrivateFileAtomically(path, JSON.stringify(content, null, 2));
 }
 
-export function createMachineStateFiles(folders: AccountFolders): MachineStateFiles {
+export function createMachineStateFiles(folders: AccountPaths): MachineStateFiles {
   return {
     async readMachineDetectionState(accountId) {
       try {

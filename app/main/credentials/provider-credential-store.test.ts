@@ -2,8 +2,8 @@ import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { createMemoryShell } from '../../shell/memory';
-import { createAccountFolders } from './account-folders';
+import { createFakeShell } from '../../shell/memory';
+import { createAccountPaths } from './account-folders';
 import { createProviderCredentialStore } from './provider-credential-store';
 import { createSealedSecrets } from './sealed-secrets';
 
@@ -21,8 +21,8 @@ afterEach(async () => {
 });
 
 function createStore() {
-  const { secrets } = createMemoryShell();
-  const folders = createAccountFolders(home);
+  const { secrets } = createFakeShell();
+  const folders = createAccountPaths(home);
   return {
     secrets,
     folders,
@@ -137,7 +137,7 @@ describe('API keys', () => {
 });
 
 it("an account's folder from an earlier version is renamed, but no other folder", async () => {
-  const { accountDir, checkpointRepositoryPath } = createAccountFolders(home);
+  const { accountDir, checkpointRepositoryPath } = createAccountPaths(home);
   const accounts = join(home, '.vostrel', 'accounts');
   await mkdir(join(accounts, 'ann'), { recursive: true });
   await writeFile(join(accounts, 'ann', 'file'), '');

@@ -1,14 +1,14 @@
-import { InTurn } from '../../../base/common/in-turn';
+import { KeyedQueue } from '../../../base/common/in-turn';
 import { messageOf } from '../../../base/common/message-of';
 import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
-import { writeGuardedFile } from '../../../base/node/guarded-file';
+import { writeVerifiedFile } from '../../../base/node/guarded-file';
 import { readFileIfPresent } from '../../../base/node/private-file';
 import type { KeyValidation, ProviderId } from '../../shared/channels/credentials';
 import {
   emptyProviderSnapshot,
   type LocalProviderCredentialSnapshot,
 } from '../backend/credentials/credential-records';
-import type { AccountFolders } from './account-folders';
+import type { AccountPaths } from './account-folders';
 import type { SealedSecrets } from './sealed-secrets';
 import {
   PROVIDERS,
@@ -46,10 +46,10 @@ function createEntry(key: string, validation: Partial<KeyValidation>, now: strin
 
 /** Creates the store for each account's API keys and the results of their validation. */
 export function createProviderCredentialStore(
-  folders: Pick<AccountFolders, 'providerCredentialPath'>,
+  folders: Pick<AccountPaths, 'providerCredentialPath'>,
   secrets: SealedSecrets,
 ): ProviderCredentialStore {
-  const accounts = new InTurn();
+  const accounts = new KeyedQueue();
 
   const write = async (accountId: string, { providers }: StoredProviderFile) => {
     const sealed: StoredProviderFile = { version: 2, providers: {} };
@@ -62,7 +62,7 @@ export function createProviderCredentialStore(
         : rest;
     }
     const path = await folders.providerCredentialPath(accountId);
-    await writeGuardedFile(path, JSON.stringify(sealed, null, 2));
+    await writeVerifiedFile(path, JSON.stringify(sealed, null, 2));
   };
 
   const read = async (accountId: string): Promise<StoredProviderFile> => {

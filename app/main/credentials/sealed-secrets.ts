@@ -1,4 +1,4 @@
-import type { KeyStoreAway, ShellSecrets } from '../../shell';
+import type { KeyStoreUnavailableError, ShellSecrets } from '../../shell';
 
 /** Encrypts the long-lived secrets of the user's accounts, so that they can be stored in files. */
 export interface SealedSecrets {
@@ -23,7 +23,7 @@ export const createSealedSecrets = (
     try {
       return secrets.unseal(Buffer.from(sealed, 'base64'));
     } catch (error) {
-      if ((error as Partial<KeyStoreAway>).code === 'key_store_away') throw error;
+      if ((error as Partial<KeyStoreUnavailableError>).code === 'key_store_away') throw error;
       return null;
     }
   },

@@ -54,9 +54,9 @@ function getServicePath(address: string, developmentProxyOrigin?: string | null)
 export interface CredentialHeaderMode {
   mode: 'metadata' | 'none';
   /** Whether the request waits until the sign-ins of this computer have been detected. */
-  isPatient: boolean;
+  waitsForDetection: boolean;
   /** Whether the request chooses a model. */
-  isRouting: boolean;
+  choosesModel: boolean;
 }
 
 export function credentialHeaderModeForUrl(
@@ -66,8 +66,8 @@ export function credentialHeaderModeForUrl(
   const path = getServicePath(address, developmentProxyOrigin) ?? '';
   return {
     mode: METADATA_PATHS.has(path) ? 'metadata' : 'none',
-    isPatient: CURRENT_STATE_PATHS.has(path),
-    isRouting: path === LOCAL_MODEL_CHOICE_PATH,
+    waitsForDetection: CURRENT_STATE_PATHS.has(path),
+    choosesModel: path === LOCAL_MODEL_CHOICE_PATH,
   };
 }
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { createMemoryShell } from '../../shell/memory';
-import { createToken } from '../session/test-tokens';
+import { createFakeShell } from '../../shell/memory';
+import { createTestAccessToken } from '../session/test-tokens';
 import { setupTrustedRuntimeRequestForwarding } from './trusted-request-forwarding';
 
 const API = 'https://api.example';
@@ -8,7 +8,7 @@ const READINESS = `${API}/config/credentials/readiness`;
 const CHOICE = `${API}/config/model-routing/local-choice`;
 
 let token: string | null;
-let shell: ReturnType<typeof createMemoryShell>;
+let shell: ReturnType<typeof createFakeShell>;
 const detection = (name: string) => ({ name }) as never;
 const snapshot = { credentials: {}, metadata: { openai: { redacted_label: 'a...b' } } } as never;
 const detect = vi.fn(async (_account: string, isRouting: boolean) =>
@@ -16,8 +16,8 @@ const detect = vi.fn(async (_account: string, isRouting: boolean) =>
 );
 
 beforeEach(() => {
-  token = createToken({ sub: 'ann' });
-  shell = createMemoryShell();
+  token = createTestAccessToken({ sub: 'ann' });
+  shell = createFakeShell();
   detect.mockClear();
   setupTrustedRuntimeRequestForwarding(
     shell.sessions.window,
@@ -84,7 +84,7 @@ it.each([
 
 it('a request contains no information about an account that has signed out', async () => {
   detect.mockImplementationOnce(async () => {
-    token = createToken({ sub: 'bob' });
+    token = createTestAccessToken({ sub: 'bob' });
     return detection('of ann');
   });
   expect(await getSentHeaders(READINESS)).toEqual(KEPT);

@@ -76,7 +76,11 @@ export function createTrustedHeaderHook(
   return async ({ url, method, headers }) => {
     const stripped = stripTrustedCredentialHeaders(headers);
     const accountId = currentAccount();
-    const { mode, isPatient, isRouting } = credentialHeaderModeForUrl(url, developmentProxyOrigin);
+    const {
+      mode,
+      waitsForDetection: isPatient,
+      choosesModel: isRouting,
+    } = credentialHeaderModeForUrl(url, developmentProxyOrigin);
     if (mode === 'none' || !accountId || method === 'OPTIONS') return stripped;
     try {
       const [snapshot, machineState] = await collectCredentialState(

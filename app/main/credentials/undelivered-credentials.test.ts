@@ -4,17 +4,17 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { credentialChannels } from '../../shared/channels/credentials';
-import { createMemoryShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/memory';
 import {
   accountCredentials,
   credentialRequests,
   providerSignInRequests,
 } from '../services/credentials';
-import { createToken } from '../session/test-tokens';
+import { createTestAccessToken } from '../session/test-tokens';
 
 let folder: string;
 let env: Record<string, string>;
-let shell: ReturnType<typeof createMemoryShell>;
+let shell: ReturnType<typeof createFakeShell>;
 let credentials: ReturnType<typeof accountCredentials.create>;
 const refreshCredentials = vi.fn(async (_options: object) => {});
 
@@ -22,14 +22,14 @@ beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   folder = await mkdtemp(join(tmpdir(), 'credentials-'));
   env = { VOSTREL_CODEX_OAUTH_STORE_DIR: join(folder, 'codex-oauth') };
-  shell = createMemoryShell();
+  shell = createFakeShell();
   vi.spyOn(shell.application, 'homeFolder').mockReturnValue(folder);
   const context = { shell, env: {}, userDataPath: folder, apiBaseUrl: 'http://cloud' } as never;
   const services = {
     backendLifecycle: { current: () => ({ isSidecarReady: () => true, refreshCredentials }) },
     providerRuntimes: { setup: Promise.resolve({}) },
     runtimeEnvironment: async () => env,
-    sessionSupervisor: { getAccessToken: () => createToken({ sub: 'ada' }) },
+    sessionSupervisor: { getAccessToken: () => createTestAccessToken({ sub: 'ada' }) },
   } as never;
   credentials = accountCredentials.create(context, services);
   const all = { ...(services as object), accountCredentials: credentials } as never;

@@ -3,14 +3,14 @@ import { expect, it, vi } from 'vitest';
 import { sidecarChannels } from '../../shared/channels/backend';
 import { credentialChannels } from '../../shared/channels/credentials';
 import type { PromptSubmissionPayload } from '../../shared/prompt-submission';
-import { createMemoryShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/memory';
 import { setupHeadlessOutageControl } from './headless-control';
 import { setupMockedE2eRuntimeIpc } from './mocked-runtime';
 
 const ON = { VOSTREL_RUN_MODE: 'development', VOSTREL_HEADLESS_OUTAGE_CONTROL: '1' };
 
 it('headless control lets another program call the bridge, and returns no secrets', async () => {
-  const shell = createMemoryShell();
+  const shell = createFakeShell();
   const window = shell.windows.create({ title: 'Vostrel', width: 1200, height: 800 });
   const input = new PassThrough();
   const output = new PassThrough();
@@ -61,7 +61,7 @@ it('headless control lets another program call the bridge, and returns no secret
 });
 
 it('the simulated agent runtime validates keys by their text and numbers the prompts', async () => {
-  const shell = createMemoryShell();
+  const shell = createFakeShell();
   setupMockedE2eRuntimeIpc(shell.channels, () => null, {
     VOSTREL_RUN_MODE: 'development',
     VOSTREL_E2E_MOCK_RUNTIME_READY: '1',

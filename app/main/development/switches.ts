@@ -16,12 +16,12 @@ export function isMockedE2eRuntimeIpcEnabled(env: Environment = process.env): bo
   return env.VOSTREL_E2E_MOCK_RUNTIME_READY === '1' && isDevelopmentRun(env);
 }
 
-export function bootstrapsBlankPage(env: Environment = process.env): boolean {
+export function startsWithBlankPage(env: Environment = process.env): boolean {
   return env.VOSTREL_E2E_BOOTSTRAP_BLANK === '1';
 }
 
 /** Returns the size and background color of windows that are recorded for a review, or null in normal use. */
-export function reviewWindow(env: Environment = process.env) {
+export function getReviewWindowOptions(env: Environment = process.env) {
   if (env.VOSTREL_E2E_UX_REVIEW !== '1') return null;
   return { width: 1440, height: 820, background: '#f7f7f7' };
 }

@@ -7,7 +7,7 @@ import type { Environment } from '../../../base/common/setting-names';
 import type { ShellApplication } from '../../shell';
 import { CollectorProcess } from './collector-process';
 import type { DiagnosticsApiClient } from './diagnostics-api-client';
-import { createRelay } from './relay';
+import { createLogUploadRelay } from './relay';
 import type { SharingStore } from './sharing-store';
 
 export interface SharingOptions {
@@ -79,7 +79,7 @@ export class ActiveSharingGrant {
     await this.collector?.stop();
   }
 
-  private relay = createRelay({
+  private relay = createLogUploadRelay({
     relayToken: this.relayToken,
     isCurrent: () => !this.stopping.signal.aborted && this.expiresAt > Date.now(),
     accessToken: async ({ force }) => {

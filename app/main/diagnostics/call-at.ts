@@ -5,7 +5,7 @@ const LONGEST_DELAY_MS = 2 ** 31 - 1;
  * Calls a function at the given time, even if that is further away than the longest timer delay. Returns a function
  * that cancels the call.
  */
-export function callAt(time: number, call: () => void): () => void {
+export function scheduleCall(time: number, call: () => void): () => void {
   let timer: NodeJS.Timeout;
   const wait = () => {
     const left = time - Date.now();

@@ -6,7 +6,7 @@ import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { eventually } from '../../../tests/eventually';
 import { processesWith } from '../../../tests/is-alive';
 import { CollectorProcess } from './collector-process';
-import { restartPause } from './diagnostics-runtime';
+import { getCollectorRestartDelay } from './diagnostics-runtime';
 
 let folder: string;
 beforeEach(async () => {
@@ -35,6 +35,6 @@ it('stopping a collector that ignores SIGTERM kills it and its child processes',
 });
 
 it('the pause before restarting a collector doubles up to one minute', () => {
-  const pauses = [0, 1, 2, 3, 4, 5, 6, 7].map(restartPause);
+  const pauses = [0, 1, 2, 3, 4, 5, 6, 7].map(getCollectorRestartDelay);
   expect(pauses).toEqual([1000, 2000, 4000, 8000, 16_000, 32_000, 60_000, 60_000]);
 });

@@ -8,7 +8,7 @@ const STOP_TIMEOUT_MS = 5000;
 /** The only environment variables that the collector inherits, because it must not see other settings of the user. */
 const INHERITED_VARIABLES = ['HOME', 'LANG', 'PATH', 'TMPDIR', 'SYSTEMROOT'];
 
-export interface CollectorOrder {
+export interface CollectorSettings {
   logFolder: string;
   storageFolder: string;
   relayPort: number;
@@ -26,7 +26,7 @@ export class CollectorProcess {
   constructor(
     script: string,
     { executable, environment }: ReturnType<ShellApplication['scriptRuntime']>,
-    order: CollectorOrder,
+    order: CollectorSettings,
     env: Environment = process.env,
   ) {
     const inherited = INHERITED_VARIABLES.flatMap((name) => (env[name] ? [[name, env[name]]] : []));

@@ -44,7 +44,7 @@ export const fromRemote = (remote: RemoteDiagnosticsConsent, now: number): Local
  * Returns the cloud service's record without a consent that was given on another computer or for other terms, because
  * such a consent must not start sharing on this computer.
  */
-export function withoutForeignAllowance(
+export function removeForeignConsent(
   answer: LocalConsentRecord,
   local: LocalConsentRecord,
 ): LocalConsentRecord {

@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto';
-import { InTurn } from '../../../base/common/in-turn';
+import { KeyedQueue } from '../../../base/common/in-turn';
 import { nonEmptyText } from '../../../base/common/non-empty-text';
 import { readTokenClaims } from '../../../base/common/token-claims';
 import type { DiagnosticsConsentStatus } from '../../shared/channels/diagnostics';
-import { callAt } from './call-at';
+import { scheduleCall } from './call-at';
 import {
   DIAGNOSTICS_POLICY,
   fromRemote,
   type LocalConsentRecord,
   NO_CONSENT,
   type RemoteDiagnosticsConsent,
+  removeForeignConsent,
   toStatus,
-  withoutForeignAllowance,
 } from './consent-record';
 import {
   type ConsentChange,
@@ -47,7 +47,7 @@ const isUnauthorized = (error: unknown) =>
  */
 export class DiagnosticsConsentController {
   /** Runs reads and changes of the consent one after another. */
-  private readonly turns = new InTurn();
+  private readonly turns = new KeyedQueue();
   /** Increases whenever the responses to pending requests are no longer valid. */
   private generation = 0;
   private latestChange = 0;
@@ -137,7 +137,7 @@ export class DiagnosticsConsentController {
       if (this.verified.has(scope)) await this.sync(scope, local);
       throw new Error(UNREADABLE);
     }
-    return this.accept(scope, withoutForeignAllowance(fromRemote(answer, this.now()), local));
+    return this.accept(scope, removeForeignConsent(fromRemote(answer, this.now()), local));
   }
 
   /**
@@ -306,7 +306,7 @@ export class DiagnosticsConsentController {
   private scheduleProofRefresh({ enabled, proofExpiresAt }: DiagnosticsConsentStatus): void {
     this.cancelProofRefresh();
     if (!enabled || proofExpiresAt === null || this.isDisposed) return;
-    this.cancelProofRefresh = callAt(proofExpiresAt, () => {
+    this.cancelProofRefresh = scheduleCall(proofExpiresAt, () => {
       this.getConsent().catch(() => {});
     });
   }

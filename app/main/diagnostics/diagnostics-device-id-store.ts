@@ -6,7 +6,7 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { readRecord } from '../read-record';
+import { readJsonFile } from '../read-record';
 
 const deviceRecord = z.object({
   version: z.literal(1),
@@ -36,7 +36,7 @@ export class DiagnosticsDeviceIdStore {
   private record = () =>
     this.reads.run(
       'record',
-      async () => (await readRecord(this.path, deviceRecord)) ?? this.renew(),
+      async () => (await readJsonFile(this.path, deviceRecord)) ?? this.renew(),
     );
 
   private async renew(): Promise<DiagnosticsDeviceRecord> {

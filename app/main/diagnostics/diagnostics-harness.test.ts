@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { createMemoryShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/memory';
 import { DiagnosticsHarness } from './diagnostics-harness';
 
 let folder: string;
@@ -68,7 +68,7 @@ it('DiagnosticsHarness records console output of the main process and prints it'
 
 it('DiagnosticsHarness records window events without the secrets in addresses', async () => {
   const harness = new DiagnosticsHarness(folder, fakeConsole());
-  const { windows } = createMemoryShell();
+  const { windows } = createFakeShell();
   const window = windows.create({ title: '', width: 1, height: 1 } as never);
   harness.attachWindow(window);
   const { contents } = window as unknown as (typeof windows.created)[number];

@@ -1,8 +1,8 @@
 import { rm } from 'node:fs/promises';
-import { InTurn } from '../../../base/common/in-turn';
+import { KeyedQueue } from '../../../base/common/in-turn';
 import type { DiagnosticsConsentStatus } from '../../shared/channels/diagnostics';
 import { ActiveSharingGrant, type SharingOptions } from './active-sharing-grant';
-import { callAt } from './call-at';
+import { scheduleCall } from './call-at';
 import { DIAGNOSTICS_POLICY } from './consent-record';
 import type { LogSink } from './diagnostics-harness';
 import type { WriteLog } from './raw-log-record';
@@ -20,7 +20,7 @@ interface SharingGrant extends GrantIdentity {
 
 const LONGEST_PAUSE_MS = 60_000;
 
-export const restartPause = (restarts: number): number =>
+export const getCollectorRestartDelay = (restarts: number): number =>
   Math.min(1000 * 2 ** Math.min(restarts, 6), LONGEST_PAUSE_MS);
 
 /** Returns the sharing grant for a consent, or null if the consent doesn't allow sharing. */
@@ -35,7 +35,7 @@ function toGrant(scope: string, consent: DiagnosticsConsentStatus): SharingGrant
  * compares `generation` to notice that a newer request has replaced it.
  */
 export class DiagnosticsRuntime implements LogSink {
-  private readonly steps = new InTurn();
+  private readonly steps = new KeyedQueue();
   private generation = 0;
   private desired: SharingGrant | null = null;
   private store: SharingStore | null = null;
@@ -139,7 +139,7 @@ export class DiagnosticsRuntime implements LogSink {
       this.store = await SharingStore.open(rootFolder, grant, grant.expiresAt, Date.now());
     }
     if (!wanted()) return;
-    this.cancelDeadline = callAt(grant.expiresAt, () => this.end(grant.epoch));
+    this.cancelDeadline = scheduleCall(grant.expiresAt, () => this.end(grant.epoch));
     if (this.active) this.active.renew(grant.expiresAt);
     else await this.activate(this.store, generation);
   }
@@ -166,9 +166,9 @@ export class DiagnosticsRuntime implements LogSink {
 
   private scheduleRestart(generation: number): void {
     if (generation !== this.generation) return;
-    const pause = restartPause(this.restarts);
+    const pause = getCollectorRestartDelay(this.restarts);
     this.restarts += 1;
-    this.cancelRestart = callAt(Date.now() + pause, () => {
+    this.cancelRestart = scheduleCall(Date.now() + pause, () => {
       this.inTurn(() => this.reconcile(generation)).catch(() => this.scheduleRestart(generation));
     });
   }

@@ -4,7 +4,7 @@ import {
   removeFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { readRecord } from '../read-record';
+import { readJsonFile } from '../read-record';
 import { type LocalConsentRecord, localConsentRecord, NO_CONSENT } from './consent-record';
 
 /** Stores each account's decision in a file that is named after the account's scope. */
@@ -12,7 +12,7 @@ export class LocalConsentStore {
   constructor(private readonly folder: string) {}
 
   read = async (scope: string): Promise<LocalConsentRecord> =>
-    (await readRecord(this.path(scope), localConsentRecord)) ?? NO_CONSENT;
+    (await readJsonFile(this.path(scope), localConsentRecord)) ?? NO_CONSENT;
 
   async write(scope: string, record: LocalConsentRecord): Promise<void> {
     await ensurePrivateDirectory(this.folder);

@@ -24,7 +24,7 @@ export interface RawLogRecord {
 }
 
 /** Returns the beginning of a text that fits into the given number of bytes, without cutting a character in half. */
-export function clampUtf8(text: string, mostBytes: number): string {
+export function truncateUtf8(text: string, mostBytes: number): string {
   // Each UTF-16 code unit takes at most three bytes in UTF-8, so most texts don't have to be measured.
   if (text.length * 3 <= mostBytes || Buffer.byteLength(text) <= mostBytes) return text;
   const bytes = Buffer.from(text);
@@ -41,7 +41,7 @@ export function formatRawLogRecord(record: RawLogRecord): string {
   const { time, launchId, number, source, stream, level } = record;
   const header = `[${time.toISOString()}] [launch=${launchId}] [record=${number}] [source=${source}] [stream=${stream}] [level=${level}]`;
   const room = Math.max(0, MAX_RAW_RECORD_BYTES - header.length - 1);
-  const message = clampUtf8(record.message, room);
+  const message = truncateUtf8(record.message, room);
   const lines = message.includes('\n') ? message.replace(/\r?\n/g, '\n  ') : message;
   return `${header} ${lines}\n`;
 }

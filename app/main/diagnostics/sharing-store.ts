@@ -6,7 +6,7 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { readRecord } from '../read-record';
+import { readJsonFile } from '../read-record';
 import { DIAGNOSTICS_POLICY } from './consent-record';
 import { RawLogStore } from './raw-log-store';
 
@@ -50,7 +50,7 @@ export class SharingStore {
     for (const name of await readdir(root)) {
       if (name !== key) await remove(join(root, name));
     }
-    const record = await readRecord(join(folder, 'consent.json'), sharingGrantRecord);
+    const record = await readJsonFile(join(folder, 'consent.json'), sharingGrantRecord);
     if (!record || record.expiresAt <= now) await remove(folder);
     await ensurePrivateDirectory(folder);
     await ensurePrivateDirectory(join(folder, 'storage'));

@@ -65,7 +65,7 @@ function folderDisclosure(action: string, names: string[]): string {
   return `${action} folder${names.length > 1 ? 's' : ''}: ${names.map(quoted).join(', ')}.`;
 }
 
-export interface DriveCallFacts {
+export interface DriveCallDetails {
   requestId: string;
   conversationId?: string;
   context: ApprovalContext;
@@ -77,7 +77,7 @@ export interface DriveCallFacts {
 /** Builds the permission prompt for a call. Its only choice is to allow the call once. */
 export function buildDrivePrompt(
   { toolName, input, fileId, name, isPermanentDelete }: DriveToolCall,
-  { requestId, conversationId, context, addedFolderNames, removedFolderNames }: DriveCallFacts,
+  { requestId, conversationId, context, addedFolderNames, removedFolderNames }: DriveCallDetails,
 ): PermissionPrompt {
   const operation = OPERATION_LABELS[toolName] ?? 'access Google Drive';
   const account = context.googleAccountEmail || context.displayName || context.googleAccountId;

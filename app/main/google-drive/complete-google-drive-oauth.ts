@@ -3,12 +3,12 @@ import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
 import type { Environment } from '../../../base/common/setting-names';
 import type { GoogleDriveConnectPhase } from '../../shared/channels/google-drive';
 import {
-  errorNameOf,
   GoogleDriveConnectPhaseError,
+  getErrorClassName,
   logGoogleDriveConnectPhase,
 } from './connect-phases';
 import type { GoogleDriveCredential } from './google-drive-credential-store';
-import { GOOGLE_DRIVE_SCOPE, type GoogleClient, googleUrls } from './google-services';
+import { GOOGLE_DRIVE_SCOPE, type GoogleClient, getGoogleUrls } from './google-services';
 
 const REVOCATION_TIMEOUT_MS = 10_000;
 const LONGEST_CODE = 80;
@@ -42,7 +42,7 @@ export function safeGoogleDriveOAuthCode(value: unknown): string | null {
   );
 }
 
-export const expiryOf = (lifetimeSeconds: unknown): number =>
+export const getExpiryTime = (lifetimeSeconds: unknown): number =>
   Date.now() + Math.max(0, Number(lifetimeSeconds) || 0) * 1000;
 
 function fail(
@@ -67,7 +67,7 @@ async function requestJson(
     fail(
       phase,
       messages.unasked,
-      { reason: 'request_failed', errorName: errorNameOf(error) },
+      { reason: 'request_failed', errorName: getErrorClassName(error) },
       error,
     ),
   );
@@ -75,7 +75,7 @@ async function requestJson(
   const body: unknown = await response.json().catch((error) => {
     // If the account lookup was rejected, the caller only needs the status.
     if (!isOk && phase === 'drive_about_lookup') return null;
-    const errorName = errorNameOf(error);
+    const errorName = getErrorClassName(error);
     return fail(
       phase,
       messages.unreadable,
@@ -90,7 +90,7 @@ async function exchangeCodeForToken(authorization: GoogleAuthorization) {
   const { client, env, code, codeVerifier, redirectUri, signal } = authorization;
   const { statusCode, isOk, body } = await requestJson(
     'token_exchange',
-    googleUrls(env).token,
+    getGoogleUrls(env).token,
     {
       method: 'POST',
       headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
@@ -151,7 +151,7 @@ async function fetchDriveAccount(accessToken: string, env: Environment, signal: 
   const phase = 'drive_about_lookup';
   const { statusCode, isOk, body } = await requestJson(
     phase,
-    `${googleUrls(env).drive}/about?${new URLSearchParams({ fields: ACCOUNT_FIELDS })}`,
+    `${getGoogleUrls(env).drive}/about?${new URLSearchParams({ fields: ACCOUNT_FIELDS })}`,
     { headers: { Authorization: `Bearer ${accessToken}` }, signal },
     {
       unasked: 'The Drive account request could not be completed.',
@@ -207,7 +207,7 @@ export async function completeGoogleDriveOAuth(
   const now = new Date().toISOString();
   return {
     accessToken,
-    expiresAt: expiryOf(answer.expires_in),
+    expiresAt: getExpiryTime(answer.expires_in),
     credential: { ...account, grantedScopes, connectedAt: now, updatedAt: now, refreshToken },
   };
 }
@@ -219,7 +219,7 @@ export async function revokeGoogleDriveToken(
 ): Promise<boolean> {
   if (!refreshToken) return false;
   const query = new URLSearchParams({ token: refreshToken });
-  const response = await fetch(`${googleUrls(env).revoke}?${query}`, {
+  const response = await fetch(`${getGoogleUrls(env).revoke}?${query}`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
     signal: AbortSignal.timeout(REVOCATION_TIMEOUT_MS),

@@ -71,5 +71,5 @@ export const googleDriveConnectPhase = (error: unknown): GoogleDriveConnectPhase
   error instanceof GoogleDriveConnectPhaseError ? error.phase : undefined;
 
 /** Returns the name of an error's class for the log. */
-export const errorNameOf = (error: unknown): string =>
+export const getErrorClassName = (error: unknown): string =>
   error instanceof Error ? error.name || 'Error' : typeof error;

@@ -16,7 +16,7 @@ const EXPORT_TYPES: Record<string, string> = {
 const text = (value: unknown): string => nonEmptyText(value) ?? '';
 
 /** Converts a file resource of the Google Drive API to the format for agents. Missing fields become empty. */
-export const fileView = (file: Record<string, unknown> = {}): GoogleDriveFile => ({
+export const toGoogleDriveFile = (file: Record<string, unknown> = {}): GoogleDriveFile => ({
   id: text(file.id),
   name: text(file.name),
   mimeType: text(file.mimeType),
@@ -33,7 +33,7 @@ export const fileView = (file: Record<string, unknown> = {}): GoogleDriveFile =>
  * Returns the MIME type to which a Google document is exported, because it has no content to download. Returns an empty
  * text for all other files.
  */
-export const exportTypeOf = (mimeType: string, wanted: string): string =>
+export const getExportMimeType = (mimeType: string, wanted: string): string =>
   mimeType.startsWith(NATIVE_TYPE) ? wanted || EXPORT_TYPES[mimeType] || 'text/plain' : '';
 
 /** Returns whether a MIME type stands for text. Office files don't, although their types have "xml" in the middle. */
@@ -42,14 +42,14 @@ export function isTextType(type: string): boolean {
   return /^text\/|\/.*(json|xml|csv)$/.test(name.trim());
 }
 
-export function readContent({ bytes }: LimitedBytes, type: string) {
+export function encodeFileContent({ bytes }: LimitedBytes, type: string) {
   return isTextType(type)
     ? { content: bytes.toString('utf8'), contentEncoding: 'utf-8' }
     : { content: bytes.toString('base64'), contentEncoding: 'base64' };
 }
 
 /** Quotes a text for Google Drive's query language. */
-export const quoted = (value: string): string =>
+export const quoteForDriveQuery = (value: string): string =>
   `'${value.replaceAll('\\', '\\\\').replaceAll("'", "\\'")}'`;
 
 interface FileContent {

@@ -9,11 +9,11 @@ import type {
   GoogleDriveUpdateParams,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/google_drive';
 import {
-  exportTypeOf,
+  encodeFileContent,
   FILE_FIELDS,
-  fileView,
-  quoted,
-  readContent,
+  getExportMimeType,
+  quoteForDriveQuery,
+  toGoogleDriveFile,
   uploadMultipart,
 } from './drive-files';
 import type { DriveRequest, DriveRequests } from './drive-requests';
@@ -37,7 +37,7 @@ const operation = <Params, Fields>(
 ): Operation<Params, Fields> => ({ run, nothing });
 
 const filePath = (id: string) => `/files/${encodeURIComponent(id)}`;
-const noFile = () => ({ file: fileView() });
+const noFile = () => ({ file: toGoogleDriveFile() });
 const noFiles = () => ({ files: [] as GoogleDriveFile[], nextPageToken: '' });
 
 interface Page {
@@ -54,7 +54,7 @@ async function listFiles(drive: DriveRequests, { pageSize, pageToken }: Page, te
       q: terms.filter(Boolean).join(' and '),
     },
   });
-  const files = Array.isArray(answer.files) ? answer.files.map(fileView) : [];
+  const files = Array.isArray(answer.files) ? answer.files.map(toGoogleDriveFile) : [];
   return { files, nextPageToken: String(answer.nextPageToken ?? '') };
 }
 
@@ -81,7 +81,7 @@ export const DRIVE_OPERATIONS = {
     (drive, params: GoogleDriveListParams) =>
       listFiles(drive, params, [
         trashFilter(params.includeTrashed),
-        params.parentId && `${quoted(params.parentId)} in parents`,
+        params.parentId && `${quoteForDriveQuery(params.parentId)} in parents`,
       ]),
     noFiles,
   ),
@@ -90,8 +90,8 @@ export const DRIVE_OPERATIONS = {
     (drive, params: GoogleDriveSearchParams) =>
       listFiles(drive, params, [
         params.query,
-        params.nameContains && `name contains ${quoted(params.nameContains)}`,
-        params.mimeType && `mimeType = ${quoted(params.mimeType)}`,
+        params.nameContains && `name contains ${quoteForDriveQuery(params.nameContains)}`,
+        params.mimeType && `mimeType = ${quoteForDriveQuery(params.mimeType)}`,
         trashFilter(params.includeTrashed),
       ]),
     noFiles,
@@ -100,8 +100,10 @@ export const DRIVE_OPERATIONS = {
   read: operation(
     async (drive, { fileId, exportMimeType: wanted, maxBytes }: GoogleDriveReadParams) => {
       const path = filePath(fileId);
-      const file = fileView(await drive.driveJson(path, { query: { fields: FILE_FIELDS } }));
-      const exportMimeType = exportTypeOf(file.mimeType, wanted);
+      const file = toGoogleDriveFile(
+        await drive.driveJson(path, { query: { fields: FILE_FIELDS } }),
+      );
+      const exportMimeType = getExportMimeType(file.mimeType, wanted);
       const exported = exportMimeType !== '';
       const limited = await drive.driveBytes(
         exported ? `${path}/export` : path,
@@ -110,7 +112,7 @@ export const DRIVE_OPERATIONS = {
       );
       return {
         file,
-        ...readContent(limited, exportMimeType || file.mimeType),
+        ...encodeFileContent(limited, exportMimeType || file.mimeType),
         exportMimeType,
         exported,
         truncated: limited.truncated,
@@ -130,7 +132,9 @@ export const DRIVE_OPERATIONS = {
     const { name, mimeType, parentIds: parents } = params;
     const metadata = { name, ...withoutEmptyValues({ mimeType, parents }) };
     const request = buildFileRequest(metadata, params, { fields: FILE_FIELDS });
-    return { file: fileView(await drive.driveJson('/files', { method: 'POST', ...request })) };
+    return {
+      file: toGoogleDriveFile(await drive.driveJson('/files', { method: 'POST', ...request })),
+    };
   }, noFile),
 
   update: operation(async (drive, params: GoogleDriveUpdateParams) => {
@@ -141,7 +145,7 @@ export const DRIVE_OPERATIONS = {
       removeParents: removeParentIds.join(','),
     });
     const answer = await drive.driveJson(filePath(fileId), { method: 'PATCH', ...request });
-    return { file: fileView(answer) };
+    return { file: toGoogleDriveFile(answer) };
   }, noFile),
 
   move: operation(async (drive, params: GoogleDriveMoveParams) => {
@@ -151,7 +155,7 @@ export const DRIVE_OPERATIONS = {
       query: { fields: FILE_FIELDS, addParents, removeParents },
       json: withoutEmptyValues({ name }),
     });
-    return { file: fileView(answer) };
+    return { file: toGoogleDriveFile(answer) };
   }, noFile),
 
   delete: operation(

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../base/common/is-record';
 import { nonEmptyText } from '../../../base/common/non-empty-text';
 import type { Environment } from '../../../base/common/setting-names';
-import { googleUrls } from './google-services';
+import { getGoogleUrls } from './google-services';
 
 export interface DriveRequest {
   method?: 'GET' | 'POST' | 'PATCH' | 'DELETE';
@@ -53,7 +53,7 @@ export function createDriveRequests(env: Environment, accessToken: string, signa
     { method, root = 'drive', query = {}, json, body }: DriveRequest,
   ): Promise<Response> => {
     assertNotCancelled(signal);
-    const url = new URL(googleUrls(env)[root] + path);
+    const url = new URL(getGoogleUrls(env)[root] + path);
     for (const [name, value] of Object.entries(query)) {
       if (value) url.searchParams.append(name, value);
     }

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { dirname, join } from 'node:path';
-import { InTurn } from '../../../base/common/in-turn';
+import { KeyedQueue } from '../../../base/common/in-turn';
 import { isRecord } from '../../../base/common/is-record';
 import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
 import { discardUnfinishedWrites } from '../../../base/node/guarded-file';
@@ -32,7 +32,7 @@ const textOf = (value: unknown): string => (typeof value === 'string' ? value : 
  * system's key store is locked, every operation fails. Otherwise, existing connections would seem to be missing.
  */
 export class GoogleDriveCredentialStore {
-  private readonly accounts = new InTurn();
+  private readonly accounts = new KeyedQueue();
 
   constructor(
     private readonly userDataPath: string,

@@ -7,10 +7,10 @@ import { messageOf } from '../../../base/common/message-of';
 import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
 import type { Environment } from '../../../base/common/setting-names';
 import type { GoogleDriveStatus } from '../../shared/channels/google-drive';
-import { expiryOf, revokeGoogleDriveToken } from './complete-google-drive-oauth';
+import { getExpiryTime, revokeGoogleDriveToken } from './complete-google-drive-oauth';
 import {
-  errorNameOf,
   GoogleDriveConnectPhaseError,
+  getErrorClassName,
   logGoogleDriveConnectPhase,
 } from './connect-phases';
 import { DRIVE_OPERATIONS } from './drive-operations';
@@ -21,7 +21,7 @@ import type {
 } from './google-drive-credential-store';
 import {
   GOOGLE_DRIVE_SCOPE,
-  googleUrls,
+  getGoogleUrls,
   readGoogleClient,
   requireGoogleClient,
 } from './google-services';
@@ -233,7 +233,7 @@ export class GoogleDriveService {
     if (known && known.expiresAt > Date.now() + TOKEN_MARGIN_MS) return known.accessToken;
     const { env } = this.options;
     const { clientId, clientSecret } = requireGoogleClient(env);
-    const response = await fetch(googleUrls(env).token, {
+    const response = await fetch(getGoogleUrls(env).token, {
       method: 'POST',
       headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
       body: new URLSearchParams({
@@ -255,7 +255,7 @@ export class GoogleDriveService {
     }
     const fresh = {
       accessToken: answer.access_token,
-      expiresAt: expiryOf(answer.expires_in),
+      expiresAt: getExpiryTime(answer.expires_in),
     };
     this.accessTokens.set(key, fresh);
     return fresh.accessToken;
@@ -270,7 +270,7 @@ export class GoogleDriveService {
         grantedScopeCount: saved.grantedScopes.length,
       });
     } catch (cause) {
-      const errorName = errorNameOf(cause);
+      const errorName = getErrorClassName(cause);
       logGoogleDriveConnectPhase(phase, 'failure', { reason: 'write_failed', errorName });
       const safeReason = 'The local credential file could not be written.';
       throw new GoogleDriveConnectPhaseError(phase, { safeReason, cause });

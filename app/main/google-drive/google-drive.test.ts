@@ -7,7 +7,7 @@ import { PermissionBroker } from 'vostrel-sidecar-runtime/services/permission-br
 import { LoopbackAccounts } from '../../../tests/loopback-accounts';
 import { googleDriveChannels } from '../../shared/channels/google-drive';
 import type { PermissionDecision, PermissionPrompt } from '../../shared/permission-prompt';
-import { createMemoryShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/memory';
 import { createSealedSecrets } from '../credentials/sealed-secrets';
 import { isTextType } from './drive-files';
 import { setupGoogleDriveIpc } from './google-drive-channels';
@@ -20,7 +20,7 @@ let folder: string;
 let accounts: LoopbackAccounts;
 let env: Record<string, string>;
 let account: string | null;
-let shell: ReturnType<typeof createMemoryShell>;
+let shell: ReturnType<typeof createFakeShell>;
 let store: GoogleDriveCredentialStore;
 let service: GoogleDriveService;
 let broker: PermissionBroker<PermissionPrompt, PermissionDecision>;
@@ -34,7 +34,7 @@ beforeEach(async () => {
   accounts = new LoopbackAccounts();
   env = await accounts.start();
   account = 'ann';
-  shell = createMemoryShell();
+  shell = createFakeShell();
   store = new GoogleDriveCredentialStore(folder, createSealedSecrets(shell.secrets));
   const getVostrelAccountId = () => account;
   service = new GoogleDriveService({

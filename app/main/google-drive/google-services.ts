@@ -28,7 +28,7 @@ export function requireGoogleClient(env: Environment): GoogleClient {
   return client;
 }
 
-export const googleUrls = (env: Environment) => {
+export const getGoogleUrls = (env: Environment) => {
   const tokens = accountServiceUrl('googleTokenUrl', env);
   const api = accountServiceUrl('googleApiUrl', env);
   return {

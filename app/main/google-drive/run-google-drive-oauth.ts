@@ -7,14 +7,14 @@ import {
   type LoopbackReply,
   startLoopbackListener,
 } from '../sign-in/loopback-listener';
-import { pkceChallenge, randomToken } from '../sign-in/pkce';
+import { createRandomToken, pkceChallenge } from '../sign-in/pkce';
 import {
   completeGoogleDriveOAuth,
   type GoogleSignIn,
   safeGoogleDriveOAuthCode,
 } from './complete-google-drive-oauth';
 import { GoogleDriveConnectPhaseError, logGoogleDriveConnectPhase } from './connect-phases';
-import { GOOGLE_DRIVE_SCOPE, type GoogleClient, googleUrls } from './google-services';
+import { GOOGLE_DRIVE_SCOPE, type GoogleClient, getGoogleUrls } from './google-services';
 
 const CALLBACK_PATH = '/oauth/google-drive/callback';
 const TIMEOUT_MS = 300_000;
@@ -78,8 +78,8 @@ export async function runGoogleDriveOAuth({
   onCredentialReady,
   timeoutMs = TIMEOUT_MS,
 }: GoogleSignInOptions): Promise<GoogleSignIn> {
-  const codeVerifier = randomToken(VERIFIER_BYTES);
-  const state = randomToken(STATE_BYTES);
+  const codeVerifier = createRandomToken(VERIFIER_BYTES);
+  const state = createRandomToken(STATE_BYTES);
   const attempt = new AbortController();
   const { signal } = attempt;
   let succeed: (signIn: GoogleSignIn) => void = () => {};
@@ -151,7 +151,7 @@ export async function runGoogleDriveOAuth({
       code_challenge_method: 'S256',
       state,
     });
-    await openUrl(`${googleUrls(env).signIn}?${query}`);
+    await openUrl(`${getGoogleUrls(env).signIn}?${query}`);
     return await outcome;
   } finally {
     listener.close();

@@ -6,7 +6,11 @@ import {
   readFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { isUnsentText, type KeptTexts, type TextChanges } from '../../shared/channels/kept-texts';
+import {
+  isNameOfUnsentText,
+  type KeptTexts,
+  type TextChanges,
+} from '../../shared/channels/kept-texts';
 
 /**
  * How long to wait between a change and writing it. A crash loses only changes of this time and of the write itself.
@@ -71,12 +75,14 @@ export class KeptTextFile {
   };
 
   /** Returns whether unsent text would be lost at the end of the process, because it can't be written to disk. */
-  async losesWords(): Promise<boolean> {
+  async wouldLoseUnsentText(): Promise<boolean> {
     if (await this.save()) return false;
     // There are no lines if the file couldn't be read. New text was rejected then.
     if (!this.lines) return true;
     const lines = [...(await this.lines)];
-    return lines.some(([name, line]) => isUnsentText(name) && this.written.get(name) !== line);
+    return lines.some(
+      ([name, line]) => isNameOfUnsentText(name) && this.written.get(name) !== line,
+    );
   }
 
   private async writeChanges(): Promise<boolean> {

@@ -58,15 +58,15 @@ it('deleted drafts leave nothing on disk, not even in unfinished files', async (
 it('quitting would lose text only if an unsent draft cannot be written to disk', async () => {
   const store = open();
   await store.keep('ada', { 'draft/chat': 'Fix the shop', 'draft/other': 'Later' });
-  expect(await store.losesWords()).toBe(false);
+  expect(await store.wouldLoseUnsentText()).toBe(false);
   await rm(folder, { recursive: true });
   await writeFile(folder, 'no folder');
   await store.keep('ada', { 'route/': '/chat/1', 'draft/other': null });
-  expect(await store.losesWords()).toBe(false);
+  expect(await store.wouldLoseUnsentText()).toBe(false);
   await store.keep('ada', { 'draft/chat': 'Fix the shop now' });
-  expect(await store.losesWords()).toBe(true);
+  expect(await store.wouldLoseUnsentText()).toBe(true);
   await rm(folder);
-  expect(await store.losesWords()).toBe(false);
+  expect(await store.wouldLoseUnsentText()).toBe(false);
 });
 
 it('drafts that could not be written are reported, and written later', async () => {

@@ -21,8 +21,10 @@ export class KeptTextStore {
   save = (accountId: string): Promise<boolean> => this.fileOf(accountId).save();
 
   /** Returns whether quitting the application now would lose unsent text. */
-  async losesWords(): Promise<boolean> {
-    const answers = await Promise.all([...this.files.values()].map((file) => file.losesWords()));
+  async wouldLoseUnsentText(): Promise<boolean> {
+    const answers = await Promise.all(
+      [...this.files.values()].map((file) => file.wouldLoseUnsentText()),
+    );
     return answers.includes(true);
   }
 

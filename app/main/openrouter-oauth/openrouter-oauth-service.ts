@@ -11,7 +11,7 @@ import {
 } from '../backend/credentials/credential-records';
 import type { ProviderCredentialStore } from '../credentials/provider-credential-store';
 import { PendingSignIns } from '../sign-in/pending-sign-ins';
-import { pkceChallenge, randomToken } from '../sign-in/pkce';
+import { createRandomToken, pkceChallenge } from '../sign-in/pkce';
 import {
   buildOpenRouterAuthorizeUrl,
   exchangeOpenRouterCode,
@@ -76,8 +76,8 @@ export class OpenRouterOAuthService {
   async connect(accountId: string): Promise<OpenRouterOAuthStatus> {
     const site = accountServiceUrl('openRouterSite', this.options.env);
     return this.signIns.connect(accountId, () => {
-      const verifier = randomToken();
-      const callbackPathToken = randomToken();
+      const verifier = createRandomToken();
+      const callbackPathToken = createRandomToken();
       return {
         listen: () => startOpenRouterOAuthCallbackServer(callbackPathToken),
         authorizeUrl: (redirectUri) =>

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { LoopbackAccounts } from '../../../tests/loopback-accounts';
 import { OPENROUTER_CREDITS_REQUIRED } from '../../shared/sentences';
-import { createMemoryShell } from '../../shell/memory';
-import { createAccountFolders } from '../credentials/account-folders';
+import { createFakeShell } from '../../shell/memory';
+import { createAccountPaths } from '../credentials/account-folders';
 import { createProviderCredentialStore } from '../credentials/provider-credential-store';
 import { createSealedSecrets } from '../credentials/sealed-secrets';
 import { OpenRouterModelAccess } from './openrouter-model-access';
@@ -81,9 +81,9 @@ describe('connecting OpenRouter', () => {
 
   it('saves only a valid key with credits', async () => {
     const env = await accounts.start();
-    const { opener, secrets } = createMemoryShell();
+    const { opener, secrets } = createFakeShell();
     const store = createProviderCredentialStore(
-      createAccountFolders(home),
+      createAccountPaths(home),
       createSealedSecrets(secrets),
     );
     let message = 'OpenRouter does not know this key.';

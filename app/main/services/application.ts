@@ -2,7 +2,7 @@ import { SETTING } from '../../../base/common/setting-names';
 import { setupApplicationIpc } from '../application/application-channels';
 import {
   type CloudServiceFailure,
-  followCloudServiceFailure,
+  watchForCloudServiceFailure,
 } from '../application/cloud-service-failure';
 import { holdCloudServiceLease } from '../application/cloud-service-lease';
 import type { Service } from './service';
@@ -28,6 +28,6 @@ export const cloudServiceLease: Service<void> = {
 };
 
 export const cloudServiceFailure: Service<CloudServiceFailure> = {
-  create: followCloudServiceFailure,
+  create: watchForCloudServiceFailure,
   close: (failure) => failure.stop(),
 };

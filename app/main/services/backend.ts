@@ -11,7 +11,7 @@ import type { CloudServiceFailure } from '../application/cloud-service-failure';
 import type { Backend } from '../backend/backend';
 import { type BackendLifecycle, createBackendLifecycle } from '../backend/backend-lifecycle';
 import { readBackendStatus } from '../backend/backend-status';
-import { type ConversationCalls, createConversationCalls } from '../backend/conversation-calls';
+import { type ConversationClient, createConversationClient } from '../backend/conversation-calls';
 import { createDesktopSetup, type DesktopSetup } from '../backend/desktop-setup';
 import {
   createDesktopTools,
@@ -34,7 +34,7 @@ import { isMockedE2eRuntimeIpcEnabled } from '../development/switches';
 import type { SidecarLogCapture } from '../diagnostics/sidecar-log-capture';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
-import { browserTools, previewTools } from './browser';
+import { createBrowserTools, createPreviewTools } from './browser';
 import type { AccountCredentials } from './credentials';
 import type { CodeBackups } from './custody';
 import type { GitHub } from './github';
@@ -85,9 +85,9 @@ export const desktopTools: Service<
   create: (_context, services) =>
     createDesktopTools(
       [
-        browserTools(services.browserWorkspaces),
+        createBrowserTools(services.browserWorkspaces),
         services.deploymentTools,
-        previewTools(services.browserWorkspaces),
+        createPreviewTools(services.browserWorkspaces),
         services.googleDrive.tools,
         services.agentRepositories.tools,
       ],
@@ -139,7 +139,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
         void closeRepositoryApplications();
       },
       renewSignIn: () => services.sessionSupervisor.retryNow(),
-      onLinkFailed: () => services.desktopSetup.backendTried(),
+      onLinkFailed: () => services.desktopSetup.firstConnectionAttemptEnded(),
       onLinkGone: () => void services.permissions.broker.dropRemote(),
       initializeBackend: (hold) =>
         initializeBackend(
@@ -204,7 +204,7 @@ export const openPermissionPrompts: Service<
 };
 
 export interface Conversations {
-  calls: ConversationCalls;
+  calls: ConversationClient;
   promptContext: PromptContextService;
 }
 
@@ -213,7 +213,7 @@ export const conversations: Service<
   { gitContext: GitContextService; sessionSupervisor: DesktopSessionSupervisor }
 > = {
   create({ apiBaseUrl }, { gitContext, sessionSupervisor }) {
-    const calls = createConversationCalls({
+    const calls = createConversationClient({
       apiBaseUrl,
       getAccessToken: sessionSupervisor.getAccessToken,
       onGitMetadataChange: (conversationId) => promptContext.invalidate(conversationId),

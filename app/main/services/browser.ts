@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isMadeForConversation } from '../../../base/node/git';
+import { isChatWorktree } from '../../../base/node/git';
 import { setupBrowserAnnotationIpc } from '../../features/browser-workspace/main/annotations/annotation-channels';
 import { BrowserAnnotationService } from '../../features/browser-workspace/main/annotations/annotation-service';
 import { setupBrowserWorkspaceIpc } from '../../features/browser-workspace/main/browser-workspace-channels';
@@ -10,14 +10,14 @@ import { createBrowserToolDefinitions } from '../../features/browser-workspace/m
 import type { Unsubscribe } from '../../shell';
 import type { DesktopToolGroup } from '../backend/desktop-tools';
 import { sendToRenderer } from '../window/send-to-renderer';
-import { createLinkFavicons } from './link-favicons';
+import { createLinkFaviconLoader } from './link-favicons';
 import type { Service } from './service';
 
 export const browserWorkspaces: Service<BrowserWorkspaceService> = {
   create({ shell, mainWindow, scriptFolder, userDataPath }) {
     const service = new BrowserWorkspaceService({
       userDataPath,
-      isMadeForConversation,
+      isMadeForConversation: isChatWorktree,
       readPageTools: () => readFile(join(scriptFolder, 'page-tools.js'), 'utf8'),
       images: shell.images,
       sessions: shell.sessions,
@@ -25,21 +25,21 @@ export const browserWorkspaces: Service<BrowserWorkspaceService> = {
       mainWindow: () => mainWindow.current() ?? undefined,
       send: (channel, ...args) => sendToRenderer(mainWindow.current(), channel, ...args),
     });
-    mainWindow.keepGuests(service);
+    mainWindow.setGuestPageManager(service);
     return service;
   },
   close: (service) => service.dispose(),
 };
 
 /** Returns the tools with which agents use the built-in browser. */
-export const browserTools = ({ tools }: BrowserWorkspaceService): DesktopToolGroup => ({
+export const createBrowserTools = ({ tools }: BrowserWorkspaceService): DesktopToolGroup => ({
   definitions: createBrowserToolDefinitions,
   execute: (request, { projectPath, signal }) => tools.execute(request, projectPath, signal),
 });
 
 /** Returns the tools with which agents run the project's app, and ask the user for values that it needs. */
-export const previewTools = (service: BrowserWorkspaceService): DesktopToolGroup => ({
-  ...browserTools(service),
+export const createPreviewTools = (service: BrowserWorkspaceService): DesktopToolGroup => ({
+  ...createBrowserTools(service),
   definitions: createPreviewToolDefinitions,
 });
 
@@ -48,7 +48,7 @@ export const browserWorkspaceRequests: Service<
   { browserWorkspaces: BrowserWorkspaceService }
 > = {
   create({ shell: { channels, images, sessions } }, { browserWorkspaces }) {
-    const resolveLinkFavicon = createLinkFavicons({
+    const resolveLinkFavicon = createLinkFaviconLoader({
       images,
       fetch: (url, options) => sessions.window.fetch(url, options),
     });

@@ -1,5 +1,5 @@
 import { withDeadline } from '../../../base/common/deadline';
-import type { Built } from './create-services';
+import type { CreatedServices } from './create-services';
 import type { Service } from './service';
 
 export interface QuitDeadlines {
@@ -17,7 +17,7 @@ export async function closeServices<
   Entries extends { [Name in keyof Entries]: Service<unknown, never> },
 >(
   entries: Entries,
-  services: Built<Entries>,
+  services: CreatedServices<Entries>,
   order: readonly (keyof Entries & string)[],
   deadlines = DEADLINES,
 ): Promise<void> {

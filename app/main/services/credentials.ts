@@ -20,7 +20,7 @@ import {
 import type { RuntimeEnvironment } from '../backend/initialize-backend';
 import { validateProviderKey } from '../backend/validate-provider-key';
 import { CodexOAuthService, NO_CHATGPT_ACCOUNT } from '../codex-oauth/codex-oauth-service';
-import { createAccountFolders } from '../credentials/account-folders';
+import { createAccountPaths } from '../credentials/account-folders';
 import { setupApiKeyIpc } from '../credentials/api-key-channels';
 import { setupMachineCredentialsIpc } from '../credentials/machine/machine-credential-channels';
 import { MachineCredentials } from '../credentials/machine/machine-credentials';
@@ -105,7 +105,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
       });
     };
     const homeFolder = shell.application.homeFolder();
-    const folders = createAccountFolders(homeFolder);
+    const folders = createAccountPaths(homeFolder);
     const files = createMachineStateFiles(folders);
     const store = createProviderCredentialStore(folders, createSealedSecrets(shell.secrets));
     const openRouterModels = new OpenRouterModelAccess({

@@ -14,18 +14,18 @@ import { createCertificateTrust } from '../../features/project-source/main/custo
 import { initializeManagedCheckout } from '../../features/project-source/main/publishing/initialize-managed-checkout';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import type { Unsubscribe } from '../../shell';
-import { createAccountFolders } from '../credentials/account-folders';
+import { createAccountPaths } from '../credentials/account-folders';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import { sendToRenderer } from '../window/send-to-renderer';
 import type { Conversations } from './backend';
-import { builtFolderOf } from './built-folder';
-import type { ProjectCalls } from './project-calls';
-import type { Folders } from './projects';
+import { getBuildFolder } from './built-folder';
+import type { ProjectClient } from './project-calls';
+import type { ProjectFolderServices } from './projects';
 import type { Service } from './service';
 
 /** Asks the cloud service for information about Vostrel Git. */
-export const custodyClient: Service<ForgeCustodyClient, { projectCalls: ProjectCalls }> = {
+export const custodyClient: Service<ForgeCustodyClient, { projectCalls: ProjectClient }> = {
   create: ({ shell, apiBaseUrl, env }, { projectCalls }) =>
     new ForgeCustodyClient({
       apiBaseUrl,
@@ -44,7 +44,7 @@ export const credentialBroker: Service<
       client: custodyClient,
       refreshAuth: () => accessTokenForRequest(sessionSupervisor),
       userDataPath: context.userDataPath,
-      helperPath: join(builtFolderOf(context), 'main/git-credential-vostrel.js'),
+      helperPath: join(getBuildFolder(context), 'main/git-credential-vostrel.js'),
     });
     broker.start().catch((error) => {
       console.error('Could not start the Vostrel Git credential helper:', error);
@@ -54,10 +54,10 @@ export const credentialBroker: Service<
   close: (broker) => broker.stop(),
 };
 
-interface CustodyNeeds extends Folders {
+interface CustodyNeeds extends ProjectFolderServices {
   credentialBroker: ForgeCredentialBroker;
   custodyClient: ForgeCustodyClient;
-  projectCalls: ProjectCalls;
+  projectCalls: ProjectClient;
 }
 
 /** Provides the connection through which a project's commits are sent to Vostrel Git. */
@@ -74,7 +74,7 @@ export interface CodeBackups {
 export const codeBackups: Service<CodeBackups, CustodyNeeds & { conversations: Conversations }> = {
   create({ shell, mainWindow }, services) {
     const { credentialBroker, custodyClient, projectAccess, projectCalls, projectRoots } = services;
-    const folders = createAccountFolders(shell.application.homeFolder());
+    const folders = createAccountPaths(shell.application.homeFolder());
     const service = new ForgeCustodyService({
       client: custodyClient,
       getAuth: projectCalls.getCheckoutLinkAuth,
@@ -109,7 +109,10 @@ export const codeBackups: Service<CodeBackups, CustodyNeeds & { conversations: C
   },
 };
 
-export const custodyRequests: Service<Unsubscribe, Folders & { codeBackups: CodeBackups }> = {
+export const custodyRequests: Service<
+  Unsubscribe,
+  ProjectFolderServices & { codeBackups: CodeBackups }
+> = {
   create: ({ shell }, { codeBackups, projectAccess }) =>
     setupForgeCustodyIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), codeBackups),
   close: (cleanUp) => cleanUp(),

@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../base/node/git/patient-git-fixture';
 import { makeFolder, makeRepository } from '../../features/project-source/main/project-fixture';
-import { createCommitIdentity } from './git-identity';
+import { createCommitIdentityResolver } from './git-identity';
 
 it("commits for GitHub use the GitHub account's address, and others the user's own", async () => {
   const checkout = await makeFolder(onTestFinished);
@@ -9,7 +9,7 @@ it("commits for GitHub use the GitHub account's address, and others the user's o
   const ofGitHub = { name: 'ada', email: '7+ada@users.noreply.github.com' };
   const commandCredential = vi.fn(async () => ({ token: null, identity: ofGitHub }));
   const user = { display_name: 'Ada', primary_email: 'ada@home.example' };
-  const resolve = createCommitIdentity({
+  const resolve = createCommitIdentityResolver({
     github: { integration: { commandCredential } },
     sessionSupervisor: { getSnapshot: () => ({ user }) },
   } as never);

@@ -22,7 +22,7 @@ function getVostrelIdentity(user: AuthUser | null): GitIdentity | null {
  * GitHub, this is the GitHub account with its public address, because GitHub can reject commits that reveal a
  * private one.
  */
-export const createCommitIdentity =
+export const createCommitIdentityResolver =
   ({
     github,
     sessionSupervisor,

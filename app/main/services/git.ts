@@ -25,19 +25,19 @@ import type { PullRequests } from '../../features/project-source/main/workspace/
 import { tidyNotes } from '../../features/project-source/main/workspace/own-work/chat-notes';
 import { setupGitContextIpc } from '../../features/project-source/main/workspace/worktrees/git-context-channels';
 import type { Unsubscribe } from '../../shell';
-import { createAskHost } from '../backend/ask-host';
+import { createHostApprovalRequest } from '../backend/ask-host';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import type { Permissions } from '../backend/permissions';
-import { createCommitDrafts } from '../backend/publication-drafts';
+import { createCommitDraftGenerator } from '../backend/publication-drafts';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import { sendToRenderer } from '../window/send-to-renderer';
 import type { Conversations } from './backend';
 import type { CodeBackups } from './custody';
-import { createCommitIdentity } from './git-identity';
+import { createCommitIdentityResolver } from './git-identity';
 import type { GitHub } from './github';
-import type { ProjectCalls } from './project-calls';
-import type { Folders, ProjectAccess, Roots } from './projects';
+import type { ProjectClient } from './project-calls';
+import type { ProjectAccess, ProjectFolderServices, ProjectRootServices } from './projects';
 import type { RuntimeProjectRoots } from './runtime-project-roots';
 import type { Service, StartupContext } from './service';
 
@@ -51,7 +51,7 @@ export const git: Service<void> = {
     ),
 };
 
-export const gitDiffs: Service<Unsubscribe, Folders> = {
+export const gitDiffs: Service<Unsubscribe, ProjectFolderServices> = {
   create: ({ shell }, { projectAccess, projectRoots }) =>
     setupGitDiffIpc(
       onceFoldersAreKnown(shell.channels, projectAccess.folders),
@@ -61,7 +61,7 @@ export const gitDiffs: Service<Unsubscribe, Folders> = {
   close: (cleanUp) => cleanUp(),
 };
 
-export const gitFileActions: Service<Unsubscribe, Folders> = {
+export const gitFileActions: Service<Unsubscribe, ProjectFolderServices> = {
   create: ({ shell }, { projectAccess, projectRoots }) =>
     setupGitActionsIpc(
       onceFoldersAreKnown(shell.channels, projectAccess.folders),
@@ -78,7 +78,10 @@ const createUserNotifier =
   };
 
 /** Provides the git state of checkouts for prompts and for the window. */
-export const gitContext: Service<GitContextService, Roots & { pullRequests: PullRequests }> = {
+export const gitContext: Service<
+  GitContextService,
+  ProjectRootServices & { pullRequests: PullRequests }
+> = {
   create: (context, { projectRoots, pullRequests }) =>
     new GitContextService({
       isProjectRootRegistered: projectRoots.isRegistered,
@@ -91,14 +94,14 @@ export const gitContext: Service<GitContextService, Roots & { pullRequests: Pull
 /** The functions shared by all services that change checkouts. */
 export const gitWork: Service<
   HostOperationServices,
-  Roots & {
+  ProjectRootServices & {
     backendLifecycle: BackendLifecycle<Backend>;
     browserWorkspaces: BrowserWorkspaceService;
     conversations: Conversations;
     gitContext: GitContextService;
     github: GitHub;
     projectAccess: ProjectAccess;
-    projectCalls: ProjectCalls;
+    projectCalls: ProjectClient;
     runtimeProjectRoots: RuntimeProjectRoots;
     sessionSupervisor: DesktopSessionSupervisor;
   }
@@ -127,10 +130,10 @@ export const gitWork: Service<
         });
       }),
       gitContextService: gitContext,
-      generateCommitDraft: createCommitDrafts(backendLifecycle.current),
+      generateCommitDraft: createCommitDraftGenerator(backendLifecycle.current),
       ensureStarterBaseline,
       tellUser: createUserNotifier(context),
-      resolveIdentity: createCommitIdentity(services),
+      resolveIdentity: createCommitIdentityResolver(services),
     };
   },
 };
@@ -154,7 +157,7 @@ export const gitWorktrees: Service<Unsubscribe, GitWorkNeeds> = {
  */
 export const dueMerges: Service<
   Unsubscribe,
-  GitWorkNeeds & Roots & { credentialBroker: ForgeCredentialBroker }
+  GitWorkNeeds & ProjectRootServices & { credentialBroker: ForgeCredentialBroker }
 > = {
   create: ({ shell }, { credentialBroker, gitWork, projectAccess, projectRoots }) =>
     onceFoldersAreKnown(shell.channels, projectAccess.folders).handle(
@@ -206,7 +209,7 @@ export const hostOperations: Service<
     const backUp = (conversationId: string) => codeBackups.backups.turnEnded(conversationId);
     return new HostOperationRouter(
       { ...gitWork, backUp },
-      createAskHost({ apiBaseUrl, getAccessToken, broker }),
+      createHostApprovalRequest({ apiBaseUrl, getAccessToken, broker }),
     );
   },
 };

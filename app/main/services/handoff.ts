@@ -27,7 +27,7 @@ import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { GitHub } from './github';
 import { linkProjectRepository } from './link-project-repository';
-import { localPreviewsOf, movePreviews } from './move-previews';
+import { createPreviewTransfer, getLocalPreviews } from './move-previews';
 import { prepareCloudHandoffCredentials } from './prepare-runtime';
 import type { Service } from './service';
 
@@ -53,7 +53,7 @@ export const cloudPreviewRequests: Service<
   { browserWorkspaces: BrowserWorkspaceService; cloudPreviews: CloudPreviewClient }
 > = {
   create: ({ shell }, { browserWorkspaces, cloudPreviews }) =>
-    setupCloudPreviewIpc(shell.channels, cloudPreviews, localPreviewsOf(browserWorkspaces)),
+    setupCloudPreviewIpc(shell.channels, cloudPreviews, getLocalPreviews(browserWorkspaces)),
   close: (cleanUp) => cleanUp(),
 };
 
@@ -94,7 +94,7 @@ export const runtimeHandoff: Service<
       readCustody: () => custodyClient.sharedRefresh(),
       getManagedConnection: services.managedGitConnection,
       registerProjectRepository: (link) => linkProjectRepository(link, checkoutServices),
-      ...movePreviews(browserWorkspaces, services.cloudPreviews),
+      ...createPreviewTransfer(browserWorkspaces, services.cloudPreviews),
       async prepareCloudHandoffCredentials(originRuntimeId, conversationId, projectPath) {
         const backend = getBackend();
         if (!backend) {

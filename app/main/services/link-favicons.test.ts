@@ -1,10 +1,10 @@
 import { expect, it, vi } from 'vitest';
-import { createMemoryShell } from '../../shell/memory';
-import { createLinkFavicons } from './link-favicons';
+import { createFakeShell } from '../../shell/memory';
+import { createLinkFaviconLoader } from './link-favicons';
 
 it('link icons are cached, and requested without revealing private links', async () => {
   const fetch = vi.fn(async (_url: string) => new Response(new Uint8Array(9)));
-  const iconOf = createLinkFavicons({ images: createMemoryShell().images, fetch });
+  const iconOf = createLinkFaviconLoader({ images: createFakeShell().images, fetch });
   const [one, other] = await Promise.all([iconOf('https://0.dev/a'), iconOf('https://0.dev/b')]);
   expect(one).toContain('data:image/png');
   expect(other).toBe(one);

@@ -7,7 +7,7 @@ import { promptLinkFaviconUrl } from '../../shared/prompt-link-favicon';
 const MAX_CACHED_ICONS = 128;
 
 /** Creates a function that returns the icon of the site that a link leads to. Icons are cached. */
-export function createLinkFavicons(
+export function createLinkFaviconLoader(
   source: FaviconSource,
 ): (href: string) => Promise<string | null> {
   const icons = new Map<string, Promise<string | null>>();

@@ -7,7 +7,7 @@ import {
   portableFromLocal,
 } from '../../features/runtime-handoff/main/previews/portable-preview';
 
-export function localPreviewsOf({ getState, previews }: BrowserWorkspaceService): LocalPreviews {
+export function getLocalPreviews({ getState, previews }: BrowserWorkspaceService): LocalPreviews {
   const { restartPreview, stopPreview, updatePreviewConfig } = previews;
   return { getState, restartPreview, stopPreview, updatePreviewConfig };
 }
@@ -18,11 +18,11 @@ type PreviewMoves = Pick<
 >;
 
 /** Creates functions that transfer a preview's configuration when its chat moves to the cloud or back. */
-export function movePreviews(
+export function createPreviewTransfer(
   service: BrowserWorkspaceService,
   cloud: Pick<CloudPreviewClient, 'snapshot'>,
 ): PreviewMoves {
-  const { stopPreview, updatePreviewConfig } = localPreviewsOf(service);
+  const { stopPreview, updatePreviewConfig } = getLocalPreviews(service);
   const { prepareConversationHandoff: workspaceOf } = service.conversations;
   return {
     async captureLocalPreviewConfig(conversationId, projectPath) {

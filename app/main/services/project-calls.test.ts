@@ -1,11 +1,11 @@
 import { expect, it, vi } from 'vitest';
-import { createProjectCalls } from './project-calls';
+import { createProjectClient } from './project-calls';
 
 const token = `x.${btoa(JSON.stringify({ sub: 'ada' }))}.x`;
 
 function setup(answer: () => Response, accessToken: string | null = token) {
   const fetchImpl = vi.fn(async (_url: string | URL | Request) => answer());
-  const calls = createProjectCalls({
+  const calls = createProjectClient({
     apiBaseUrl: 'http://cloud',
     accessTokenForRequest: async () => accessToken,
     getAccessToken: () => accessToken,

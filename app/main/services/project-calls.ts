@@ -12,7 +12,7 @@ export interface ProjectSource {
   repository: string | null;
 }
 
-export interface ProjectCallOptions {
+export interface ProjectClientOptions {
   apiBaseUrl: string;
   /** Waits while the token is being renewed, and rejects if it can't be renewed at the moment. */
   accessTokenForRequest: () => Promise<string | null>;
@@ -22,7 +22,7 @@ export interface ProjectCallOptions {
   fetchImpl?: typeof fetch;
 }
 
-export interface ProjectCalls {
+export interface ProjectClient {
   listProjects(): Promise<ListedProject[]>;
   /** Returns null if the cloud service doesn't return the project. */
   readProjectSource(projectId: string): Promise<ProjectSource | null>;
@@ -39,13 +39,13 @@ const REQUEST_TIMEOUT_MS = 10_000;
 const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null);
 
 /** Creates functions that read projects from the cloud service. */
-export function createProjectCalls({
+export function createProjectClient({
   apiBaseUrl,
   accessTokenForRequest,
   getAccessToken,
   getDeviceId,
   fetchImpl,
-}: ProjectCallOptions): ProjectCalls {
+}: ProjectClientOptions): ProjectClient {
   const read = (path: string, accessToken: string) =>
     sendToCloud(
       apiBaseUrl,
@@ -58,7 +58,7 @@ export function createProjectCalls({
       fetchImpl,
     );
 
-  const calls: ProjectCalls = {
+  const calls: ProjectClient = {
     async listProjects() {
       const token = await accessTokenForRequest();
       if (!token) throw new Error('Authentication required');

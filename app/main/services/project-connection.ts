@@ -1,11 +1,14 @@
 import type { GetManagedGitConnection } from '../../features/project-source/main/custody/managed-connection';
-import type { ProjectCalls } from './project-calls';
-import type { Roots } from './projects';
+import type { ProjectClient } from './project-calls';
+import type { ProjectRootServices } from './projects';
 
 /** Creates a function that connects a checkout to Vostrel Git. It rejects for projects that are stored on GitHub. */
-export const createProjectConnection =
+export const createProjectConnector =
   (
-    services: Roots & { managedGitConnection: GetManagedGitConnection; projectCalls: ProjectCalls },
+    services: ProjectRootServices & {
+      managedGitConnection: GetManagedGitConnection;
+      projectCalls: ProjectClient;
+    },
   ) =>
   async (projectId: string, checkout: string) => {
     const source = await services.projectCalls.readProjectSource(projectId);

@@ -38,9 +38,9 @@ import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
 import type { Conversations } from './backend';
-import { builtFolderOf } from './built-folder';
+import { getBuildFolder } from './built-folder';
 import type { GitHub } from './github';
-import { createProjectCalls, type ProjectCalls } from './project-calls';
+import { createProjectClient, type ProjectClient } from './project-calls';
 import { createRuntimeProjectRoots, type RuntimeProjectRoots } from './runtime-project-roots';
 import type { Service } from './service';
 
@@ -48,16 +48,16 @@ export const projectRoots: Service<ProjectRootRegistry> = {
   create: () => createProjectRootRegistry(),
 };
 
-export interface Roots {
+export interface ProjectRootServices {
   projectRoots: ProjectRootRegistry;
 }
 
 /** The services needed to handle requests about folders. */
-export interface Folders extends Roots {
+export interface ProjectFolderServices extends ProjectRootServices {
   projectAccess: ProjectAccess;
 }
 
-export const fileWatch: Service<Unsubscribe, Folders> = {
+export const fileWatch: Service<Unsubscribe, ProjectFolderServices> = {
   create: ({ shell }, { projectAccess, projectRoots }) =>
     setupFileWatchIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), {
       getAllowedProjectRoots: projectRoots.values,
@@ -70,7 +70,7 @@ export const projectShell: Service<Unsubscribe> = {
   close: (cleanUp) => cleanUp(),
 };
 
-export const projectWatch: Service<Unsubscribe, Folders> = {
+export const projectWatch: Service<Unsubscribe, ProjectFolderServices> = {
   create: ({ shell }, { projectAccess, projectRoots }) =>
     setupProjectWatchIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), {
       isProjectRootRegistered: projectRoots.isRegistered,
@@ -79,11 +79,11 @@ export const projectWatch: Service<Unsubscribe, Folders> = {
 };
 
 export const projectCalls: Service<
-  ProjectCalls,
+  ProjectClient,
   { sessionStorage: SessionStorage; sessionSupervisor: DesktopSessionSupervisor }
 > = {
   create: ({ apiBaseUrl }, { sessionStorage, sessionSupervisor }) =>
-    createProjectCalls({
+    createProjectClient({
       apiBaseUrl,
       getAccessToken: sessionSupervisor.getAccessToken,
       accessTokenForRequest: () => accessTokenForRequest(sessionSupervisor),
@@ -106,10 +106,10 @@ export interface ProjectAccess {
 
 export const projectAccess: Service<
   ProjectAccess,
-  Roots & {
+  ProjectRootServices & {
     backendLifecycle: BackendLifecycle<Backend>;
     browserWorkspaces: BrowserWorkspaceService;
-    projectCalls: ProjectCalls;
+    projectCalls: ProjectClient;
     sessionStorage: SessionStorage;
     sessionSupervisor: DesktopSessionSupervisor;
   }
@@ -161,7 +161,10 @@ export const projectAccess: Service<
 
 export const runtimeProjectRoots: Service<
   RuntimeProjectRoots,
-  Roots & { backendLifecycle: BackendLifecycle<Backend>; projectAccess: ProjectAccess }
+  ProjectRootServices & {
+    backendLifecycle: BackendLifecycle<Backend>;
+    projectAccess: ProjectAccess;
+  }
 > = {
   create: (_context, { backendLifecycle, projectAccess, projectRoots }) =>
     createRuntimeProjectRoots({
@@ -174,7 +177,7 @@ export const runtimeProjectRoots: Service<
 /** The functions needed to set up a project's folder, whether it is new, already on this computer, or downloaded. */
 export const checkoutServices: Service<
   CheckoutServices,
-  Roots & {
+  ProjectRootServices & {
     backendLifecycle: BackendLifecycle<Backend>;
     conversations: Conversations;
     credentialBroker: ForgeCredentialBroker;
@@ -183,7 +186,7 @@ export const checkoutServices: Service<
     gitWork: Pick<ProjectChats, 'folders'> & CommitDrafts;
     github: GitHub;
     projectAccess: ProjectAccess;
-    projectCalls: ProjectCalls;
+    projectCalls: ProjectClient;
     runtimeProjectRoots: RuntimeProjectRoots;
     sessionStorage: SessionStorage;
     sessionSupervisor: DesktopSessionSupervisor;
@@ -214,7 +217,7 @@ export const checkoutServices: Service<
         if (!services.custodyClient.isKnown) throw new Error('Vostrel Git has not answered.');
         return enabled;
       },
-      materializeStarter: createStarterSource(join(builtFolderOf(context), 'starters')),
+      materializeStarter: createStarterSource(join(getBuildFolder(context), 'starters')),
       roots: {
         registry,
         areKnown: services.projectAccess.folders.areKnown,
@@ -245,7 +248,7 @@ export const projectCheckouts: Service<Unsubscribe, { checkoutServices: Checkout
   close: (cleanUp) => cleanUp(),
 };
 
-export const filePreview: Service<() => Promise<void>, Folders> = {
+export const filePreview: Service<() => Promise<void>, ProjectFolderServices> = {
   create: ({ shell, mainWindow }, { projectAccess, projectRoots }) =>
     setupFilePreviewIpc({
       shell: { ...shell, channels: onceFoldersAreKnown(shell.channels, projectAccess.folders) },

@@ -23,13 +23,13 @@ import type { DesktopSessionSupervisor } from '../session/desktop-session-superv
 import type { SessionStorage } from '../session/session-storage';
 import type { Conversations } from './backend';
 import type { GitHub } from './github';
-import type { Folders } from './projects';
+import type { ProjectFolderServices } from './projects';
 import type { Service } from './service';
 
 /** The settings and functions for publishing a project, which users and agents share. */
 export const publisherOptions: Service<
   DeploymentPublisherOptions,
-  Folders & {
+  ProjectFolderServices & {
     checkoutServices: CheckoutServices;
     github: GitHub;
     managedGitConnection: GetManagedGitConnection;
@@ -60,7 +60,7 @@ export const publisherOptions: Service<
 /** Handles the window's requests to publish a project. */
 export const publishingRequests: Service<
   Unsubscribe,
-  Folders & { publisherOptions: DeploymentPublisherOptions }
+  ProjectFolderServices & { publisherOptions: DeploymentPublisherOptions }
 > = {
   create({ shell }, { projectAccess, publisherOptions }) {
     const channels = onceFoldersAreKnown(shell.channels, projectAccess.folders);

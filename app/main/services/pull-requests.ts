@@ -6,24 +6,27 @@ import { createPullRequests } from '../../features/project-source/main/pull-requ
 import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
-import { createCommitDrafts, createPullRequestDrafts } from '../backend/publication-drafts';
+import {
+  createCommitDraftGenerator,
+  createPullRequestDraftGenerator,
+} from '../backend/publication-drafts';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
-import { createCommitIdentity } from './git-identity';
+import { createCommitIdentityResolver } from './git-identity';
 import type { GitHub } from './github';
-import type { ProjectCalls } from './project-calls';
-import { createProjectConnection } from './project-connection';
-import type { Roots } from './projects';
+import type { ProjectClient } from './project-calls';
+import { createProjectConnector } from './project-connection';
+import type { ProjectRootServices } from './projects';
 import type { Service } from './service';
 
 /** The pull requests of all projects, on GitHub and on Vostrel Git. */
 export const pullRequests: Service<
   PullRequests,
-  Roots & {
+  ProjectRootServices & {
     backendLifecycle: BackendLifecycle<Backend>;
     github: GitHub;
     managedGitConnection: GetManagedGitConnection;
-    projectCalls: ProjectCalls;
+    projectCalls: ProjectClient;
     sessionSupervisor: DesktopSessionSupervisor;
   }
 > = {
@@ -31,15 +34,15 @@ export const pullRequests: Service<
     const { backendLifecycle, projectRoots, sessionSupervisor } = services;
     const writing: PullRequestWriting = {
       getAllowedProjectRoots: projectRoots.trustedValues,
-      generateCommitDraft: createCommitDrafts(backendLifecycle.current),
-      generatePullRequestDraft: createPullRequestDrafts(backendLifecycle.current),
-      resolveIdentity: createCommitIdentity(services),
+      generateCommitDraft: createCommitDraftGenerator(backendLifecycle.current),
+      generatePullRequestDraft: createPullRequestDraftGenerator(backendLifecycle.current),
+      resolveIdentity: createCommitIdentityResolver(services),
     };
     const vostrel = createManagedPullRequests({
       apiBaseUrl,
       getAccessToken: () => accessTokenForRequest(sessionSupervisor),
       writing,
-      connect: createProjectConnection(services),
+      connect: createProjectConnector(services),
     });
     const github = createGitHubPullRequests({
       commands: services.github.connection.commands,

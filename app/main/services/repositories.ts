@@ -24,20 +24,20 @@ import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import type { DesktopToolGroup } from '../backend/desktop-tools';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
-import { builtFolderOf } from './built-folder';
-import { createCommitIdentity } from './git-identity';
+import { getBuildFolder } from './built-folder';
+import { createCommitIdentityResolver } from './git-identity';
 import type { GitHub } from './github';
-import type { ProjectCalls } from './project-calls';
-import { createProjectConnection } from './project-connection';
-import type { Roots } from './projects';
+import type { ProjectClient } from './project-calls';
+import { createProjectConnector } from './project-connection';
+import type { ProjectRootServices } from './projects';
 import type { Service, StartupContext } from './service';
 
-interface Needs extends Roots {
+interface Needs extends ProjectRootServices {
   backendLifecycle: BackendLifecycle<Backend>;
   custodyClient: ForgeCustodyClient;
   github: GitHub;
   hostOperations: HostOperationRouter;
-  projectCalls: ProjectCalls;
+  projectCalls: ProjectClient;
   pullRequests: PullRequests;
   managedGitConnection: GetManagedGitConnection;
   sessionSupervisor: DesktopSessionSupervisor;
@@ -49,7 +49,7 @@ function getRepositoryPrograms(
   context: StartupContext,
   services: Pick<Needs, 'custodyClient'>,
 ): RepositoryPrograms {
-  const folder = builtFolderOf(context);
+  const folder = getBuildFolder(context);
   return {
     helperProgramPath: join(folder, 'vostrel-sidecar-runtime/credential-helper.js'),
     gitPath: resolvedGitPath,
@@ -99,7 +99,7 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
     });
     const preparation = {
       projectId: (checkout: string) => findProjectId(checkout, services),
-      connect: createProjectConnection(services),
+      connect: createProjectConnector(services),
     };
     return {
       host,
@@ -127,7 +127,7 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
               conversationId,
               toolCallId,
               signal,
-              resolveIdentity: createCommitIdentity(services),
+              resolveIdentity: createCommitIdentityResolver(services),
               payload: payload as RepositoryToolPayload,
             });
           const { merged, args } = payload as RepositoryToolPayload;

@@ -80,7 +80,7 @@ export const updates: Service<
           restart: false,
           installingUpdate: true,
           unsafeHandoff: services.runtimeHandoff.hasUnsafeOperations(),
-          losesWords: await services.keptTexts.losesWords(),
+          losesUnsentText: await services.keptTexts.wouldLoseUnsentText(),
         }),
       processId: process.pid,
       // The user has already agreed to quit by installing the update.

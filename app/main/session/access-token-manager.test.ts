@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type AccessTokenManagerOptions, createAccessTokenManager } from './access-token-manager';
-import { createToken } from './test-tokens';
+import { createTestAccessToken } from './test-tokens';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -15,7 +15,7 @@ afterEach(() => {
 
 const json = (body: unknown, status = 200) => new Response(JSON.stringify(body), { status });
 const token = (expiresInSeconds: number) =>
-  createToken({ sub: 'u1', expiresInSeconds }, Date.now());
+  createTestAccessToken({ sub: 'u1', expiresInSeconds }, Date.now());
 
 function createManager(options: Partial<AccessTokenManagerOptions> & { held?: string } = {}) {
   const state = {
@@ -97,7 +97,7 @@ describe('a temporary failure to refresh the access token', () => {
     await vi.advanceTimersByTimeAsync(1999);
     expect(state.requests).toBe(2);
     // After `forgetWait`, a refresh doesn't have to wait for the next scheduled retry.
-    manager.forgetWait();
+    manager.allowImmediateRefresh();
     await manager.refreshAccessToken({ force: true });
     expect(state.requests).toBe(3);
     await vi.advanceTimersByTimeAsync(1000);

@@ -5,9 +5,9 @@ import { ForcedSingleFlight } from '../../../base/common/single-flight';
 import type { SessionRefreshStatus } from '../../shared/channels/auth';
 import { SESSION_EXPIRED } from '../../shared/sentences';
 import { redactUrl } from '../release-configuration';
-import { createHeldToken } from './held-token';
+import { createCurrentAccessToken } from './held-token';
 import { createRetrySchedule } from './retry-schedule';
-import { type Deferral, exchangeRefreshToken } from './token-exchange';
+import { exchangeRefreshToken, type TemporaryRefreshFailure } from './token-exchange';
 
 export interface AccessTokenManagerOptions {
   apiBaseUrl: string;
@@ -40,9 +40,9 @@ export interface AccessTokenRefreshOutcome {
 export interface AccessTokenManager {
   refreshAccessToken(options?: { force?: boolean }): Promise<AccessTokenRefreshOutcome>;
   /** Lets the next refresh start immediately, despite earlier failures. */
-  forgetWait(): void;
+  allowImmediateRefresh(): void;
   /** Returns the current refresh, or null if there is none. Never starts one. */
-  refreshUnderWay(): Promise<unknown> | null;
+  getCurrentRefresh(): Promise<unknown> | null;
   getState(): {
     consecutiveFailures: number;
     nextRetryAt: number;
@@ -75,7 +75,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
   } = options;
   const loggedBase = redactUrl(options.apiBaseUrl);
 
-  const held = createHeldToken(options);
+  const held = createCurrentAccessToken(options);
   const flight = new ForcedSingleFlight<AccessTokenRefreshOutcome>(true);
   let isKeyStoreAway = false;
   /** The reason why the user must sign in again, or null while the session is valid. */
@@ -126,7 +126,10 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
     return outcome('ok', { token });
   };
 
-  const deferRefresh = (force: boolean, { failure, reason }: Omit<Deferral, 'type'>) => {
+  const deferRefresh = (
+    force: boolean,
+    { failure, reason }: Omit<TemporaryRefreshFailure, 'type'>,
+  ) => {
     const retryAfterMs = retries.postpone(force);
     console.warn('[auth] desktop access-token refresh deferred', {
       consecutiveFailures: retries.consecutiveFailures(),
@@ -200,8 +203,8 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
         return refresh(force);
       });
     },
-    forgetWait: retries.clear,
-    refreshUnderWay: () => flight.current(),
+    allowImmediateRefresh: retries.clear,
+    getCurrentRefresh: () => flight.current(),
     getState: () => ({
       consecutiveFailures: retries.consecutiveFailures(),
       nextRetryAt: retries.nextRetryAt(),

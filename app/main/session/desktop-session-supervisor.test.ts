@@ -4,7 +4,7 @@ import {
   DesktopSessionSupervisor,
   type DesktopSessionSupervisorOptions,
 } from './desktop-session-supervisor';
-import { createToken } from './test-tokens';
+import { createTestAccessToken } from './test-tokens';
 
 beforeEach(() => {
   for (const level of ['info', 'warn', 'error'] as const) {
@@ -17,7 +17,8 @@ const USER = { id: 'u1', primary_email: 'one@example.com' };
 const TICKET = { ticket: 't', clientSessionId: 'c', ticketCodeVerifier: 'v' };
 
 const json = (body: unknown, status = 200) => new Response(JSON.stringify(body), { status });
-const tokenOf = (sub: string, expiresInSeconds = 3600) => createToken({ sub, expiresInSeconds });
+const tokenOf = (sub: string, expiresInSeconds = 3600) =>
+  createTestAccessToken({ sub, expiresInSeconds });
 const sessionOf = (sub: string, refreshToken = 'refresh-1') => ({
   user: { ...USER, id: sub },
   access_token: tokenOf(sub),

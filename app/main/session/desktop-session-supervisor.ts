@@ -18,7 +18,7 @@ import {
   createAccessTokenManager,
 } from './access-token-manager';
 import type { DesktopProfile, DesktopProfileStorage } from './desktop-profile-storage';
-import { serviceAway } from './service-away';
+import { throwServiceUnavailable } from './service-away';
 
 export interface OAuthTicketPayload {
   ticket: string;
@@ -136,7 +136,7 @@ export class DesktopSessionSupervisor {
 
   /** Tries again immediately, despite earlier failures, because the user asked for it or the computer has woken up. */
   retryNow(): Promise<DesktopSessionSnapshot> {
-    this.tokens.forgetWait();
+    this.tokens.allowImmediateRefresh();
     return this.retryAuthentication();
   }
 
@@ -153,7 +153,7 @@ export class DesktopSessionSupervisor {
    */
   async reportUnauthorized(generation: number): Promise<DesktopSessionSnapshot> {
     // A refresh that is already running may replace the rejected token.
-    if (generation === this.generation) await this.tokens.refreshUnderWay()?.catch(() => {});
+    if (generation === this.generation) await this.tokens.getCurrentRefresh()?.catch(() => {});
     return generation === this.generation ? this.retryAuthentication() : this.getSnapshot();
   }
 
@@ -437,12 +437,12 @@ export class DesktopSessionSupervisor {
   private async runLogout(): Promise<DesktopSessionSnapshot> {
     this.loggingOut = true;
     // A running refresh replaces the stored refresh token, which the cloud service needs to end the session.
-    await this.tokens.refreshUnderWay()?.catch(() => {});
+    await this.tokens.getCurrentRefresh()?.catch(() => {});
     await this.refreshTokenWriteQueue;
     const refreshToken = await this.options.readRefreshToken();
     if (refreshToken) {
       const response = await this.post('/auth/logout', { refresh_token: refreshToken }).catch(
-        serviceAway,
+        throwServiceUnavailable,
       );
       // The cloud service's disk is full, so it can't store the end of the session.
       if (response.status === 507) throw new Error(DISK_FULL);

@@ -1,6 +1,6 @@
 import { decodeJwtExpiryMs, isAccessTokenFresh } from '../../shared/access-token';
 
-export interface HeldTokenOptions {
+export interface CurrentAccessTokenOptions {
   getAccessToken: () => string | null;
   setAccessToken: (token: string | null) => void;
   nowMs?: () => number;
@@ -8,7 +8,7 @@ export interface HeldTokenOptions {
 }
 
 /** Gives access to the current access token, and counts how often it was renewed. */
-export function createHeldToken(options: HeldTokenOptions) {
+export function createCurrentAccessToken(options: CurrentAccessTokenOptions) {
   const { getAccessToken, setAccessToken, nowMs = Date.now, onAccessTokenChanged } = options;
   let generation = 0;
 

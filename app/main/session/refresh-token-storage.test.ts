@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { createMemoryShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/memory';
 import { desktopProfileStorage } from './desktop-profile-storage';
 import { createRefreshTokenStorage } from './refresh-token-storage';
 
@@ -27,7 +27,7 @@ afterEach(() => {
 });
 
 function open() {
-  const { secrets } = createMemoryShell();
+  const { secrets } = createFakeShell();
   return { secrets, ...createRefreshTokenStorage(folder, secrets) };
 }
 const tokenFile = () => join(folder, 'secrets', 'auth-refresh.txt');

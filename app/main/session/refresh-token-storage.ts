@@ -4,10 +4,10 @@ import { messageOf } from '../../../base/common/message-of';
 import {
   BACKUP_SUFFIX,
   discardUnfinishedWrites,
-  writeGuardedFile,
+  writeVerifiedFile,
 } from '../../../base/node/guarded-file';
 import { readFileIfPresent } from '../../../base/node/private-file';
-import type { KeyStoreAway, ShellSecrets } from '../../shell';
+import type { KeyStoreUnavailableError, ShellSecrets } from '../../shell';
 
 export interface RefreshTokenStorage {
   readStoredRefreshToken(): Promise<string | null>;
@@ -50,7 +50,7 @@ export function createRefreshTokenStorage(
   const persist = async (token: string) => {
     try {
       // The token is encrypted first, so that nothing on the disk changes if there is no key.
-      await writeGuardedFile(finalPath, encode(token), {
+      await writeVerifiedFile(finalPath, encode(token), {
         isGood: (content) => decode(content) === token,
         onRestoreFailure: (error) =>
           console.error(
@@ -89,7 +89,7 @@ export function createRefreshTokenStorage(
       try {
         return decode(content);
       } catch (error) {
-        if ((error as Partial<KeyStoreAway>).code === 'key_store_away') throw error;
+        if ((error as Partial<KeyStoreUnavailableError>).code === 'key_store_away') throw error;
         // The key is gone for good. Returning null lets the user sign in again.
         console.warn('[auth] nothing opens the stored desktop refresh token any more');
         return null;

@@ -1,5 +1,5 @@
 /** Creates an access token for tests. Its signature is invalid, which the application doesn't check. */
-export function createToken(
+export function createTestAccessToken(
   claims: { sub: string; iss?: string; expiresInSeconds?: number },
   now = Date.now(),
 ) {

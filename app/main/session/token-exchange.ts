@@ -12,7 +12,7 @@ export interface TokenExchangeOptions {
 }
 
 /** A temporary failure. */
-export interface Deferral {
+export interface TemporaryRefreshFailure {
   type: 'deferred';
   failure: string;
   reason: string;
@@ -22,7 +22,7 @@ export type TokenExchange =
   | { type: 'renewed'; accessToken: string; isReplaced: boolean }
   /** The cloud service no longer accepts the saved session. */
   | { type: 'rejected' }
-  | Deferral
+  | TemporaryRefreshFailure
   /** The session has ended during the request, so the result must be ignored. */
   | { type: 'ended' };
 
@@ -31,7 +31,7 @@ const ENDED: TokenExchange = { type: 'ended' };
 const isDefinitiveAuthRejection = ({ status, isJson }: RefreshFailure) =>
   isJson && (status === 401 || status === 403);
 
-const deferred = (failure: string, reason: string): Deferral => ({
+const deferred = (failure: string, reason: string): TemporaryRefreshFailure => ({
   type: 'deferred',
   failure,
   reason,

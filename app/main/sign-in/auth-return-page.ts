@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { BROWSER_PAGE_STYLE } from '../../../base/common/browser-page-style';
 import { resolveAppProtocolScheme } from '../release-configuration';
-import { hasOwnLinks } from './link-scheme';
+import { isLinkSchemeRegistered } from './link-scheme';
 import icon from './return-icon.png';
 
 export interface AuthReturnPageFacts {
@@ -48,7 +48,7 @@ const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (mark) => ENTITIES
 export const resolveAuthReturnUrl = () => `${resolveAppProtocolScheme()}://auth/return`;
 
 const returnLink = (autoOpen: boolean) =>
-  hasOwnLinks()
+  isLinkSchemeRegistered()
     ? `<a class="action" id="open" href="${resolveAuthReturnUrl()}" data-auto-open="${autoOpen}">Open Vostrel</a>
 <p class="hint">If Vostrel doesn’t open automatically, use the button above.<br>You can close this tab after returning to the app.</p>`
     : '<p class="hint">You can close this tab.</p>';

@@ -1,7 +1,7 @@
 import type { AuthErrorProvider, AuthLoginError } from '../../shared/auth-error';
 import type { OAuthTicketPayload } from '../session/desktop-session-supervisor';
 import { type OAuthLoopbackServer, startOAuthLoopbackServer } from './oauth-loopback-server';
-import { randomToken } from './pkce';
+import { createRandomToken } from './pkce';
 import {
   type AuthorizationTarget,
   type LoginAttempt,
@@ -65,8 +65,8 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
 
     async begin(provider: AuthErrorProvider, accessToken: string | null): Promise<void> {
       const attempt: LoginAttempt = {
-        clientSessionId: randomToken(16),
-        ticketCodeVerifier: randomToken(),
+        clientSessionId: createRandomToken(16),
+        ticketCodeVerifier: createRandomToken(),
       };
       pending = attempt;
       let server: OAuthLoopbackServer | null = null;

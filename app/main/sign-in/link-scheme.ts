@@ -13,7 +13,7 @@ let isRegistered = true;
  * Returns false if the system has refused to open the application's links, for example because only installed programs
  * may register for them.
  */
-export const hasOwnLinks = (): boolean => isRegistered;
+export const isLinkSchemeRegistered = (): boolean => isRegistered;
 
 /** Registers this application with the system as the one that opens links with its scheme. */
 export async function registerLinkScheme(

@@ -2,7 +2,7 @@ import { type AuthLoginError, parseAuthLoginError } from '../../shared/auth-erro
 import { formatAuthLoginError } from '../../shared/auth-login-error-message';
 import { authReturnPage } from './auth-return-page';
 import { CALLBACK_HOST, startLoopbackListener } from './loopback-listener';
-import { randomToken } from './pkce';
+import { createRandomToken } from './pkce';
 
 const CALLBACK_PATH_PREFIX = '/auth/callback';
 const LISTEN_TIMEOUT_MS = 600_000;
@@ -64,7 +64,7 @@ export async function startOAuthLoopbackServer(
   { isCurrent, onTicket, onError, onTimeout }: OAuthLoopbackCallbacks,
   timeoutMs = LISTEN_TIMEOUT_MS,
 ): Promise<OAuthLoopbackServer> {
-  const path = `${CALLBACK_PATH_PREFIX}/${randomToken()}`;
+  const path = `${CALLBACK_PATH_PREFIX}/${createRandomToken()}`;
   const listener = await startLoopbackListener({
     path,
     timeoutMs,

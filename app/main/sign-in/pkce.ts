@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 
 /** Returns a random text that can't be guessed. */
-export const randomToken = (bytes = 32): string => randomBytes(bytes).toString('base64url');
+export const createRandomToken = (bytes = 32): string => randomBytes(bytes).toString('base64url');
 
 /**
  * Returns the PKCE code challenge for a verifier. Whoever has the verifier can later prove that they began the sign-in.

@@ -3,7 +3,7 @@ import { sendToCloud } from '../../../base/node/cloud-request';
 import { signAsOwner } from '../../../base/node/sign-as-owner';
 import type { AuthErrorProvider } from '../../shared/auth-error';
 import { redactUrl } from '../release-configuration';
-import { serviceAway } from '../session/service-away';
+import { throwServiceUnavailable } from '../session/service-away';
 import { pkceChallenge } from './pkce';
 
 const REQUEST_TIMEOUT_MS = 15_000;
@@ -60,7 +60,7 @@ async function sendRequest(
       timeoutMs: REQUEST_TIMEOUT_MS,
     },
     fetchImpl,
-  ).catch(serviceAway);
+  ).catch(throwServiceUnavailable);
   if (!response.ok) {
     console.error('[auth] begin-login failed', {
       apiBase: redactUrl(apiBaseUrl),

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { eventually } from '../../../tests/eventually';
 import type { AppUpdateState } from '../../shared/channels/updates';
-import { createMemoryShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/memory';
 import { resolveReleaseConfiguration } from '../release-configuration';
 import { AppUpdater, type AppUpdaterOptions } from './app-updater';
 import { APPLICATION_ID, MacFolder } from './mac-fixture';
@@ -68,7 +68,7 @@ async function start(options: Partial<AppUpdaterOptions> = {}) {
     appId: APPLICATION_ID,
   };
   const updater = new AppUpdater({
-    updates: createMemoryShell().updates,
+    updates: createFakeShell().updates,
     support: resolveAppUpdateSupport({
       isDevelopment: false,
       isPackaged: true,

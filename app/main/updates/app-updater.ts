@@ -17,11 +17,11 @@ import {
   startMacUpdateInstall,
 } from './mac-install';
 import {
+  createUpdaterState,
   type DownloadedUpdate,
-  startMachine,
-  stepUpdate,
+  getNextUpdaterState,
   type UpdateEvent,
-  type UpdateMachine,
+  type UpdaterState,
 } from './step-update';
 import {
   classifyUpdateError,
@@ -31,9 +31,9 @@ import {
 } from './update-errors';
 import {
   createMacUpdateJournal,
+  getUpdatesFolder,
   type MacUpdateJournal,
   type UpdateJournalStore,
-  updatesFolder,
 } from './update-journal';
 
 const PERIODIC_UPDATE_CHECK_INTERVAL_MS = 5 * 60 * 1000;
@@ -76,11 +76,11 @@ export interface AppUpdaterOptions {
 }
 
 /**
- * Keeps the installed application up to date. `stepUpdate` decides what each event means, and this class takes care of
+ * Keeps the installed application up to date. `getNextUpdaterState` decides what each event means, and this class takes care of
  * the feed, files and timers.
  */
 export class AppUpdater {
-  private machine: UpdateMachine;
+  private machine: UpdaterState;
   private offer: OfferedUpdate | null = null;
   private checkInFlight: Promise<AppUpdateActionResult> | null = null;
   private isRestarting = false;
@@ -89,7 +89,7 @@ export class AppUpdater {
   private readonly missingSignIn: string;
 
   constructor(private readonly options: AppUpdaterOptions) {
-    this.machine = startMachine(options.currentVersion, options.support);
+    this.machine = createUpdaterState(options.currentVersion, options.support);
     this.missingSignIn = `Sign in to receive ${options.release.channel} desktop updates.`;
   }
 
@@ -171,7 +171,7 @@ export class AppUpdater {
   }
 
   private apply(event: UpdateEvent): void {
-    this.machine = stepUpdate(this.machine, event, new Date());
+    this.machine = getNextUpdaterState(this.machine, event, new Date());
     const state = this.getState();
     this.options.onStateChanged(state);
     clearTimeout(this.retryTimer);
@@ -252,7 +252,7 @@ export class AppUpdater {
       const file = await this.options.updates.download(
         await this.feed(),
         offer,
-        join(updatesFolder(this.options.userDataPath), 'archives'),
+        join(getUpdatesFolder(this.options.userDataPath), 'archives'),
         (progress) => {
           watchdog.refresh();
           this.apply({ type: 'download-progressed', progress });
@@ -292,7 +292,7 @@ export class AppUpdater {
       applicationId: options.release.appId,
       parentPid: options.processId,
       attempt: Math.max(1, ((await options.journalStore.read())?.attempt ?? 0) + 1),
-      workFolder: updatesFolder(options.userDataPath),
+      workFolder: getUpdatesFolder(options.userDataPath),
       journalStore: options.journalStore,
       spawnInstallHelper: options.spawnInstallHelper,
       toolFolders: options.toolFolders,

@@ -12,9 +12,9 @@ import {
 import {
   createFileAppUpdateJournalStore,
   createMacUpdateJournal,
+  getUpdatesFolder,
   isMacInstallInProgress,
   type UpdateJournalStore,
-  updatesFolder,
 } from './update-journal';
 
 let mac: MacFolder;
@@ -38,7 +38,7 @@ async function install(facts: BundleFacts, targetVersion = facts.version) {
     applicationId: APPLICATION_ID,
     parentPid: application.pid ?? 0,
     attempt: 1,
-    workFolder: updatesFolder(mac.folder),
+    workFolder: getUpdatesFolder(mac.folder),
     journalStore,
     toolFolders: mac.toolFolders,
     spawnInstallHelper(script) {
@@ -63,7 +63,7 @@ it('the install script replaces the old application and opens the new one', asyn
   // The old application stays until the new one has started.
   const backup = expect.stringMatching(/^Vostrel\.app\.update-backup-1\.3\.0_beta_1-\d+-\d+$/);
   expect(await mac.applications()).toEqual(['Vostrel.app', backup]);
-  expect(await readdir(updatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);
+  expect(await readdir(getUpdatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);
 });
 
 it.each<[Partial<BundleFacts>, string | undefined, string]>([
@@ -91,7 +91,7 @@ it('the install script opens the old application again if the disk is full', asy
   // If the installation still counted as running, the application would exit at its next start.
   expect(journal?.targetVersion).toBe('1.3.0');
   expect(isMacInstallInProgress(journal, Date.now())).toBe(false);
-  expect(await readdir(updatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);
+  expect(await readdir(getUpdatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);
 });
 
 it('an installation succeeds even if the process ID of its script cannot be stored', async () => {
@@ -150,7 +150,7 @@ describe('an installation', () => {
   );
 
   it('keeps its folder only while the journal refers to it', async () => {
-    const folder = updatesFolder(mac.folder);
+    const folder = getUpdatesFolder(mac.folder);
     for (const name of ['mac-install-1', 'mac-install-2', 'archives']) {
       await mkdir(join(folder, name), { recursive: true });
     }

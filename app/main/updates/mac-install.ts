@@ -6,9 +6,9 @@ import { messageOf } from '../../../base/common/message-of';
 import { createInstallScript } from './install-script';
 import {
   createMacUpdateJournal,
+  getUpdatesFolder,
   type MacUpdateJournal,
   type UpdateJournalStore,
-  updatesFolder,
 } from './update-journal';
 
 const INSTALL_FOLDER = 'mac-install-';
@@ -44,7 +44,7 @@ export async function pruneOrphanMacInstallDirs(
   userDataPath: string,
   journal: MacUpdateJournal | null,
 ): Promise<void> {
-  const folder = updatesFolder(userDataPath);
+  const folder = getUpdatesFolder(userDataPath);
   const current = [journal?.stagingPath, journal?.helperScriptPath].filter(Boolean);
   const names = await readdir(folder).catch(() => []);
   const orphans = names

@@ -1,5 +1,10 @@
 import { expect, it } from 'vitest';
-import { retryDelayMs, startMachine, stepUpdate, type UpdateEvent } from './step-update';
+import {
+  createUpdaterState,
+  getNextUpdaterState,
+  retryDelayMs,
+  type UpdateEvent,
+} from './step-update';
 
 const NOW = new Date('2026-01-02T03:04:05.000Z');
 const AWAY = { code: 'update_transient_failure', message: 'Away.', recoverable: true };
@@ -7,8 +12,8 @@ const failure: UpdateEvent = { type: 'check-failed', error: AWAY, random: 0.5 };
 
 const after = (...events: UpdateEvent[]) =>
   events.reduce(
-    (machine, event) => stepUpdate(machine, event, NOW),
-    startMachine('1.2.0', { supported: true, message: '' }),
+    (machine, event) => getNextUpdaterState(machine, event, NOW),
+    createUpdaterState('1.2.0', { supported: true, message: '' }),
   );
 
 it('a failed update check is retried eight times, and again when the user requests a check', () => {

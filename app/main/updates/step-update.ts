@@ -15,7 +15,7 @@ export interface DownloadedUpdate {
 }
 
 /** The complete state of the updater. `shown` is the part that the window gets. */
-export interface UpdateMachine {
+export interface UpdaterState {
   shown: AppUpdateState;
   /** The number of consecutive retries. A success or a request by the user resets it. */
   retries: number;
@@ -55,10 +55,10 @@ export function retryDelayMs(attempt: number, random: number): number {
   return Math.max(1000, Math.round(base + base * 0.2 * (2 * random - 1)));
 }
 
-export const startMachine = (
+export const createUpdaterState = (
   currentVersion: string,
   support: { supported: boolean; message: string },
-): UpdateMachine => ({
+): UpdaterState => ({
   shown: {
     ...NO_DETAILS,
     ...support,
@@ -77,15 +77,19 @@ export const startMachine = (
  * Returns the updater's next state after an event. It has no side effects: the caller takes care of the feed, files and
  * timers.
  */
-export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date): UpdateMachine {
+export function getNextUpdaterState(
+  machine: UpdaterState,
+  event: UpdateEvent,
+  now: Date,
+): UpdaterState {
   const { shown, downloaded } = machine;
   // An installation ends only with the process, so the results of late checks are ignored.
   if (shown.status === 'installing') return machine;
   const checkedAt = now.toISOString();
   const show = (
     changes: Partial<AppUpdateState>,
-    others: Partial<UpdateMachine> = {},
-  ): UpdateMachine => ({ ...machine, shown: { ...shown, checkedAt, ...changes }, ...others });
+    others: Partial<UpdaterState> = {},
+  ): UpdaterState => ({ ...machine, shown: { ...shown, checkedAt, ...changes }, ...others });
   const failureOf = (version: string) =>
     machine.failure?.version === version ? machine.failure.error : null;
   const ready = ({ version }: DownloadedUpdate): Partial<AppUpdateState> => ({

@@ -6,7 +6,7 @@ import {
   removeFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { readRecord } from '../read-record';
+import { readJsonFile } from '../read-record';
 
 const JOURNAL_SCHEMA_VERSION = 1;
 /** How long an installation counts as running if the process ID of its script is unknown. */
@@ -50,14 +50,14 @@ export interface UpdateJournalStore {
   clear(): Promise<void>;
 }
 
-export const updatesFolder = (userDataPath: string): string => join(userDataPath, 'updates');
+export const getUpdatesFolder = (userDataPath: string): string => join(userDataPath, 'updates');
 
 export function createFileAppUpdateJournalStore(userDataPath: string): UpdateJournalStore {
-  const folder = updatesFolder(userDataPath);
+  const folder = getUpdatesFolder(userDataPath);
   const filePath = join(folder, 'mac-update-journal.json');
   return {
     filePath,
-    read: () => readRecord(filePath, updateJournal),
+    read: () => readJsonFile(filePath, updateJournal),
     async write(journal) {
       await ensurePrivateDirectory(folder);
       await writePrivateFileAtomically(filePath, `${JSON.stringify(journal, null, 2)}\n`);
@@ -80,7 +80,7 @@ function isProcessAlive(id: number): boolean {
  * Returns whether this process must exit because an update is being installed. The install script opens the new version
  * by itself.
  */
-export const mustMakeWayForInstall = async (userDataPath: string): Promise<boolean> =>
+export const mustExitForInstall = async (userDataPath: string): Promise<boolean> =>
   isMacInstallInProgress(await createFileAppUpdateJournalStore(userDataPath).read(), Date.now());
 
 /** Returns whether an install script is about to replace this application. */

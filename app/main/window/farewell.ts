@@ -1,4 +1,4 @@
-import { farewellChannels, type IsCertain } from '../../shared/channels/farewell';
+import { type WillClose, windowClosingChannels } from '../../shared/channels/farewell';
 import type { ChannelRegistry, ShellWindow } from '../../shell';
 import { sendToRenderer } from './send-to-renderer';
 
@@ -14,15 +14,15 @@ const UNSAVED_TEXT_TIMEOUT_MS = 300;
 async function waitForPage(
   channels: Pick<ChannelRegistry, 'handle'>,
   window: ShellWindow | null,
-  isCertain: IsCertain,
+  isCertain: WillClose,
   timeoutMs: number,
 ): Promise<void> {
   await new Promise<void>((resolve) => {
-    channels.handle(farewellChannels.ready, (_, isReadyFor) => {
+    channels.handle(windowClosingChannels.ready, (_, isReadyFor) => {
       // Ignores a late response to an earlier message with the other value of `isCertain`.
       if (isReadyFor === isCertain) resolve();
     });
-    if (sendToRenderer(window, farewellChannels.onFarewell, isCertain)) {
+    if (sendToRenderer(window, windowClosingChannels.onClosing, isCertain)) {
       setTimeout(resolve, timeoutMs);
     } else resolve();
   });
@@ -34,9 +34,9 @@ type Farewell = (
 ) => Promise<void>;
 
 /** Waits until the page has saved what the user has typed, before the user is asked whether to quit. */
-export const collectLastLetters: Farewell = (channels, window) =>
+export const waitForUnsavedText: Farewell = (channels, window) =>
   waitForPage(channels, window, false, UNSAVED_TEXT_TIMEOUT_MS);
 
 /** Waits for a limited time until the page has finished its work, before its window is closed. */
-export const sayFarewell: Farewell = (channels, window) =>
+export const waitForPageToFinish: Farewell = (channels, window) =>
   waitForPage(channels, window, true, FINISH_TIMEOUT_MS);

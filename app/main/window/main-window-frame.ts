@@ -1,12 +1,12 @@
 import type { Environment } from '../../../base/common/setting-names';
 import type { WindowOptions } from '../../shell';
-import { reviewWindow } from '../development/switches';
-import type { WindowPlace } from './window-place';
+import { getReviewWindowOptions } from '../development/switches';
+import type { WindowPositionStore } from './window-place';
 import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size';
 
 /** Returns the position, size and look of the main window, which opens before its page is loaded. */
-export function mainWindowFrame(place: WindowPlace, env: Environment): WindowOptions {
-  const review = reviewWindow(env);
+export function getMainWindowOptions(place: WindowPositionStore, env: Environment): WindowOptions {
+  const review = getReviewWindowOptions(env);
   const last = review ? null : place.last();
   return {
     title: 'Vostrel',

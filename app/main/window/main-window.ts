@@ -5,21 +5,21 @@ import {
   isDevelopmentRun,
   SETTING,
 } from '../../../base/common/setting-names';
-import { tellStarter } from '../../../base/node/tell-starter';
+import { reportToStartScript } from '../../../base/node/tell-starter';
 import { GUEST_WORLD } from '../../features/browser-workspace/contract/page-tools';
 import type { DesktopShell, ShellWindow } from '../../shell';
 import {
-  bootstrapsBlankPage,
+  getReviewWindowOptions,
   isHeadlessControlEnabled,
-  reviewWindow,
+  startsWithBlankPage,
 } from '../development/switches';
 import { resolveReleaseChannel } from '../release-configuration';
 import { setupCloseTabShortcut } from './close-tab-shortcut';
-import { mainWindowFrame } from './main-window-frame';
-import { type GuestKeeper, setupMainWindowNavigationGuards } from './navigation-guards';
+import { getMainWindowOptions } from './main-window-frame';
+import { type GuestPageManager, setupMainWindowNavigationGuards } from './navigation-guards';
 import { setupRendererRecovery } from './renderer-recovery';
 import { setupWindowControlIpc } from './window-controls';
-import type { WindowPlace } from './window-place';
+import type { WindowPositionStore } from './window-place';
 
 export interface MainWindow {
   current(): ShellWindow | null;
@@ -28,7 +28,7 @@ export interface MainWindow {
   /** Loads the interface into the open window. */
   load(): void;
   /** Allows the window's page to contain guest pages. The window opens before the service that manages them exists. */
-  keepGuests(keeper: GuestKeeper): void;
+  setGuestPageManager(keeper: GuestPageManager): void;
   /** Brings the window to the front, if there is one. */
   focus(): void;
   /** Closes the window without asking its page, and saves its position. */
@@ -39,13 +39,13 @@ export interface MainWindow {
 export function createMainWindow(
   shell: DesktopShell,
   scriptFolder: string,
-  place: WindowPlace,
+  place: WindowPositionStore,
   env: Environment = process.env,
   onCreated: (window: ShellWindow) => void = () => {},
 ): MainWindow {
   const { application, windows } = shell;
   let current: ShellWindow | null = null;
-  let guestKeeper: GuestKeeper | null = null;
+  let guestKeeper: GuestPageManager | null = null;
   let removeControls = () => {};
 
   const focus = () => {
@@ -65,14 +65,14 @@ export function createMainWindow(
 
   const address = () => {
     if (!isDevelopmentRun(env)) return windows.interfaceUrl;
-    if (bootstrapsBlankPage(env)) return 'about:blank';
+    if (startsWithBlankPage(env)) return 'about:blank';
     return env[SETTING.developmentServerUrl] || DEV_SERVER_FALLBACK;
   };
 
   const open = () => {
-    const review = reviewWindow(env);
+    const review = getReviewWindowOptions(env);
     const window = windows.create({
-      ...mainWindowFrame(place, env),
+      ...getMainWindowOptions(place, env),
       icon: icon(),
       bridgeScript: join(scriptFolder, 'bridge.js'),
       allowsGuests: true,
@@ -104,7 +104,7 @@ export function createMainWindow(
 
   const load = () => {
     current?.contents.load(address()).then(
-      () => tellStarter('Vostrel is ready.'),
+      () => reportToStartScript('Vostrel is ready.'),
       // If loading fails, the recovery page is shown.
       () => {},
     );
@@ -117,7 +117,7 @@ export function createMainWindow(
     current: () => current,
     open,
     load,
-    keepGuests(keeper) {
+    setGuestPageManager(keeper) {
       guestKeeper = keeper;
     },
     focus,

@@ -1,9 +1,9 @@
 import type { DesktopShell, GuestContents, GuestRequest, ShellWindow } from '../../shell';
 import { openExternalLink } from '../application/application-channels';
 import { redactUrl } from '../release-configuration';
-import { isInnerAddress } from './inner-address';
+import { isInterfaceAddress } from './inner-address';
 
-export type NavigationVerdict = 'allow' | 'open-outside' | 'refuse';
+export type NavigationDecision = 'allow' | 'open-outside' | 'refuse';
 
 const BROWSER_WORKSPACE_PARTITION = /^persist:browser-workspace-bws_[A-Za-z0-9_-]+$/;
 
@@ -15,7 +15,7 @@ const parse = (address: string) => (URL.canParse(address) ? new URL(address) : n
  * Decides whether the window may open an address. The interface stays on its own page: only the query and fragment may
  * change.
  */
-export function judgeNavigation(current: string, target: string): NavigationVerdict {
+export function decideNavigation(current: string, target: string): NavigationDecision {
   const to = parse(target);
   if (!to) return 'refuse';
   const from = parse(current);
@@ -44,7 +44,7 @@ export function isGuestRequestWellFormed({
 }
 
 /** Manages the guest pages in the window's page. Without it, no guest pages are allowed. */
-export interface GuestKeeper {
+export interface GuestPageManager {
   /** Returns whether a guest page may use a partition. Called just before the guest page is created. */
   acceptsPartition(partition: string): boolean;
   onGuestAttached(guest: GuestContents): void;
@@ -55,7 +55,7 @@ export interface GuestKeeper {
 export interface NavigationGuardOptions {
   shell: Pick<DesktopShell, 'opener' | 'windows'>;
   window: ShellWindow;
-  guestKeeper: () => GuestKeeper | null;
+  guestKeeper: () => GuestPageManager | null;
 }
 
 export function setupMainWindowNavigationGuards({
@@ -70,12 +70,12 @@ export function setupMainWindowNavigationGuards({
   };
 
   contents.on('will-navigate', (navigation, url) => {
-    const verdict = judgeNavigation(contents.url(), url);
+    const verdict = decideNavigation(contents.url(), url);
     if (verdict === 'allow') return;
     navigation.preventDefault();
     if (!URL.canParse(url)) {
       console.warn('Blocked in-window navigation to malformed URL:', url);
-    } else if (verdict === 'open-outside' && !isInnerAddress(windows, url)) {
+    } else if (verdict === 'open-outside' && !isInterfaceAddress(windows, url)) {
       openOutside(url, 'will-navigate');
     } else {
       console.warn('Blocked in-window navigation to', redactUrl(url));
@@ -86,7 +86,7 @@ export function setupMainWindowNavigationGuards({
     const target = parse(url);
     // PDF files can also contain `mailto:` links.
     if (target?.protocol === 'mailto:') void openExternalLink({ opener, windows }, url);
-    if (target && isWebAddress(target) && !isInnerAddress(windows, url)) {
+    if (target && isWebAddress(target) && !isInterfaceAddress(windows, url)) {
       openOutside(target.href, 'windowOpenHandler');
     }
   });

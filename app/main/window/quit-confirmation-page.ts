@@ -6,7 +6,7 @@ export interface QuitConfirmationFacts {
   unsafeHandoff?: boolean;
   installingUpdate?: boolean;
   /** Whether unsent text would be lost because it can't be written to disk. */
-  losesWords?: boolean;
+  losesUnsentText?: boolean;
 }
 
 export interface QuitConfirmationTexts {
@@ -42,11 +42,11 @@ export const DIALOG_HEAD = `<link rel="icon" href="${icon}">
   button:focus-visible { outline: 2px solid var(--ring); outline-offset: 2px; }
 </style>`;
 
-export function quitConfirmationTexts({
+export function getQuitConfirmationTexts({
   restart,
   unsafeHandoff = false,
   installingUpdate = false,
-  losesWords = false,
+  losesUnsentText: losesWords = false,
 }: QuitConfirmationFacts): QuitConfirmationTexts {
   const loss = losesWords
     ? 'Drafts and prompts that weren’t sent will be lost: the disk may be full. '
@@ -70,7 +70,7 @@ export function quitConfirmationTexts({
   };
 }
 
-export function quitConfirmationPage({
+export function createQuitConfirmationPage({
   title,
   message,
   confirmLabel,

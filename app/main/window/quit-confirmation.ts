@@ -1,9 +1,9 @@
 import type { ShellWindow, ShellWindows } from '../../shell';
 import {
   CONFIRMATION_ORIGIN,
+  createQuitConfirmationPage,
+  getQuitConfirmationTexts,
   type QuitConfirmationFacts,
-  quitConfirmationPage,
-  quitConfirmationTexts,
 } from './quit-confirmation-page';
 
 const WIDTH = 440;
@@ -25,7 +25,7 @@ export function showQuitConfirmation(
   facts: QuitConfirmationFacts,
   signal?: AbortSignal,
 ): Promise<boolean> {
-  const texts = quitConfirmationTexts(facts);
+  const texts = getQuitConfirmationTexts(facts);
   const dialog = windows.create({
     title: texts.title,
     width: WIDTH,
@@ -63,7 +63,7 @@ export function showQuitConfirmation(
       if (!dialog.isDestroyed()) dialog.show();
     });
 
-    const page = quitConfirmationPage(texts);
+    const page = createQuitConfirmationPage(texts);
     contents
       .load(`data:text/html;charset=utf-8,${encodeURIComponent(page)}`)
       .catch(() => settle(false));

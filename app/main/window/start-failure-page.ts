@@ -4,7 +4,7 @@ const escapeHtml = (text: string) =>
   text.replace(/[<&]/g, (char) => `&#${char.charCodeAt(0)};`).replaceAll('/', '/<wbr>');
 
 /** Returns a page that says why the application could not start. */
-export const startFailurePage = (reason: string): string => `<!doctype html>
+export const createStartFailurePage = (reason: string): string => `<!doctype html>
 <html lang="en">
 <head>
 <meta charset="utf-8">

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { recordOf } from '../../../base/common/is-record';
+import { recordOrEmpty } from '../../../base/common/is-record';
 import { writePrivateFileAtomically } from '../../../base/node/private-file';
 import type { Rectangle, ShellWindow } from '../../shell';
 
@@ -12,14 +12,16 @@ interface LastPlace extends Rectangle {
 
 /** Reads a stored position. Doesn't use a schema library, because the window opens before any library is loaded. */
 function readPlace(text: string): LastPlace | null {
-  const { x, y, width, height, isMaximized } = recordOf(JSON.parse(text)) as Partial<LastPlace>;
+  const { x, y, width, height, isMaximized } = recordOrEmpty(
+    JSON.parse(text),
+  ) as Partial<LastPlace>;
   const isWhole = [x, y, width, height].every(Number.isSafeInteger);
   const place = { x, y, width, height } as Rectangle;
   if (!isWhole || place.width <= 0 || place.height <= 0) return null;
   return isMaximized === true ? { ...place, isMaximized } : place;
 }
 
-export interface WindowPlace {
+export interface WindowPositionStore {
   /** Returns the last position, or null if there is none or it can't be read. */
   last(): LastPlace | null;
   follow(window: ShellWindow): void;
@@ -28,7 +30,7 @@ export interface WindowPlace {
 }
 
 /** Stores the position and size of the window, so that the next start opens it in the same place. */
-export function keepWindowPlace(file: () => string): WindowPlace {
+export function createWindowPositionStore(file: () => string): WindowPositionStore {
   let known: LastPlace | null = null;
   let timer: NodeJS.Timeout | undefined;
   let writing = Promise.resolve();

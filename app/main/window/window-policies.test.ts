@@ -1,26 +1,26 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { windowChannels } from '../../shared/channels/window';
 import { isCloseTabShortcut } from '../../shared/window-shortcuts';
-import { createMemoryShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/memory';
 
 import {
-  type GuestKeeper,
-  judgeNavigation,
+  decideNavigation,
+  type GuestPageManager,
   setupMainWindowNavigationGuards,
 } from './navigation-guards';
-import { quitConfirmationTexts } from './quit-confirmation-page';
+import { getQuitConfirmationTexts } from './quit-confirmation-page';
 import { setupWindowControlIpc } from './window-controls';
 
 afterEach(() => vi.restoreAllMocks());
 
-const noGuests: GuestKeeper = {
+const noGuests: GuestPageManager = {
   acceptsPartition: () => false,
   onGuestAttached: () => {},
   onRendererReloading: () => {},
 };
 
 function openWindow() {
-  const shell = createMemoryShell();
+  const shell = createFakeShell();
   const window = shell.windows.create({ title: 'Vostrel', width: 1200, height: 800 });
   window.setMinimumSize(1200, 640);
   return { shell, window };
@@ -34,7 +34,7 @@ it.each([
   ['about:blank', 'https://app/x', 'allow'],
   ['', 'https://app/x', 'open-outside'],
 ] as const)('a navigation from %s to %s gets the decision "%s"', (current, target, verdict) => {
-  expect(judgeNavigation(current, target)).toBe(verdict);
+  expect(decideNavigation(current, target)).toBe(verdict);
 });
 
 describe('the page in the main window', () => {
@@ -156,5 +156,5 @@ it.each([
     'Vostrel will install the update and reopen. Running agents and subagents will stop. The active handoff will need to be retried.',
   ],
 ])('the quit confirmation for %j says: %s', (facts, message) => {
-  expect(quitConfirmationTexts(facts).message).toBe(message);
+  expect(getQuitConfirmationTexts(facts).message).toBe(message);
 });

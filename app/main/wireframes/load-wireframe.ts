@@ -2,7 +2,7 @@ import type {
   WireframePreviewDescription,
   WireframePreviewRequest,
 } from '../../shared/channels/wireframe-preview';
-import { refuse } from '../../shared/ipc-failure';
+import { createIpcFailure } from '../../shared/ipc-failure';
 import type { IpcResult } from '../../shared/ipc-result';
 import type { Backend } from '../backend/backend';
 import { getReadySidecarClient } from '../backend/ready-sidecar-client';
@@ -18,7 +18,7 @@ export const createWireframeLoader =
     const client = await getReadySidecarClient(getBackend(), 'wireframe-preview', {
       waitsForStart: true,
     }).catch(() => null);
-    if (!client) return refuse('Wireframe preview capability is unavailable.');
+    if (!client) return createIpcFailure('Wireframe preview capability is unavailable.');
     const { outcome } = await client.executeToolRequest({
       toolCallId: `wireframe_preview_${Date.now()}`,
       params: {
@@ -34,10 +34,10 @@ export const createWireframeLoader =
       },
     });
     if (outcome?.$case !== 'wireframePreview') {
-      return refuse('Wireframe preview returned an unexpected result.');
+      return createIpcFailure('Wireframe preview returned an unexpected result.');
     }
     const { success, html, ref, error } = outcome.wireframePreview;
-    if (!success) return refuse(error?.message || error?.code || '');
+    if (!success) return createIpcFailure(error?.message || error?.code || '');
     const { title, revision, contentHash } = ref ?? {};
     return { success, html, title, revision, contentHash };
   };

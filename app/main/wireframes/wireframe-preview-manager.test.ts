@@ -1,19 +1,19 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { wireframePreviewChannels } from '../../shared/channels/wireframe-preview';
-import { createMemoryShell, type MemoryShell } from '../../shell/memory';
-import type { MemoryView } from '../../shell/memory/window';
+import { createFakeShell, type FakeShell } from '../../shell/memory';
+import type { FakeView } from '../../shell/memory/window';
 import type { LoadWireframe } from './load-wireframe';
 import { setupWireframePreviewIpc } from './wireframe-preview-channels';
 import { WireframePreviewManager } from './wireframe-preview-manager';
 
 type Loaded = Awaited<ReturnType<LoadWireframe>>;
 
-let shell: MemoryShell;
+let shell: FakeShell;
 /** Functions that answer the requests for wireframes, in order. */
 let asked: ((answer: Loaded) => void)[];
 
 beforeEach(() => {
-  shell = createMemoryShell();
+  shell = createFakeShell();
   const window = shell.windows.create({ title: 'main', width: 1200, height: 800 });
   asked = [];
   const manager = new WireframePreviewManager({
@@ -41,7 +41,7 @@ async function open(html: string) {
   return answer;
 }
 
-async function documentIn(view: MemoryView | undefined, url = view?.url ?? '') {
+async function documentIn(view: FakeView | undefined, url = view?.url ?? '') {
   const session = shell.sessions.fromPartition(view?.session.partition ?? '');
   return session.open(url);
 }

@@ -130,7 +130,7 @@ export class WireframePreviewManager {
     if (!window) throw new Error('Wireframe previews are unavailable in this runtime.');
     // By default, a partition allows neither permissions nor downloads.
     const session = this.options.sessions.fromPartition(`wireframe-preview-${randomUUID()}`);
-    session.withholdNetwork();
+    session.blockNetwork();
     session.decideRequests((url) => isOwnAddress(url) || /^data:image\//i.test(url));
     const view = window.addView(session);
     const cleanUps = new CleanUps();

@@ -1,4 +1,4 @@
-import { AWAITS_PERMISSION, awaitsAnswer } from '../../../base/common/awaited-answer';
+import { AWAITS_PERMISSION, isAwaitingPermission } from '../../../base/common/awaited-answer';
 import { type ToolCall, toolCallsOf } from '../conversation/rows/timeline-block';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import type { Conversation } from '../services/cloud/conversations/conversation';
@@ -17,7 +17,7 @@ export const isActiveTurnRow = (
   (row.turnId === commandId || (row.messageId !== null && row.messageId === assistantMessageId));
 
 /** Also where the host is asked for a guest: whoever reads it elsewhere may be that host. */
-const awaitsPermission = ({ status_text }: ToolCall) => awaitsAnswer(status_text);
+const awaitsPermission = ({ status_text }: ToolCall) => isAwaitingPermission(status_text);
 
 /** What a step that waits for permission says while the user is asked on another computer. */
 export function questionElsewhere(conversation: Conversation | null): string | null {

@@ -1,5 +1,5 @@
 import { useEffect, useSyncExternalStore } from 'react';
-import { cutText } from '../../../base/common/cut-text';
+import { truncateText } from '../../../base/common/cut-text';
 import { keptTexts } from '../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../services/snapshot-store';
 
@@ -20,7 +20,10 @@ function writePreview(conversationId: string, preview: string | null): void {
 export function rememberPromptPreview(conversationId: string, prompt: string): void {
   const line = prompt.trim().split(/\r|\n/, 1)[0]?.trim();
   if (!line || readPreview(conversationId) !== null) return;
-  writePreview(conversationId, line.length > MAX_CHARS ? `${cutText(line, MAX_CHARS)}…` : line);
+  writePreview(
+    conversationId,
+    line.length > MAX_CHARS ? `${truncateText(line, MAX_CHARS)}…` : line,
+  );
 }
 
 export function usePromptPreview(

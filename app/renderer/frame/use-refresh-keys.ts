@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { inSteps } from '../../../base/common/in-steps';
+import { createThrottle } from '../../../base/common/in-steps';
 
 /** However much happens at once, the lists are read again in steps that far apart. */
 const STEP_MS = 100;
@@ -8,7 +8,7 @@ const STEP_MS = 100;
 export function useRefreshKeys() {
   const [sidebarKey, setSidebarKey] = useState(0);
   const [collaboratorKey, setCollaboratorKey] = useState(0);
-  const [steps] = useState(() => inSteps(STEP_MS, () => setSidebarKey((key) => key + 1)));
+  const [steps] = useState(() => createThrottle(STEP_MS, () => setSidebarKey((key) => key + 1)));
   useEffect(() => steps.stop, [steps]);
   const [say] = useState(() => {
     const refreshCollaborators = () => setCollaboratorKey((key) => key + 1);

@@ -1,5 +1,5 @@
 import { withDeadline } from '../../../base/common/deadline';
-import { someAtOnce } from '../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../base/common/some-at-once';
 import type { ConversationRecord } from '../../features/project-source/contract/conversation-record';
 import { tellIfLate } from '../kit';
 import { counted } from '../kit/counted';
@@ -65,7 +65,7 @@ async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWor
 /** What goes on lying in the worktrees of a project's chats, which were just listed, a line for each. */
 export async function tellUnmergedWork(chats: readonly Conversation[]): Promise<string> {
   let elsewhere = 0;
-  const lines = await someAtOnce(LOOKS_AT_A_TIME, chats, async (chat) => {
+  const lines = await mapWithConcurrency(LOOKS_AT_A_TIME, chats, async (chat) => {
     const { id, title } = chat;
     const look = async () =>
       findUnmergedWork(chat.metadata ? chat : await cloudApi.getConversation(id));

@@ -2,12 +2,12 @@ import { isRecord } from '../../../base/common/is-record';
 import {
   CLOUD_WAKE,
   type CloudActivity,
+  findWakeFailure,
   INCOMPATIBLE_CLOUD,
   isCloudAuthority,
   isHandoffInFlight,
   type RuntimeHandoffStatus,
   supportsStrictActorPlacement,
-  wakeFailure,
 } from '../../shared/runtime-handoff';
 import { apiPath, read, send, withMessage, withSentence } from '../services/cloud/request';
 import { wait } from '../services/cloud/wait';
@@ -145,7 +145,7 @@ export class RuntimeHandoffClient {
         withMessage('Could not check cloud wake progress.'),
         { signal },
       );
-      const reason = wakeFailure(activity);
+      const reason = findWakeFailure(activity);
       if (reason) {
         this.projectCloudRuntimeState(conversationId, 'degraded', reason);
         throw new Error(reason);

@@ -1,8 +1,8 @@
-import { placesOf, searchPattern } from '../../../base/common/search-pattern';
+import { createSearchPattern, findMatchRanges } from '../../../base/common/search-pattern';
 
 /** A text in which stands out what was searched. */
 export function MarkedText({ text, searched }: { text: string; searched: string }) {
-  const places = searched ? placesOf(text, searchPattern(searched)) : [];
+  const places = searched ? findMatchRanges(text, createSearchPattern(searched)) : [];
   return (
     <>
       {places.map(({ start, end }, index) => (

@@ -11,7 +11,7 @@ import { unfinishedSetup } from './unfinished-setup';
 const bridge = {
   getProjectCheckoutRegistration: vi.fn(),
   registerProjectPath: vi.fn(),
-  onFarewell: vi.fn(),
+  onBeforeClose: vi.fn(),
   keptTexts: { keep: async () => {} },
 };
 let isThere = true;

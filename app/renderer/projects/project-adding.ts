@@ -1,6 +1,6 @@
 import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
 import type { KnownFolder, PickedFolder } from '../../shared/channels/session';
-import { SERVICE_AWAY } from '../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../shared/sentences';
 import { tellIfLate, toast } from '../kit';
 import { deploymentsApi } from '../services/cloud/deployments/deployments-api';
 import { failureText } from '../services/cloud/errors/failure-text';
@@ -161,7 +161,7 @@ export class ProjectAdding {
     // What can be published begins as an app.
     const { isLeanPublishEnabled, isServiceAway } = await deploymentsApi.capabilities();
     if (isServiceAway) {
-      showAlert(SERVICE_AWAY);
+      showAlert(SERVICE_UNREACHABLE);
       return null;
     }
     const starter = isLeanPublishEnabled ? 'nextjs' : 'scratch';

@@ -1,6 +1,6 @@
 import { Check, LoaderCircle, Mic, Square } from 'lucide-react';
 import type { KeyboardEvent, RefObject } from 'react';
-import { cutText } from '../../../base/common/cut-text';
+import { truncateText } from '../../../base/common/cut-text';
 import { MAX_COMMENT_CHARS } from '../conversation/pills/selected-text-comment';
 import { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { Button, Icon, Textarea } from '../kit';
@@ -58,7 +58,7 @@ export function SelectionCommentEditor({
   const recorder = useVoiceRecorder();
   const isDictating = recorder.isStarting || recorder.isRecording || recorder.isTranscribing;
   const latestComment = useLatest(comment);
-  const change = (text: string) => setComment(cutText(text, MAX_COMMENT_CHARS));
+  const change = (text: string) => setComment(truncateText(text, MAX_COMMENT_CHARS));
   const finish = () => {
     if (!isDictating) onFinish();
   };

@@ -1,4 +1,8 @@
-import { holds, inUsualForm, searchPattern } from '../../../base/common/search-pattern';
+import {
+  containsMatch,
+  createSearchPattern,
+  normalizeCharacters,
+} from '../../../base/common/search-pattern';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { ConversationSearchResult } from '../services/cloud/conversations/search-requests';
 import type { Project } from '../services/cloud/projects/project';
@@ -50,9 +54,9 @@ const conversationFromSearchHit = (hit: ConversationSearchResult): Conversation 
 });
 
 export function matchingProjects(projects: readonly Project[], query: string): Project[] {
-  if (inUsualForm(query).length < SHORTEST_QUERY) return [];
-  const sought = searchPattern(query);
-  return projects.filter(({ name }) => holds(name, sought)).slice(0, MOST_PROJECTS);
+  if (normalizeCharacters(query).length < SHORTEST_QUERY) return [];
+  const sought = createSearchPattern(query);
+  return projects.filter(({ name }) => containsMatch(name, sought)).slice(0, MOST_PROJECTS);
 }
 
 export function foundItems(

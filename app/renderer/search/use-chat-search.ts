@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
-import { inUsualForm } from '../../../base/common/search-pattern';
+import { normalizeCharacters } from '../../../base/common/search-pattern';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
 import { failureText } from '../services/cloud/errors/failure-text';
@@ -49,7 +49,7 @@ export function useGoneIds(): ReadonlySet<string | null> {
 
 /** The chats that say what is sought, or the newest ones while nothing is. */
 export function useChatSearch(typed: string) {
-  const query = inUsualForm(typed).trim();
+  const query = normalizeCharacters(typed).trim();
   const settled = useTypedQuery(query);
   const isLongEnough = query.length >= SHORTEST_QUERY;
   const hits = useQuery({

@@ -64,7 +64,7 @@ export function scheduleUndoableAction(
       console.error('Failed to complete delayed action:', error);
     }
   };
-  const stopWaiting = window.DesktopBridge?.onFarewell((isCertain) => isCertain && complete());
+  const stopWaiting = window.DesktopBridge?.onBeforeClose((isCertain) => isCertain && complete());
   showActionSnackbar(message, undo, duration, () => void complete());
   return undo;
 }

@@ -6,7 +6,7 @@ const ENDS = ['beforeunload', 'pagehide'] as const;
  * browser for nothing. It may run more than once, and also when the page stays after all.
  */
 export function beforeLeaving(end: () => unknown): () => void {
-  const stop = window.DesktopBridge?.onFarewell(end);
+  const stop = window.DesktopBridge?.onBeforeClose(end);
   for (const event of ENDS) window.addEventListener(event, end);
   return () => {
     stop?.();

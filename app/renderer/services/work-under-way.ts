@@ -1,4 +1,4 @@
-import { someAtOnce } from '../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../base/common/some-at-once';
 import { cloudApi } from './cloud/cloud-api';
 import { backgroundCommands } from './platform/main-process';
 
@@ -30,7 +30,7 @@ async function hasLeftWork({ id }: Chat): Promise<boolean> {
 async function areAtWork(chats: readonly Chat[]): Promise<boolean> {
   const statuses = await cloudApi.getActorStatuses(chats.map(({ id }) => id));
   if (Object.values(statuses).some(({ running }) => running)) return true;
-  return (await someAtOnce(LOOKS_AT_A_TIME, chats, hasLeftWork)).includes(true);
+  return (await mapWithConcurrency(LOOKS_AT_A_TIME, chats, hasLeftWork)).includes(true);
 }
 
 /** Where nobody can say what runs, what would end it will fail and tell why. */

@@ -4,7 +4,7 @@ import type { FakeBridge } from '../../bridge/fake-bridge';
 import type { AuthLoginError } from '../../shared/auth-error';
 import type { DesktopSessionSnapshot } from '../../shared/channels/auth';
 import { authChannels, loginErrorChannels } from '../../shared/channels/auth';
-import { consentStatus } from '../../shared/channels/consent-fixture';
+import { createConsentStatus } from '../../shared/channels/consent-fixture';
 import { diagnosticsChannels } from '../../shared/channels/diagnostics';
 import { windowChannels } from '../../shared/channels/window';
 import { authApi } from '../services/session/auth-api';
@@ -214,8 +214,8 @@ describe('the choice to share diagnostics', () => {
   ] as const)(
     'meets %s with %j after %i ms',
     async (state, { share, explicit }, age, isGranted) => {
-      const setConsent = vi.fn(() => consentStatus());
-      fake.answer(diagnosticsChannels.getConsent, () => consentStatus({ state }));
+      const setConsent = vi.fn(() => createConsentStatus());
+      fake.answer(diagnosticsChannels.getConsent, () => createConsentStatus({ state }));
       fake.answer(diagnosticsChannels.setConsent, setConsent);
       recordPendingDiagnosticsOptIn(share, explicit);
       vi.setSystemTime(Date.now() + age);

@@ -58,7 +58,7 @@ export function message<Args extends readonly unknown[]>(
   return { kind: 'message', name, caller };
 }
 
-export function synchronous<Args extends readonly unknown[], Answer>(
+export function synchronousRequest<Args extends readonly unknown[], Answer>(
   name: string,
 ): SynchronousChannel<Args, Answer> {
   return { kind: 'synchronous', name, caller: 'guest' };

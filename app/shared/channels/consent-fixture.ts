@@ -1,7 +1,7 @@
 import type { DiagnosticsConsentStatus } from './diagnostics';
 
 /** Creates a consent status for tests. Without `changes`, the user has agreed to share logs. */
-export const consentStatus = (
+export const createConsentStatus = (
   changes: Partial<DiagnosticsConsentStatus> = {},
 ): DiagnosticsConsentStatus => ({
   state: 'allowed',

@@ -5,7 +5,7 @@ export type KeptTexts = Record<string, string>;
 
 /** Matches the names of texts whose loss would do no harm. All others are text that the user hasn't sent yet. */
 const EXPENDABLE = /^(preview|route|sent)\//;
-export const isUnsentText = (name: string): boolean => !EXPENDABLE.test(name);
+export const isNameOfUnsentText = (name: string): boolean => !EXPENDABLE.test(name);
 
 /** New texts by their names. Null deletes the stored text. */
 export type TextChanges = Record<string, string | null>;

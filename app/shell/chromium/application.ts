@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { saysDiskIsFull } from '../../../base/common/full-disk';
-import { tellStarter } from '../../../base/node/tell-starter';
+import { isDiskFullMessage } from '../../../base/common/full-disk';
+import { reportToStartScript } from '../../../base/node/tell-starter';
 import { DISK_FULL } from '../../shared/ipc-failure';
 import type { ApplicationEvents, ShellApplication } from '../application';
 import { Emitter } from '../emitter';
@@ -83,7 +83,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     try {
       await this.ready;
     } catch (error) {
-      tellStarter(error instanceof Error ? error.message : String(error), console.error);
+      reportToStartScript(error instanceof Error ? error.message : String(error), console.error);
       this.exit(1);
       await new Promise(() => {});
     }
@@ -93,7 +93,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     return this.parts.acquireLock(this.userDataFolder);
   }
 
-  makeWay(): void {
+  markAsEnding(): void {
     this.parts.makeWay();
   }
 
@@ -102,24 +102,24 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
    * enough: an application that was started from the desktop's menu has none.
    */
   fail(details: string): void {
-    const isDiskFull = saysDiskIsFull(details);
+    const isDiskFull = isDiskFullMessage(details);
     if (isDiskFull || this.isEnding) console.error(details);
     if (this.isEnding) return;
     const reason = isDiskFull ? DISK_FULL : details;
-    tellStarter(`Vostrel could not start: ${reason}`, console.error);
+    reportToStartScript(`Vostrel could not start: ${reason}`, console.error);
     this.failure = this.parts.showFailure(reason).catch(() => {});
     this.exit(1);
   }
 
   quit(): void {
     if (this.failure) process.exit(1);
-    if (!this.isEnding && !this.isHeldBack('quit-requested')) this.exit(0);
+    if (!this.isEnding && !this.isPreventedByListener('quit-requested')) this.exit(0);
   }
 
   exit(code: number): void {
     if (this.isEnding) return;
     this.isEnding = true;
-    this.makeWay();
+    this.markAsEnding();
     const timeout = new Promise((resolve) => setTimeout(resolve, CLOSING_MS));
     Promise.race([this.closeBrowsers(), timeout])
       .catch((error) => console.error('[shell] The browsers did not close:', error))

@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { settleBrowserPreferences } from './browser-preferences';
+import { updateBrowserPreferences } from './browser-preferences';
 
 it('turns off password saving and download notifications, and deletes saved passwords and zoom levels', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'passwords-'));
@@ -11,7 +11,7 @@ it('turns off password saving and download notifications, and deletes saved pass
   const preferences = async () =>
     JSON.parse(await readFile(join(folder, 'Preferences'), 'utf8')) as unknown;
 
-  await settleBrowserPreferences(profile);
+  await updateBrowserPreferences(profile);
   const settled = {
     credentials_enable_service: false,
     download_bubble: { partial_view_enabled: false },
@@ -25,7 +25,7 @@ it('turns off password saving and download notifications, and deletes saved pass
     '{"partition":{"a":1,"per_host_zoom_levels":{"x":{}}}}',
   );
   await writeFile(join(folder, 'Login Data'), 'a key');
-  await settleBrowserPreferences(profile);
+  await updateBrowserPreferences(profile);
   expect(await preferences()).toEqual({ ...settled, partition: { a: 1 } });
   expect(await readdir(folder)).toEqual(['Preferences']);
 });

@@ -2,10 +2,10 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import type { WebSocketServer } from 'ws';
-import { LARGEST_MESSAGE } from '../carried-values';
+import { MAX_MESSAGE_BYTES } from '../carried-values';
 import type { Unsubscribe } from '../events';
 import type { PageKey } from '../page-frames';
-import { afterLaunch } from '../system/after-start';
+import { waitForBrowserStart } from '../system/after-start';
 import type { PageStream } from './guest-service';
 
 type StreamServer = (stream: PageStream) => void;
@@ -14,7 +14,7 @@ type StreamServer = (stream: PageStream) => void;
  * The part of the loopback server that one window's page can use. Its addresses contain a secret key that only this
  * page knows.
  */
-export class PageRoad {
+export class PageEndpoint {
   readonly key = randomBytes(32).toString('base64url');
   private readonly outgoing = new Map<number, Uint8Array>();
   private readonly incoming = new Map<number, Uint8Array>();
@@ -22,7 +22,7 @@ export class PageRoad {
   private readonly streams = new Set<PageStream>();
   private nextId = 1;
   /** Returns whether to withhold a key press from the page, for example because it is a shortcut of the application. */
-  judgeKey: (key: PageKey) => boolean = () => false;
+  shouldWithholdKey: (key: PageKey) => boolean = () => false;
 
   constructor(
     private readonly origin: Promise<string>,
@@ -33,7 +33,7 @@ export class PageRoad {
   address = async (): Promise<string> => `${await this.origin}/${this.key}`;
 
   /** Stores bytes until the page fetches them, and returns the id under which it can do so once. */
-  offer(bytes: Uint8Array): number {
+  storeForDownload(bytes: Uint8Array): number {
     const id = this.nextId++;
     this.outgoing.set(id, bytes);
     return id;
@@ -42,7 +42,7 @@ export class PageRoad {
   /**
    * Returns bytes that the page has uploaded before the message that refers to them, and removes them from the server.
    */
-  take(id: number): Uint8Array {
+  takeUploadedBytes(id: number): Uint8Array {
     const bytes = this.incoming.get(id);
     this.incoming.delete(id);
     if (!bytes) throw new TypeError('Byte arrays are missing.');
@@ -69,12 +69,12 @@ export class PageRoad {
     for (const stream of Array.from(this.streams)) stream.close();
   }
 
-  answer(request: IncomingMessage, response: ServerResponse, path: string[]): void {
+  handleRequest(request: IncomingMessage, response: ServerResponse, path: string[]): void {
     const [resource, id] = path;
     if (resource === 'key' && request.method === 'POST') {
       this.collect(request, response, (bytes) => {
         const key = JSON.parse(Buffer.from(bytes).toString()) as PageKey;
-        response.end(this.judgeKey(key) ? 'held' : '');
+        response.end(this.shouldWithholdKey(key) ? 'held' : '');
       });
     } else if (resource === 'bytes' && request.method === 'GET') {
       const bytes = this.outgoing.get(Number(id));
@@ -109,7 +109,7 @@ export class PageRoad {
     onReceived: (bytes: Uint8Array) => void,
   ): void {
     const length = Number(request.headers['content-length'] ?? Number.NaN);
-    if (!(length <= LARGEST_MESSAGE)) {
+    if (!(length <= MAX_MESSAGE_BYTES)) {
       this.complain('Refused a message of more than 128 MiB.');
       response.writeHead(413, { Connection: 'close' }).end();
       return;
@@ -137,14 +137,14 @@ export class PageRoad {
  * A server on the loopback interface for everything that the debugging pipe is too slow for: long byte arrays, pictures
  * of guest pages, messages, and the synchronous question whether a key press is a shortcut.
  */
-export class ByteRoad {
-  private readonly pages = new Map<string, PageRoad>();
+export class LoopbackServer {
+  private readonly pages = new Map<string, PageEndpoint>();
   private sockets: Promise<WebSocketServer> | undefined;
   /**
    * Starts to listen only after the browser has been launched. No page needs the server earlier, and the launch takes
    * the most time.
    */
-  private readonly origin = afterLaunch().then(() => this.listen());
+  private readonly origin = waitForBrowserStart().then(() => this.listen());
 
   constructor() {
     // Avoids an unhandled rejection. Opening a window reports the failure.
@@ -162,7 +162,7 @@ export class ByteRoad {
     server.unref();
     // Loads the WebSocket module in advance. Every page opens a stream as soon as it loads, and loading the module at
     // that moment would delay the page's files.
-    this.readSockets().catch(() => {});
+    this.loadWebSocketServer().catch(() => {});
     return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   }
 
@@ -173,7 +173,7 @@ export class ByteRoad {
       response.setHeader('Access-Control-Allow-Origin', '*');
       response.setHeader('Cache-Control', 'no-store');
       const { page, path } = this.find(request);
-      if (page) page.answer(request, response, path);
+      if (page) page.handleRequest(request, response, path);
       else response.writeHead(404).end();
     });
     server.on('upgrade', async (request, socket: Socket, head) => {
@@ -184,7 +184,7 @@ export class ByteRoad {
       }
       socket.setNoDelay(true);
       socket.on('error', () => socket.destroy());
-      const sockets = await this.readSockets();
+      const sockets = await this.loadWebSocketServer();
       sockets.handleUpgrade(request, socket, head, (webSocket) => {
         webSocket.on('error', () => webSocket.terminate());
         page.acceptStream(decodeURIComponent(path[1] ?? ''), {
@@ -206,8 +206,8 @@ export class ByteRoad {
     });
   }
 
-  private readSockets = () => {
-    this.sockets ??= import('./socket-server').then((module) => module.createSocketServer());
+  private loadWebSocketServer = () => {
+    this.sockets ??= import('./socket-server').then((module) => module.createWebSocketServer());
     return this.sockets;
   };
 
@@ -217,18 +217,18 @@ export class ByteRoad {
     return `${origin} ${origin.replace('http', 'ws')}`;
   }
 
-  admit(complain: (text: string) => void): PageRoad {
-    const page = new PageRoad(this.origin, complain);
+  addPage(complain: (text: string) => void): PageEndpoint {
+    const page = new PageEndpoint(this.origin, complain);
     this.pages.set(page.key, page);
     return page;
   }
 
-  dismiss(page: PageRoad): void {
+  dismiss(page: PageEndpoint): void {
     page.close();
     this.pages.delete(page.key);
   }
 
-  private find(request: IncomingMessage): { page: PageRoad | undefined; path: string[] } {
+  private find(request: IncomingMessage): { page: PageEndpoint | undefined; path: string[] } {
     const [, key = '', ...path] = (request.url ?? '').split('/');
     return { page: this.pages.get(key), path };
   }

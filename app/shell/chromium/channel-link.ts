@@ -1,21 +1,21 @@
 import { messageOf } from '../../../base/common/message-of';
 import type { EventChannel } from '../../shared/channels/channel';
-import { failureOf } from '../../shared/ipc-failure';
-import { LARGEST_MESSAGE, packValue, unpackValue } from '../carried-values';
+import { toIpcFailure } from '../../shared/ipc-failure';
+import { MAX_MESSAGE_BYTES, packValue, unpackValue } from '../carried-values';
 import type { Sender } from '../channel-registry';
 import type { ChannelTable } from '../channel-table';
 import {
-  type CarriedValue,
-  LONGEST_INLINE_BYTES,
-  type MainFrame,
-  type PageFrame,
+  MAX_INLINE_BYTES,
+  type MessageFromPage,
+  type MessageToPage,
   type PageNotice,
+  type TransferredValue,
 } from '../page-frames';
-import type { PageRoad } from './byte-road';
+import type { PageEndpoint } from './byte-road';
 
 export interface ChannelLinkOptions {
   channels: ChannelTable;
-  road: PageRoad;
+  road: PageEndpoint;
   sender: () => Sender;
   /** Sends a text to the page's current document, in order. Returns false if there is no document. */
   deliver: (text: string) => boolean;
@@ -33,13 +33,13 @@ export class ChannelLink {
   /** Handles a message from the page. A malformed one is reported, and has no other effect. */
   receive(text: string): void {
     try {
-      this.accept(JSON.parse(text) as PageFrame);
+      this.accept(JSON.parse(text) as MessageFromPage);
     } catch {
-      this.options.channels.complain('Refused a malformed message.');
+      this.options.channels.warnOnce('Refused a malformed message.');
     }
   }
 
-  private accept(frame: PageFrame): void {
+  private accept(frame: MessageFromPage): void {
     const { channels, sender, onNotice } = this.options;
     if (frame.kind === 'notice') {
       onNotice(frame.notice);
@@ -62,34 +62,34 @@ export class ChannelLink {
     try {
       this.post({ kind: 'answer', id, value: this.pack(await answer) });
     } catch (error) {
-      const message = failureOf(error, messageOf(error)).error;
+      const message = toIpcFailure(error, messageOf(error)).error;
       this.post({ kind: 'failure', id, message });
     }
   }
 
-  private post(frame: MainFrame): boolean {
+  private post(frame: MessageToPage): boolean {
     return this.options.deliver(JSON.stringify(frame));
   }
 
-  private pack(value: unknown): CarriedValue {
+  private pack(value: unknown): TransferredValue {
     const { packed, bytes } = packValue(value);
     if (bytes.length === 0) return packed;
-    if (bytes.reduce((sum, { length }) => sum + length, 0) > LARGEST_MESSAGE) {
+    if (bytes.reduce((sum, { length }) => sum + length, 0) > MAX_MESSAGE_BYTES) {
       throw new RangeError('The message is larger than 128 MiB.');
     }
     const attachments = bytes.map((each) =>
-      each.length <= LONGEST_INLINE_BYTES
+      each.length <= MAX_INLINE_BYTES
         ? Buffer.from(each.buffer, each.byteOffset, each.length).toString('base64')
-        : this.options.road.offer(each),
+        : this.options.road.storeForDownload(each),
     );
     return { ...packed, attachments };
   }
 
-  private unpack({ attachments = [], ...packed }: CarriedValue): unknown {
+  private unpack({ attachments = [], ...packed }: TransferredValue): unknown {
     const bytes = attachments.map((each) =>
       typeof each === 'string'
         ? new Uint8Array(Buffer.from(each, 'base64'))
-        : this.options.road.take(each),
+        : this.options.road.takeUploadedBytes(each),
     );
     return unpackValue(packed, bytes);
   }

@@ -4,7 +4,7 @@ import type { ConsoleMessage, ContentsEvents, EvaluateOptions } from '../content
 import { Emitter } from '../emitter';
 import type { Unsubscribe } from '../events';
 import type { ShellImage, ShellImages } from '../images';
-import { type NetworkError, networkErrorOf } from './network-errors';
+import { type NetworkError, parseNetworkError } from './network-errors';
 
 let lastId = 0;
 
@@ -20,7 +20,7 @@ const textOf = (value: Protocol.Runtime.RemoteObject) =>
   typeof value.value === 'string' ? value.value : (value.description ?? String(value.value));
 
 /** Returns a document's URL as it appears in requests: normalized, and without the fragment. */
-export function documentAddress(url: string): string {
+export function removeFragment(url: string): string {
   if (!URL.canParse(url)) return url;
   const address = new URL(url);
   address.hash = '';
@@ -72,7 +72,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   abstract isAlive(): boolean;
 
   /** Returns a promise for which a load of this address has to wait, if there is one. */
-  protected readyFor(_url: string): Promise<unknown> | undefined {
+  protected waitBeforeLoad(_url: string): Promise<unknown> | undefined {
     return undefined;
   }
 
@@ -137,7 +137,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         if (!isOnStartPage) common.emit('document-ready');
       }),
       session.on('Page.loadEventFired', () => {
-        if (unreachable) void this.explain(session, unreachable);
+        if (unreachable) void this.reportErrorPage(session, unreachable);
         unreachable = '';
         if (isOnStartPage) return;
         this.loadedDocument = this.document;
@@ -159,7 +159,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         if (load?.loaderId || load?.reload === 'under-way') load.settle();
       }),
       session.on('Page.frameDetached', ({ frameId }) => this.stopLoading(frameId)),
-      session.on('Inspector.targetCrashed', () => this.lose('crashed', 139)),
+      session.on('Inspector.targetCrashed', () => this.handleProcessEnd('crashed', 139)),
       session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
         const [frame] = stackTrace?.callFrames ?? [];
         this.report(LEVELS[type] ?? 1, args.map(textOf).join(' '), frame?.lineNumber, frame?.url);
@@ -194,8 +194,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
 
   async load(url: string): Promise<void> {
     const session = await this.attached();
-    if (this.destroyed) throw new Error(failureText(networkErrorOf('ERR_ABORTED')));
-    this.currentLoad?.settle(new Error(failureText(networkErrorOf('ERR_ABORTED'))));
+    if (this.destroyed) throw new Error(failureText(parseNetworkError('ERR_ABORTED')));
+    this.currentLoad?.settle(new Error(failureText(parseNetworkError('ERR_ABORTED'))));
     const finished = new Promise<void>((resolve, reject) => {
       const load: Load = {
         settle: (error) => {
@@ -209,7 +209,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     // Avoids an unhandled rejection if the load fails before the caller waits for `finished`.
     finished.catch(() => {});
     const load = this.currentLoad;
-    const ready = this.readyFor(url);
+    const ready = this.waitBeforeLoad(url);
     if (ready) await ready;
     // In the meantime, another load may have started, or the page may have been closed.
     if (this.currentLoad !== load) return finished;
@@ -221,7 +221,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     }
     const { errorText, loaderId } = await session.send('Page.navigate', { url });
     if (errorText) {
-      const error = networkErrorOf(errorText);
+      const error = parseNetworkError(errorText);
       // An error page will follow. After an aborted load, the page keeps its current document instead.
       if (error.description !== 'ERR_ABORTED') this.showsAddress = false;
       this.fail(url, error);
@@ -283,9 +283,9 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   }
 
   /** Handles the end of the page's process. */
-  protected lose(reason: string, exitCode: number): void {
+  protected handleProcessEnd(reason: string, exitCode: number): void {
     this.forgetFrames();
-    this.currentLoad?.settle(new Error(failureText(networkErrorOf('ERR_ABORTED'))));
+    this.currentLoad?.settle(new Error(failureText(parseNetworkError('ERR_ABORTED'))));
     this.common.emit('process-gone', { reason, exitCode });
   }
 
@@ -293,7 +293,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   protected discard(): void {
     if (this.destroyed) return;
     this.destroyed = true;
-    this.currentLoad?.settle(new Error(failureText(networkErrorOf('ERR_ABORTED'))));
+    this.currentLoad?.settle(new Error(failureText(parseNetworkError('ERR_ABORTED'))));
     this.common.emit('destroyed');
   }
 
@@ -301,7 +301,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
    * Reads from the browser's error page why a document couldn't be loaded, and reports it. An empty error page is the
    * background of the browser's sign-in dialog.
    */
-  private async explain(session: ProtocolSession, url: string): Promise<void> {
+  private async reportErrorPage(session: ProtocolSession, url: string): Promise<void> {
     const { document } = this;
     const expression = `document.querySelector('.error-code')?.textContent ??
       (document.body?.childElementCount === 0 ? 'ERR_INVALID_AUTH_CREDENTIALS' : '')`;
@@ -310,7 +310,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     // one's own events report the result.
     if (reason === null || this.document !== document) return;
     const isAnswer = reason.startsWith('HTTP ');
-    const error = networkErrorOf(isAnswer ? 'ERR_HTTP_RESPONSE_CODE_FAILURE' : reason);
+    const error = parseNetworkError(isAnswer ? 'ERR_HTTP_RESPONSE_CODE_FAILURE' : reason);
     this.fail(url, error);
     if (this.currentLoad?.reload) this.currentLoad.settle(new Error(failureText(error)));
   }

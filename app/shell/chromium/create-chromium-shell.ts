@@ -1,11 +1,11 @@
-import { tellStarter } from '../../../base/node/tell-starter';
+import { reportToStartScript } from '../../../base/node/tell-starter';
 import { ChannelTable } from '../channel-table';
 import type { DesktopShell } from '../index';
 import type { ShellSessions } from '../session';
-import { ByteRoad } from './byte-road';
+import { LoopbackServer } from './byte-road';
 import { createGuestService } from './guests/create-guest-service';
 import { InterfaceServer } from './interface-server';
-import { pageScriptsBeside } from './page-script';
+import { createPageScriptReader } from './page-script';
 import type { StartedChromium } from './start-chromium';
 import { WindowSession } from './window-session';
 import { ChromiumWindows } from './windows';
@@ -20,10 +20,10 @@ export function createChromiumShell({
 }: StartedChromium): DesktopShell {
   const { dialogs, images, theme } = system;
   const channels = new ChannelTable();
-  const server = new ByteRoad();
+  const server = new LoopbackServer();
   const windowSession = new WindowSession();
   const interfaceServer = new InterfaceServer(() => server.sources());
-  const readPageScript = pageScriptsBeside(scriptFolder);
+  const readPageScript = createPageScriptReader(scriptFolder);
   const guests = createGuestService({
     browserExecutable: () => executable,
     userDataFolder: () => application.userDataFolder,
@@ -44,7 +44,7 @@ export function createChromiumShell({
     onUnopened: (error) => {
       // Without another window, the user would have no way to quit the application.
       if (windows.count === 1) application.fail(error.message);
-      else tellStarter(error.message, console.error);
+      else reportToStartScript(error.message, console.error);
     },
     onAllClosed: () => application.emit('window-all-closed'),
   });

@@ -1,6 +1,6 @@
 import type { ProtocolSession } from '../../../base/node/browser-session';
-import { CHANNEL_STREAM, MOVE } from '../page-frames';
-import type { PageRoad } from './byte-road';
+import { CHANNEL_STREAM, LAST_MESSAGE_PREFIX } from '../page-frames';
+import type { PageEndpoint } from './byte-road';
 import type { PageStream } from './guest-service';
 
 interface DocumentSocket {
@@ -17,13 +17,13 @@ interface DocumentSocket {
 export class DocumentLink {
   private document: { session: ProtocolSession; receiver: string } | null = null;
   private readonly outbox: string[] = [];
-  private fast: PageStream | null = null;
-  private readonly candidates = new Map<string, DocumentSocket>();
+  private activeSocket: PageStream | null = null;
+  private readonly openSockets = new Map<string, DocumentSocket>();
   /** The id of the document that has sent its last text over the pipe, and uses its socket from now on. */
   private moving: string | null = null;
 
   constructor(
-    endpoint: PageRoad,
+    endpoint: PageEndpoint,
     private readonly onText: (text: string) => void,
   ) {
     endpoint.serveStream(CHANNEL_STREAM, (stream) => this.accept(stream));
@@ -41,24 +41,24 @@ export class DocumentLink {
   close(): void {
     this.document = null;
     this.outbox.length = 0;
-    this.fast = null;
+    this.activeSocket = null;
     this.moving = null;
   }
 
   /** Handles a text that has arrived over the pipe. */
-  hear(text: string): void {
-    if (!text.startsWith(MOVE)) {
+  receiveFromPipe(text: string): void {
+    if (!text.startsWith(LAST_MESSAGE_PREFIX)) {
       this.onText(text);
       return;
     }
-    this.moving = text.slice(MOVE.length);
+    this.moving = text.slice(LAST_MESSAGE_PREFIX.length);
     this.move();
   }
 
   /** Sends a text to the document. Returns false if there is no document. */
   deliver(text: string): boolean {
     if (!this.document) return false;
-    if (this.fast) this.fast.send(text);
+    if (this.activeSocket) this.activeSocket.send(text);
     // Texts that are sent immediately after each other are combined into one call.
     else if (this.outbox.push(text) === 1) queueMicrotask(() => this.flush());
     return true;
@@ -71,26 +71,26 @@ export class DocumentLink {
       const text = String(data);
       if (id === null) {
         id = text;
-        this.candidates.set(id, socket);
+        this.openSockets.set(id, socket);
         this.move();
-      } else if (this.fast === stream) {
+      } else if (this.activeSocket === stream) {
         this.onText(text);
       } else {
         socket.early.push(text);
       }
     });
     stream.onClose(() => {
-      if (id !== null) this.candidates.delete(id);
-      if (this.fast === stream) this.fast = null;
+      if (id !== null) this.openSockets.delete(id);
+      if (this.activeSocket === stream) this.activeSocket = null;
     });
   }
 
   private move(): void {
-    const socket = this.candidates.get(this.moving ?? '');
+    const socket = this.openSockets.get(this.moving ?? '');
     if (!socket || !this.document) return;
-    this.outbox.push(MOVE);
+    this.outbox.push(LAST_MESSAGE_PREFIX);
     this.flush();
-    this.fast = socket.stream;
+    this.activeSocket = socket.stream;
     for (const text of socket.early.splice(0)) this.onText(text);
   }
 

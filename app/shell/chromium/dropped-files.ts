@@ -4,7 +4,10 @@ import type { ProtocolSession } from '../../../base/node/browser-session';
  * Tells a page the paths of files that the user has dropped on it. `objectId` is the id of the page's `DroppedFiles`
  * object.
  */
-export async function tellPaths(session: ProtocolSession, objectId: string): Promise<void> {
+export async function sendDroppedFilePaths(
+  session: ProtocolSession,
+  objectId: string,
+): Promise<void> {
   const { result: files } = await session.send('Runtime.callFunctionOn', {
     objectId,
     functionDeclaration: 'function () { return this.files; }',

@@ -1,6 +1,6 @@
 import type { ProtocolSession } from '../../../base/node/browser-session';
 import type { PageKey } from '../page-frames';
-import { EmbeddedPages } from './guests/embedded-pages';
+import { EmbeddedFrames } from './guests/embedded-pages';
 
 const BINDING = '__applicationKey';
 
@@ -55,13 +55,13 @@ export interface FrameKey extends PageKey {
  * Watches the frames that run in a process of their own, such as the viewer of a PDF file. Reports shortcuts, requests
  * to save the file, and links, for which the browser would otherwise open unexpected windows.
  */
-export function followFrameKeys(
+export function watchEmbeddedFrames(
   page: ProtocolSession,
   onKey: (key: FrameKey) => void,
   onLink: (url: string) => void,
   onSave: () => void,
 ): void {
-  const frames = new EmbeddedPages(page, (session) => {
+  const frames = new EmbeddedFrames(page, (session) => {
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== BINDING) return;
       const message = JSON.parse(payload) as FrameKey | { url: string } | { isSave: true };

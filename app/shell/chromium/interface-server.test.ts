@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { admitSources, INTERFACE_ORIGIN, InterfaceServer } from './interface-server';
+import { addConnectSources, INTERFACE_ORIGIN, InterfaceServer } from './interface-server';
 
 let folder: string;
 let server: InterfaceServer;
@@ -66,5 +66,5 @@ it.each([
   ["default-src 'none'", "default-src 'none'; connect-src X"],
   ['img-src data:', 'img-src data:'],
 ])('adding a source to the policy "%s" results in "%s"', (policy, expected) => {
-  expect(admitSources(policy, 'X')).toBe(expected);
+  expect(addConnectSources(policy, 'X')).toBe(expected);
 });

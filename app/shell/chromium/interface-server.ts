@@ -28,7 +28,7 @@ const CONTENT_TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
-export interface InterfaceAnswer {
+export interface InterfaceResponse {
   status: number;
   headers: Record<string, string>;
   body: Buffer;
@@ -38,7 +38,7 @@ export interface InterfaceAnswer {
  * Adds sources to the `connect-src` directive of a Content Security Policy, so that the page can reach the shell's
  * loopback server.
  */
-export function admitSources(policy: string, sources: string): string {
+export function addConnectSources(policy: string, sources: string): string {
   const directives = policy.split(';').map((directive) => directive.trim());
   const findDirective = (name: string) =>
     directives.find((directive) => directive.split(/\s/, 1)[0] === name)?.slice(name.length);
@@ -67,7 +67,7 @@ export class InterfaceServer {
     void this.readFirstFiles(source.folder);
   }
 
-  async answer(url: string, isDocument: boolean): Promise<InterfaceAnswer> {
+  async answer(url: string, isDocument: boolean): Promise<InterfaceResponse> {
     const { source } = this;
     if (!source) return { status: 404, headers: {}, body: Buffer.from('Nothing is served yet.') };
     const path = decodeURIComponent(new URL(url).pathname);
@@ -103,7 +103,7 @@ export class InterfaceServer {
     }
   }
 
-  private async success(extension: string, body: Buffer): Promise<InterfaceAnswer> {
+  private async success(extension: string, body: Buffer): Promise<InterfaceResponse> {
     const policy = this.source?.contentSecurityPolicy;
     return {
       status: 200,
@@ -113,7 +113,7 @@ export class InterfaceServer {
         'X-Content-Type-Options': 'nosniff',
         ...(policy &&
           extension === '.html' && {
-            'Content-Security-Policy': admitSources(policy, await this.extraSources()),
+            'Content-Security-Policy': addConnectSources(policy, await this.extraSources()),
           }),
       },
       body,

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { markStartEnded } from '../system/after-start';
+import { markFirstPageLoaded } from '../system/after-start';
 import { removeOldCaches } from './old-caches';
 
 it.each([
@@ -19,7 +19,7 @@ it.each([
   const cookies = join(home, 'config/shop/guests/one/Default/Cookies');
   const old = join(home, caches, 'shop/window/Default/Cache');
   for (const folder of [cookies, old]) await mkdir(folder, { recursive: true });
-  markStartEnded();
+  markFirstPageLoaded();
   await removeOldCaches(join(home, 'config/shop/window'));
   expect([cookies, old].map(existsSync)).toEqual([true, false]);
 });

@@ -1,7 +1,7 @@
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { isSameFolder } from '../../../base/node/canonical-path';
 import { removeTree } from '../../../base/node/remove-tree';
-import { afterStart } from '../system/after-start';
+import { waitForFirstPage } from '../system/after-start';
 import { applicationDataFolder, systemCacheFolder } from './application';
 
 /**
@@ -22,7 +22,7 @@ function getOldCacheFolders(profileFolder: string): string[] {
 
 /** Deletes the caches that earlier versions have left behind. They may contain prompts and answers. */
 export async function removeOldCaches(profileFolder: string): Promise<void> {
-  await afterStart();
+  await waitForFirstPage();
   for (const folder of getOldCacheFolders(profileFolder)) {
     await removeTree(folder).catch((error) =>
       console.warn("[shell] The browser's old cache could not be removed:", error),

@@ -1,5 +1,5 @@
-import { localeFor, SANDBOX_SWITCHES } from '../../../base/node/browser-process';
-import { handOver } from '../system/hand-over';
+import { getLocaleVariables, SANDBOX_SWITCHES } from '../../../base/node/browser-process';
+import { openWithProgram } from '../system/hand-over';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
 /**
@@ -7,7 +7,7 @@ import { removeStaleProfileLock } from './stale-profile-lock';
  * containers and for the root user, this often works when the system's default browser doesn't start. The browser keeps
  * running after the application has ended.
  */
-export async function openInOwnBrowser(
+export async function openInApplicationBrowser(
   executable: string,
   profileFolder: string,
   url: string,
@@ -20,5 +20,10 @@ export async function openInOwnBrowser(
     '--password-store=basic',
     ...SANDBOX_SWITCHES,
   ];
-  await handOver(executable, [...switches, url], 'your browser', localeFor(profileFolder));
+  await openWithProgram(
+    executable,
+    [...switches, url],
+    'your browser',
+    getLocaleVariables(profileFolder),
+  );
 }

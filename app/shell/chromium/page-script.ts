@@ -8,7 +8,7 @@ export type ReadPageScript = (name: string) => Promise<string>;
  * Returns a function that reads these scripts from the folder "page" next to the main script, where the build puts
  * them.
  */
-export const pageScriptsBeside =
+export const createPageScriptReader =
   (scriptFolder: string): ReadPageScript =>
   (name) =>
     readFile(join(scriptFolder, 'page', `${name}.js`), 'utf8');

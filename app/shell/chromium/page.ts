@@ -12,15 +12,15 @@ import type { Unsubscribe } from '../events';
 import { MODIFIERS } from '../guest-frames';
 import type { ShellImages } from '../images';
 import type { PageKey, PageNotice } from '../page-frames';
-import type { PageRoad } from './byte-road';
+import type { PageEndpoint } from './byte-road';
 import { ChannelLink } from './channel-link';
-import { ChromiumContents, documentAddress } from './contents';
+import { ChromiumContents, removeFragment } from './contents';
 import { DocumentLink } from './document-link';
-import { tellPaths } from './dropped-files';
-import { type FrameKey, followFrameKeys } from './frame-keys';
+import { sendDroppedFilePaths } from './dropped-files';
+import { type FrameKey, watchEmbeddedFrames } from './frame-keys';
 import type { HostPage, PageStream } from './guest-service';
 import { watchResponsiveness } from './responsiveness';
-import { governRequests, type WindowRequestsOptions } from './window-requests';
+import { interceptRequests, type WindowRequestsOptions } from './window-requests';
 
 /**
  * The name of the global function through which the shell's scripts call the main process. They remove it before the
@@ -32,7 +32,7 @@ export interface PageOptions
   extends Pick<WindowRequestsOptions, 'interfaceServer' | 'windowSession'> {
   images: ShellImages;
   channels: ChannelTable;
-  road: PageRoad;
+  road: PageEndpoint;
   /** The scripts that run in every document before its own ones, in this order. */
   scripts: Promise<string[]>;
   /** The window's icon, as a data URL. */
@@ -91,10 +91,10 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       road: options.road,
       sender: () => ({ contents: this, url: this.url() }),
       deliver: (text) => this.documentLink.deliver(text),
-      onNotice: (notice) => this.hear(notice),
+      onNotice: (notice) => this.handleNotice(notice),
     });
     this.documentLink = new DocumentLink(options.road, (text) => this.link.receive(text));
-    options.road.judgeKey = (key) => this.judgeKey(key);
+    options.road.shouldWithholdKey = (key) => this.shouldWithholdKey(key);
   }
 
   protected attached = () => this.options.host();
@@ -104,7 +104,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     this.newWindowHandler = handler;
   }
 
-  askForWindow(url: string): void {
+  requestWindow(url: string): void {
     this.newWindowHandler({ url, disposition: 'foreground-tab', hasPostBody: false });
   }
 
@@ -113,7 +113,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   override async load(url: string): Promise<void> {
-    const document = documentAddress(url);
+    const document = removeFragment(url);
     this.expected.add(document);
     try {
       await super.load(url);
@@ -128,12 +128,12 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
    * Documents that don't come from an HTTP request have to wait for the shell's scripts here. For others, the request
    * is held back until the scripts are installed.
    */
-  protected override readyFor(url: string): Promise<unknown> | undefined {
+  protected override waitBeforeLoad(url: string): Promise<unknown> | undefined {
     return /^https?:/i.test(url) ? undefined : this.scripted;
   }
 
   override reload(): void {
-    const url = documentAddress(this.url());
+    const url = removeFragment(this.url());
     this.expected.add(url);
     const stopWaiting = this.on('navigated', () => {
       stopWaiting();
@@ -149,7 +149,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   holds = (contentsId: number) => contentsId === this.id || this.guests.has(contentsId);
 
   refusesGuest(request: GuestRequest): boolean {
-    return this.isHeldBack('guest-requested', request);
+    return this.isPreventedByListener('guest-requested', request);
   }
 
   announceGuest(guest: GuestContents): void {
@@ -169,7 +169,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
    * scripts only after a first document has started to load. Until then, the request for the next document is held
    * back.
    */
-  adopt(session: ProtocolSession, startPage: string, source: string): Unsubscribe {
+  attachTo(session: ProtocolSession, startPage: string, source: string): Unsubscribe {
     const stopWatching = this.watch(session, startPage);
     const scripted = Promise.all([
       session.send('Runtime.addBinding', { name: BINDING }),
@@ -178,21 +178,21 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
         includeCommandLineAPI: true,
       }),
     ]);
-    followFrameKeys(
+    watchEmbeddedFrames(
       session,
-      (key) => void this.takeFrameKey(key),
-      (url) => this.askForWindow(url),
-      () => void this.tellFrame(`new Event('save')`),
+      (key) => void this.handleFrameKey(key),
+      (url) => this.requestWindow(url),
+      () => void this.dispatchToFrame(`new Event('save')`),
     );
     scripted.catch(() => {});
     this.scripted = scripted;
-    const releaseRequests = governRequests(session, {
+    const releaseRequests = interceptRequests(session, {
       ...this.options,
       whenScripted: scripted,
       isNavigationHeldBack: (url) => {
         this.isNavigating = false;
         if (url === startPage || this.expected.has(url)) return false;
-        return this.isHeldBack('will-navigate', url);
+        return this.isPreventedByListener('will-navigate', url);
       },
     });
     const subscriptions = [
@@ -207,12 +207,12 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       session.on('Runtime.inspectRequested', ({ object, executionContextId }) => {
         if (executionContextId !== this.context || !object.objectId) return;
         if (object.type === 'function') this.documentLink.open(session, object.objectId);
-        else tellPaths(session, object.objectId).catch(() => {});
+        else sendDroppedFilePaths(session, object.objectId).catch(() => {});
       }),
       session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
         if (name !== BINDING) return;
-        if (executionContextId === this.context) this.documentLink.hear(payload);
-        else this.options.channels.complain('Refused a call from an embedded frame.');
+        if (executionContextId === this.context) this.documentLink.receiveFromPipe(payload);
+        else this.options.channels.warnOnce('Refused a call from an embedded frame.');
       }),
       session.on('Page.domContentEventFired', () => {
         // Simulates a user gesture. Without one, the browser would close the window without the page's "beforeunload"
@@ -228,7 +228,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
           this.isNavigating = false;
         }, 1000).unref();
       }),
-      session.on('Page.windowOpen', ({ url }) => this.askForWindow(url)),
+      session.on('Page.windowOpen', ({ url }) => this.requestWindow(url)),
       watchResponsiveness(session, () => this.emit('unresponsive')),
       releaseRequests,
       stopWatching,
@@ -240,9 +240,9 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   /** Handles the end of the browser that has shown the page. */
-  override lose(reason: string, exitCode: number): void {
+  override handleProcessEnd(reason: string, exitCode: number): void {
     this.begin(null);
-    super.lose(reason, exitCode);
+    super.handleProcessEnd(reason, exitCode);
   }
 
   override discard(): void {
@@ -256,27 +256,27 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     if (context === null) this.options.road.reset();
   }
 
-  private judgeKey(key: PageKey): boolean {
-    return this.isHeldBack('key-input', { type: 'keyDown', ...key });
+  private shouldWithholdKey(key: PageKey): boolean {
+    return this.isPreventedByListener('key-input', { type: 'keyDown', ...key });
   }
 
   /**
    * Handles a shortcut that was pressed in an embedded frame. The document receives it as if it had been pressed
    * outside of the frame.
    */
-  private async takeFrameKey(key: FrameKey): Promise<void> {
-    if (this.judgeKey(key)) return;
+  private async handleFrameKey(key: FrameKey): Promise<void> {
+    if (this.shouldWithholdKey(key)) return;
     const { control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, ...press } = key;
     const modifiers = { ctrlKey, shiftKey, altKey, metaKey };
     const options = JSON.stringify({ ...press, ...modifiers, bubbles: true, cancelable: true });
-    await this.tellFrame(`new KeyboardEvent('keydown', ${options})`);
+    await this.dispatchToFrame(`new KeyboardEvent('keydown', ${options})`);
   }
 
   /**
    * Dispatches an event to the element of the frame that the user has just used. `event` is the JavaScript expression
    * that creates the event.
    */
-  private async tellFrame(event: string): Promise<void> {
+  private async dispatchToFrame(event: string): Promise<void> {
     await this.evaluate(`void document.activeElement.dispatchEvent(${event})`).catch(() => {});
   }
 
@@ -292,18 +292,19 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     await this.target?.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
   }
 
-  private hear(notice: PageNotice): void {
+  private handleNotice(notice: PageNotice): void {
     if (notice.name === 'key') {
-      this.judgeKey(notice.key);
+      this.shouldWithholdKey(notice.key);
     } else if (notice.name === 'new-window') {
       const { url, disposition } = notice;
       this.newWindowHandler({ url, disposition, hasPostBody: false });
     } else if (notice.name === 'navigation') {
-      if (!this.isHeldBack('will-navigate', notice.url)) this.load(notice.url).catch(() => {});
+      if (!this.isPreventedByListener('will-navigate', notice.url))
+        this.load(notice.url).catch(() => {});
     } else if (notice.name === 'paste') {
       this.paste().catch(() => {});
     } else if (notice.name === 'refused') {
-      this.options.channels.complain(`Refused a message: ${notice.reason}`);
+      this.options.channels.warnOnce(`Refused a message: ${notice.reason}`);
     } else {
       this.options.onNotice(notice);
     }

@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { createTheme } from '../system/theme';
-import { rememberTheme } from './remembered-theme';
+import { saveAndRestoreTheme } from './remembered-theme';
 
 // Prevents the desktop of the computer that runs this test from reporting its own theme.
-vi.mock('../system/after-start', () => ({ afterStart: () => new Promise(() => {}) }));
+vi.mock('../system/after-start', () => ({ waitForFirstPage: () => new Promise(() => {}) }));
 
 it('starts with the theme that the user chose or the desktop reported in the last run', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'theme-'));
@@ -15,7 +15,7 @@ it('starts with the theme that the user chose or the desktop reported in the las
   const file = join(folder, 'theme');
   const start = async (remembered = file) => {
     const theme = createTheme();
-    await rememberTheme(theme, () => remembered)();
+    await saveAndRestoreTheme(theme, () => remembered)();
     return theme;
   };
   const nextIs = (source: string, isDark: boolean) =>
@@ -28,19 +28,19 @@ it('starts with the theme that the user chose or the desktop reported in the las
 
   const first = await start();
   expect(first.source).toBe('light');
-  first.learn(true);
+  first.updateSystemDark(true);
   first.source = 'system';
   // This desktop doesn't report changes, so the next run can't assume that it is still dark.
   await nextIs('system', false);
   first.follow(false);
-  first.learn(true);
+  first.updateSystemDark(true);
   await nextIs('system', true);
 
   const second = await start();
   await nextIs('system', false);
   second.follow(true);
   await nextIs('system', true);
-  second.learn(false);
+  second.updateSystemDark(false);
   await nextIs('system', false);
   second.source = 'dark';
   await nextIs('dark', true);

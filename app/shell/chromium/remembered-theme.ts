@@ -8,13 +8,13 @@ const DARK_DESKTOP = 'system-dark';
  * Saves the theme to a file whenever it changes, and returns a function that restores it from there. The window opens
  * with the theme of the last run, because neither its page nor the desktop has reported the current one by then.
  */
-export function rememberTheme(theme: SystemTheme, file: () => string): () => Promise<void> {
+export function saveAndRestoreTheme(theme: SystemTheme, file: () => string): () => Promise<void> {
   let restoring: Promise<void> | undefined;
   let savedAppearance = '';
   let writing = Promise.resolve();
 
   theme.on('changed', () => {
-    const { source, isToldOfChanges } = theme;
+    const { source, receivesSystemChanges: isToldOfChanges } = theme;
     // Only a desktop that reports changes is remembered as dark. If the browser starts in dark mode, it assumes that
     // the desktop is dark until it is told otherwise.
     const isDarkDesktop = source === 'system' && isToldOfChanges && theme.prefersDark();
@@ -32,7 +32,7 @@ export function rememberTheme(theme: SystemTheme, file: () => string): () => Pro
     if (savedAppearance !== '') return;
     if (appearance === DARK_DESKTOP) {
       savedAppearance = appearance;
-      theme.learn(true);
+      theme.updateSystemDark(true);
     } else if (appearance === 'dark' || appearance === 'light') {
       savedAppearance = appearance;
       theme.source = appearance;

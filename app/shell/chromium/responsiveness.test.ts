@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { PATIENCE_MS, watchResponsiveness } from './responsiveness';
+import { RESPONSE_TIMEOUT_MS, watchResponsiveness } from './responsiveness';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -28,9 +28,9 @@ it.each([
   const session = createSession(answer);
   const onUnresponsive = vi.fn();
   const stop = watchResponsiveness(session, onUnresponsive);
-  await vi.advanceTimersByTimeAsync(PATIENCE_MS - 1000);
+  await vi.advanceTimersByTimeAsync(RESPONSE_TIMEOUT_MS - 1000);
   if (event) session.raise(event);
-  await vi.advanceTimersByTimeAsync(4 * PATIENCE_MS);
+  await vi.advanceTimersByTimeAsync(4 * RESPONSE_TIMEOUT_MS);
   expect(onUnresponsive).toHaveBeenCalledTimes(expected);
   stop();
   expect(vi.getTimerCount()).toBe(0);

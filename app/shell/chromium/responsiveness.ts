@@ -2,7 +2,7 @@ import type { ProtocolSession } from '../../../base/node/browser-session';
 import type { Unsubscribe } from '../events';
 
 const CHECK_INTERVAL_MS = 15_000;
-export const PATIENCE_MS = 30_000;
+export const RESPONSE_TIMEOUT_MS = 30_000;
 
 /** Calls `onUnresponsive` each time that a page stops responding, for example because a script runs in an endless loop. */
 export function watchResponsiveness(
@@ -25,7 +25,7 @@ export function watchResponsiveness(
   const interval = setInterval(() => {
     if (isCheckPending || isDialogOpen) return;
     isCheckPending = true;
-    timeout = setTimeout(onUnresponsive, PATIENCE_MS).unref();
+    timeout = setTimeout(onUnresponsive, RESPONSE_TIMEOUT_MS).unref();
     session
       .send('Runtime.evaluate', { expression: '0' })
       .catch(() => {})

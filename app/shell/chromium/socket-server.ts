@@ -1,5 +1,5 @@
 import { WebSocketServer } from 'ws';
-import { LARGEST_MESSAGE } from '../carried-values';
+import { MAX_MESSAGE_BYTES } from '../carried-values';
 
-export const createSocketServer = () =>
-  new WebSocketServer({ noServer: true, maxPayload: LARGEST_MESSAGE, perMessageDeflate: false });
+export const createWebSocketServer = () =>
+  new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false });

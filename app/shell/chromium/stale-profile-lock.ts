@@ -1,7 +1,7 @@
 import { access, readlink, rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
-import { isAnswering } from '../system/claimed-socket';
+import { isSocketListening } from '../system/claimed-socket';
 
 const readLinkTarget = (link: string) => readlink(link).catch(() => null);
 
@@ -40,7 +40,8 @@ export async function removeStaleProfileLock(profileFolder: string): Promise<voi
   const holder = await readLinkTarget(lock);
   if (!holder || holder.slice(0, holder.lastIndexOf('-')) === hostname()) return;
   const address = await readLinkTarget(socket);
-  if ((address && (await isAnswering(address))) || (await isProfileInUse(profileFolder))) return;
+  if ((address && (await isSocketListening(address))) || (await isProfileInUse(profileFolder)))
+    return;
   // Another process may have started a browser in the meantime, which has replaced the lock.
   if ((await readLinkTarget(lock)) !== holder) return;
   await Promise.all(

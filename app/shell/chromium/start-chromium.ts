@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { findBrowser } from '../../../base/node/find-browser';
-import { tellStarter } from '../../../base/node/tell-starter';
+import { reportToStartScript } from '../../../base/node/tell-starter';
 import { hasDisplay } from '../system/has-display';
 import { createSystemServices } from '../system/index';
 import type { WindowOptions } from '../window';
 import { type ApplicationFacts, ChromiumApplication } from './application';
-import { rememberTheme } from './remembered-theme';
+import { saveAndRestoreTheme } from './remembered-theme';
 import { WindowBrowser } from './window-browser';
 
 export interface ChromiumShellOptions extends ApplicationFacts {
@@ -29,12 +29,16 @@ export function startChromium(options: ChromiumShellOptions) {
     createSystemServices(
       (launch) => application.emit('second-launch', launch),
       async (url) => {
-        const { openInOwnBrowser } = await import('./own-browser');
-        await openInOwnBrowser(await executable, join(application.userDataFolder, 'browser'), url);
+        const { openInApplicationBrowser } = await import('./own-browser');
+        await openInApplicationBrowser(
+          await executable,
+          join(application.userDataFolder, 'browser'),
+          url,
+        );
       },
     );
   const { theme } = system;
-  const restoreTheme = rememberTheme(theme, () => join(application.userDataFolder, 'theme'));
+  const restoreTheme = saveAndRestoreTheme(theme, () => join(application.userDataFolder, 'theme'));
   const isHeadless = options.isHeadless ?? !hasDisplay();
   const browser = new WindowBrowser({
     executable: () => executable,
@@ -55,7 +59,8 @@ export function startChromium(options: ChromiumShellOptions) {
     isLinkSchemeHandler,
     prepare: async () => {
       await executable;
-      if (!hasDisplay()) tellStarter('There is no display: running without a visible window.');
+      if (!hasDisplay())
+        reportToStartScript('There is no display: running without a visible window.');
     },
     async showFailure(reason) {
       if (isHeadless || !options.failurePage) return;

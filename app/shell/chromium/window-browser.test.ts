@@ -48,7 +48,7 @@ it("an address that macOS sends to the window's browser opens in the user's own 
   await writeFile(executable, script, { mode: 0o755 });
   const { browser, window } = await openWindow(executable);
   const askSystem = vi.fn();
-  browser.onStrayWindow = askSystem;
+  browser.onUnexpectedWindow = askSystem;
 
   const url = 'https://sign-in.test/?a=1&b=$HOME';
   await window.browser.connection.send('Target.createTarget', { url });

@@ -3,14 +3,14 @@ import { type AddressInfo, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
-import { BrowserProcess, withoutFeatures } from '../../../base/node/browser-process';
+import { BrowserProcess, createDisableFeaturesSwitch } from '../../../base/node/browser-process';
 import { ProtocolSession } from '../../../base/node/browser-session';
 import { refuseOldBrowser } from '../../../base/node/find-browser';
 import type { ThemeSource } from '../system';
-import { afterLaunch, markLaunched } from '../system/after-start';
-import { handOver } from '../system/hand-over';
+import { markBrowserStarted, waitForBrowserStart } from '../system/after-start';
+import { openWithProgram } from '../system/hand-over';
 import type { WindowOptions } from '../window';
-import { settleBrowserPreferences } from './browser-preferences';
+import { updateBrowserPreferences } from './browser-preferences';
 import { INTERFACE_ORIGIN } from './interface-server';
 import { removeOldCaches } from './old-caches';
 import { removeStaleProfileLock } from './stale-profile-lock';
@@ -54,7 +54,7 @@ export const WINDOW_SWITCHES = [
   // Disables gestures that zoom the page or navigate away from it.
   '--disable-pinch',
   '--overscroll-history-navigation=0',
-  withoutFeatures(
+  createDisableFeaturesSwitch(
     // Restricts requests to this computer. The page needs local services and the shell's loopback server.
     'LocalNetworkAccessChecks',
     // Starts a spare process for the next website. This would slow down the page, and the window never shows another
@@ -64,9 +64,9 @@ export const WINDOW_SWITCHES = [
 ];
 
 /** The background color of the application's dark pages. `build/window-theme` contains the same color. */
-export const DARK_PAPER = { r: 23, g: 24, b: 29 };
+export const DARK_BACKGROUND = { r: 23, g: 24, b: 29 };
 
-const DEFAULT_BACKGROUND = `light-dark(#fff, rgb(${DARK_PAPER.r} ${DARK_PAPER.g} ${DARK_PAPER.b}))`;
+const DEFAULT_BACKGROUND = `light-dark(#fff, rgb(${DARK_BACKGROUND.r} ${DARK_BACKGROUND.g} ${DARK_BACKGROUND.b}))`;
 
 /** More spaces than fit into any title bar. */
 const TITLE_PADDING = ' '.repeat(300);
@@ -123,12 +123,12 @@ function setTitle({ session }: OpenedWindow, title: string): void {
  */
 export class WindowBrowser {
   private readonly browsers = new Set<BrowserProcess>();
-  private readonly arrivals = new Map<string, (window: OpenedWindow) => void>();
+  private readonly expectedWindows = new Map<string, (window: OpenedWindow) => void>();
   /**
    * Called when the browser itself opens an address in a new window, for example from the menu of a PDF file. That
    * window is closed.
    */
-  onStrayWindow: (url: string) => void = () => {};
+  onUnexpectedWindow: (url: string) => void = () => {};
   private isClosing = false;
   private theme: ThemeSource = 'system';
   /** The first window, which `openFirst` has opened in advance, until `open` returns it. */
@@ -156,7 +156,7 @@ export class WindowBrowser {
       () => {},
       () => {},
     );
-    await Promise.race([afterLaunch(), opened]);
+    await Promise.race([waitForBrowserStart(), opened]);
   }
 
   open(request: WindowRequest): Promise<OpenedWindow> {
@@ -167,7 +167,9 @@ export class WindowBrowser {
 
   private async openNew(request: WindowRequest, isFirst = false): Promise<OpenedWindow> {
     const token = randomUUID();
-    const arrival = new Promise<OpenedWindow>((resolve) => this.arrivals.set(token, resolve));
+    const arrival = new Promise<OpenedWindow>((resolve) =>
+      this.expectedWindows.set(token, resolve),
+    );
     const [executable, theme, silentServer] = await Promise.all([
       this.options.executable(),
       this.options.theme(),
@@ -199,7 +201,7 @@ export class WindowBrowser {
       }
     } finally {
       // If the browser was slow, it has been started several times, and may still open the same window again.
-      this.arrivals.set(token, closeDuplicateWindow);
+      this.expectedWindows.set(token, closeDuplicateWindow);
     }
     throw new Error('The browser did not open a window.');
   }
@@ -213,7 +215,7 @@ export class WindowBrowser {
   private async prepareProfile(): Promise<void> {
     const folder = this.options.profileFolder();
     await removeStaleProfileLock(folder);
-    await settleBrowserPreferences(folder).catch((error) =>
+    await updateBrowserPreferences(folder).catch((error) =>
       console.warn('[shell] The browser may offer to save passwords:', error),
     );
     void removeOldCaches(folder);
@@ -246,10 +248,12 @@ export class WindowBrowser {
       ],
       env: this.desktopTheme(),
     });
-    markLaunched();
+    markBrowserStarted();
     this.browsers.add(browser);
     browser.connection.onClose(() => this.browsers.delete(browser));
-    browser.connection.on('Target.attachedToTarget', (event) => this.receive(browser, event));
+    browser.connection.on('Target.attachedToTarget', (event) =>
+      this.handleNewTarget(browser, event),
+    );
     browser.connection
       .send('Target.setAutoAttach', {
         autoAttach: true,
@@ -291,19 +295,19 @@ export class WindowBrowser {
    * addresses here that are meant for the user's browser, if both are the same program. Asking the system again would
    * bring the address back here. Starting the program without our profile opens it in the user's own browser instead.
    */
-  private async passOn(url: string): Promise<void> {
-    if (process.platform !== 'darwin') return this.onStrayWindow(url);
-    await handOver(await this.options.executable(), [url], 'your browser').catch((error) =>
+  private async openInUserBrowser(url: string): Promise<void> {
+    if (process.platform !== 'darwin') return this.onUnexpectedWindow(url);
+    await openWithProgram(await this.options.executable(), [url], 'your browser').catch((error) =>
       console.error('[shell] An address could not be opened:', error),
     );
   }
 
-  private receive(
+  private handleNewTarget(
     browser: BrowserProcess,
     { sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent,
   ): void {
     const { connection } = browser;
-    for (const [token, onArrival] of this.arrivals) {
+    for (const [token, onArrival] of this.expectedWindows) {
       if (!targetInfo.url.includes(token)) continue;
       const session = new ProtocolSession(connection, sessionId, targetInfo.targetId);
       const window = { session, browser, startPage: targetInfo.url, isGone: false };
@@ -322,7 +326,7 @@ export class WindowBrowser {
     // Closes windows that a page or the browser itself has opened. Other targets are tools that the user has opened.
     if (openerId || isStray) {
       connection.send('Target.closeTarget', { targetId }).catch(() => {});
-      if (!openerId && !url.startsWith(INTERFACE_ORIGIN)) void this.passOn(url);
+      if (!openerId && !url.startsWith(INTERFACE_ORIGIN)) void this.openInUserBrowser(url);
     } else {
       connection.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
       connection.send('Target.detachFromTarget', { sessionId }).catch(() => {});

@@ -31,20 +31,20 @@ export class WindowFrame {
   /** The part of the screen that windows can use. */
   private screen: Size = { width: Infinity, height: Infinity };
   /** The size that a new window should get, until it has been applied. */
-  private wanted: Size | null = null;
+  private initialSize: Size | null = null;
   private canMaximize = true;
   private canFillScreen = true;
   private state: WindowState = 'normal';
   private window: { connection: ProtocolConnection; id: number } | null = null;
   /** The size that the page has reported last. */
-  private told: Size | null = null;
+  private reportedSize: Size | null = null;
   /** The page's size before its window was resized, until the page reports another one. */
-  private former: Size | null = null;
+  private previousSize: Size | null = null;
   /** The sizes that the page reported before the browser returned the window's id. */
-  private early: Partial<PageSizes> | null = null;
+  private earlySizes: Partial<PageSizes> | null = null;
   private isPlaced: boolean;
   /** Whether the window must still be fitted to its screen, which may be smaller than the window. */
-  private isUnsure: boolean;
+  private needsFitting: boolean;
   /** Whether the desktop chooses the window's position, because none is given. */
   private readonly isNew: boolean;
   /** Whether to maximize the window once it has its normal size, to which the user can restore it later. */
@@ -57,7 +57,7 @@ export class WindowFrame {
   ) {
     this.area = { x: 0, y: 0, ...place, width, height, frameWidth: 0, frameHeight: 0 };
     this.isPlaced = Boolean(place);
-    this.isUnsure = !parent;
+    this.needsFitting = !parent;
     this.isNew = !place;
     this.opensMaximized = place?.isMaximized === true;
     this.minimum = { width: minimumWidth, height: minimumHeight };
@@ -79,10 +79,10 @@ export class WindowFrame {
     parent: Rectangle | undefined,
   ): Promise<void> {
     const { width, height } = this.area;
-    this.wanted = { width, height };
-    this.early = null;
-    this.told = null;
-    this.former = null;
+    this.initialSize = { width, height };
+    this.earlySizes = null;
+    this.reportedSize = null;
+    this.previousSize = null;
     const { windowId, bounds } = await connection.send('Browser.getWindowForTarget', { targetId });
     this.window = { connection, id: windowId };
     this.state = 'normal';
@@ -97,7 +97,7 @@ export class WindowFrame {
     const { x, y } = this.area;
     if (x !== bounds.left || y !== bounds.top) this.order({ left: x, top: y });
     if (width !== bounds.width || height !== bounds.height) this.order({ width, height });
-    if (this.early) await this.follow(this.early);
+    if (this.earlySizes) await this.follow(this.earlySizes);
   }
 
   close(): void {
@@ -109,11 +109,11 @@ export class WindowFrame {
     const least = this.leastSize();
     const width = Math.max(size.width, least.width);
     const height = Math.max(size.height, least.height);
-    if (this.wanted) this.wanted = { width, height };
+    if (this.initialSize) this.initialSize = { width, height };
     this.isPlaced = true;
     this.area = { ...this.area, x, y, width, height };
     this.order({ left: x, top: y });
-    this.orderSize({ width, height });
+    this.sendSize({ width, height });
   }
 
   setMinimumSize(width: number, height: number): void {
@@ -152,7 +152,7 @@ export class WindowFrame {
    * Updates the size, position and state after the page has reported new sizes, or when the window may have been moved.
    */
   async follow(found: Partial<PageSizes> = {}): Promise<void> {
-    if (!this.window) this.early = found;
+    if (!this.window) this.earlySizes = found;
     const { screen, ...size } = found;
     if (screen) this.screen = screen;
     const place = await this.readPlace();
@@ -163,20 +163,26 @@ export class WindowFrame {
       // Uses the window's size from the browser, because the one that the page knows may be outdated.
       next.frameWidth = (place.width ?? next.width) - next.width;
       next.frameHeight = (place.height ?? next.height) - next.height;
-      this.told = { width: next.width, height: next.height };
-      if (this.former && !isSameSize(this.former, next)) this.former = null;
+      this.reportedSize = { width: next.width, height: next.height };
+      if (this.previousSize && !isSameSize(this.previousSize, next)) this.previousSize = null;
       // The page hasn't adapted to its window's new size yet, and will report its size again.
-      if (this.isBehind(next)) return;
+      if (this.isPageOutdated(next)) return;
     }
-    const { wanted } = this;
-    this.wanted = null;
+    const { initialSize: wanted } = this;
+    this.initialSize = null;
     const requested = { x: next.x, y: next.y, ...(wanted ?? next) };
-    const fitted = wanted && screen ? this.fitted(requested, next, screen) : requested;
-    const isMoved = fitted.x !== next.x || fitted.y !== next.y;
-    if (isMoved || !isSameSize(fitted, next)) {
+    const fitOnce = wanted && screen ? this.fitted(requested, next, screen) : requested;
+    const isMoved = fitOnce.x !== next.x || fitOnce.y !== next.y;
+    if (isMoved || !isSameSize(fitOnce, next)) {
       // The size of the frame around the page is known only now.
-      this.area = { ...next, x: fitted.x, y: fitted.y, width: fitted.width, height: fitted.height };
-      this.orderSize(fitted, isMoved ? { left: fitted.x, top: fitted.y } : {});
+      this.area = {
+        ...next,
+        x: fitOnce.x,
+        y: fitOnce.y,
+        width: fitOnce.width,
+        height: fitOnce.height,
+      };
+      this.sendSize(fitOnce, isMoved ? { left: fitOnce.x, top: fitOnce.y } : {});
       if (wanted) this.maximizeAgain();
       return;
     }
@@ -188,9 +194,9 @@ export class WindowFrame {
   }
 
   /** Returns whether the page still has the size that matched its window before the last resize. */
-  private isBehind({ frameWidth, frameHeight }: typeof this.area): boolean {
+  private isPageOutdated({ frameWidth, frameHeight }: typeof this.area): boolean {
     if (Math.min(frameWidth, frameHeight) < -ROUNDING) return true;
-    const { area, former } = this;
+    const { area, previousSize: former } = this;
     const growth = Math.max(frameWidth - area.frameWidth, frameHeight - area.frameHeight);
     return former !== null && growth > ROUNDING;
   }
@@ -209,8 +215,8 @@ export class WindowFrame {
     screen: Rectangle,
   ): Rectangle {
     const { frameWidth, frameHeight } = area;
-    if (!this.isUnsure) return { x, y, width, height };
-    this.isUnsure = false;
+    if (!this.needsFitting) return { x, y, width, height };
+    this.needsFitting = false;
     const withFrame = (size: Size) => ({
       width: size.width + frameWidth,
       height: size.height + frameHeight,
@@ -266,7 +272,7 @@ export class WindowFrame {
         width: Math.max(area.width, least.width),
         height: Math.max(area.height, least.height),
       };
-      if (!isSameSize(size, area)) this.orderSize(size);
+      if (!isSameSize(size, area)) this.sendSize(size);
     }, SETTLING_MS).unref();
   }
 
@@ -275,9 +281,12 @@ export class WindowFrame {
     this.order({ windowState: state });
   }
 
-  private orderSize({ width, height }: Size, place: Protocol.Browser.Bounds = {}): void {
+  private sendSize({ width, height }: Size, place: Protocol.Browser.Bounds = {}): void {
     const { frameWidth, frameHeight } = this.area;
-    this.former = this.told && !isSameSize(this.told, { width, height }) ? this.told : null;
+    this.previousSize =
+      this.reportedSize && !isSameSize(this.reportedSize, { width, height })
+        ? this.reportedSize
+        : null;
     this.order({ ...place, width: width + frameWidth, height: height + frameHeight });
   }
 

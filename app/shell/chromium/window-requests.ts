@@ -18,14 +18,14 @@ export interface WindowRequestsOptions {
   whenScripted: Promise<unknown>;
 }
 
-export const headerList = (headers: Record<string, string>) =>
+export const toHeaderEntries = (headers: Record<string, string>) =>
   Object.entries(headers).map(([name, value]) => ({ name, value }));
 
 /**
  * Controls the requests, downloads and permissions of a window's page until the returned function is called. Serves the
  * files of the user interface, asks whether the page may navigate, and applies the rules of the window's session.
  */
-export function governRequests(
+export function interceptRequests(
   session: ProtocolSession,
   { interfaceServer, windowSession, isNavigationHeldBack, whenScripted }: WindowRequestsOptions,
 ): Unsubscribe {
@@ -59,24 +59,24 @@ export function governRequests(
     const isDocument = resourceType === 'Document';
     const isNavigation = isDocument && frameId === session.targetId && !redirectedRequestId;
     if (isNavigation && isNavigationHeldBack(url)) return refuse(requestId, 'Aborted');
-    if (!windowSession.admitsRequest(url)) return refuse(requestId, 'BlockedByClient');
+    if (!windowSession.allowsRequest(url)) return refuse(requestId, 'BlockedByClient');
     if (isDocument && !(await succeeds(whenScripted))) return refuse(requestId, 'Failed');
 
     const answer = url.startsWith(`${INTERFACE_ORIGIN}/`)
       ? await interfaceServer.answer(url, isDocument)
-      : await windowSession.answerScheme(url);
+      : await windowSession.respondToSchemeRequest(url);
     if (answer) {
       return session.send('Fetch.fulfillRequest', {
         requestId,
         responseCode: answer.status,
-        responseHeaders: headerList(answer.headers),
+        responseHeaders: toHeaderEntries(answer.headers),
         body: Buffer.from(answer.body).toString('base64'),
       });
     }
     const headers = await windowSession.headersFor(request);
     return session.send('Fetch.continueRequest', {
       requestId,
-      ...(headers && { headers: headerList(headers) }),
+      ...(headers && { headers: toHeaderEntries(headers) }),
     });
   }
 
@@ -91,7 +91,7 @@ export function governRequests(
       });
     }),
     connection.on('Browser.downloadWillBegin', ({ guid, url, suggestedFilename }) => {
-      if (windowSession.admitsDownload(url, suggestedFilename)) return;
+      if (windowSession.allowsDownload(url, suggestedFilename)) return;
       connection.send('Browser.cancelDownload', { guid }).catch(() => {});
     }),
   ];

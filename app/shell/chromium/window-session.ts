@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
-import { matchesAddress } from '../address-pattern';
+import { matchesUrlPattern } from '../address-pattern';
 import type { Unsubscribe } from '../events';
 import type { HeaderHook, SchemeHandler, ShellSession } from '../session';
 
@@ -33,7 +33,7 @@ export class WindowSession implements ShellSession {
   private readonly observers = new Set<() => void>();
   permits: Rule<[permission: string, origin: string]> = (permission) =>
     OWN_PERMISSIONS.has(permission);
-  admitsDownload: Rule<[url: string, suggestedName: string]> = () => true;
+  allowsDownload: Rule<[url: string, suggestedName: string]> = () => true;
   private requestRule: Rule<[url: string]> | null = null;
 
   /** The URL patterns of the requests that must be intercepted. */
@@ -41,7 +41,7 @@ export class WindowSession implements ShellSession {
     if (this.requestRule) return ['*'];
     return [
       ...[...this.hooks].flatMap(({ addresses }) => addresses),
-      ...[...this.schemes.keys()].map((scheme) => `${virtualOrigin(scheme)}*`),
+      ...[...this.schemes.keys()].map((scheme) => `${getSchemeOrigin(scheme)}*`),
     ];
   }
 
@@ -66,7 +66,7 @@ export class WindowSession implements ShellSession {
   }
 
   decideDownloads(rule: Rule<[url: string, suggestedName: string]>): void {
-    this.admitsDownload = rule;
+    this.allowsDownload = rule;
   }
 
   decideRequests(rule: Rule<[url: string]>): void {
@@ -74,7 +74,7 @@ export class WindowSession implements ShellSession {
     this.tellChange();
   }
 
-  withholdNetwork(): void {
+  blockNetwork(): void {
     throw new Error('The windows of the application need the network.');
   }
 
@@ -95,14 +95,14 @@ export class WindowSession implements ShellSession {
     return PERMISSIONS.filter((permission) => this.permits(permission, origin));
   }
 
-  admitsRequest(url: string): boolean {
+  allowsRequest(url: string): boolean {
     return this.requestRule?.(url) ?? true;
   }
 
   /** Returns the request's headers as the hooks have changed them, or null if no hook applies to this request. */
   async headersFor({ url, method, headers }: Protocol.Network.Request) {
     const hooks = [...this.hooks].filter(({ addresses }) =>
-      addresses.some((pattern) => matchesAddress(pattern, url)),
+      addresses.some((pattern) => matchesUrlPattern(pattern, url)),
     );
     if (hooks.length === 0) return null;
     let current: Record<string, string> = { ...headers };
@@ -116,9 +116,9 @@ export class WindowSession implements ShellSession {
     return current;
   }
 
-  async answerScheme(url: string) {
+  async respondToSchemeRequest(url: string) {
     for (const [scheme, handler] of this.schemes) {
-      const origin = virtualOrigin(scheme);
+      const origin = getSchemeOrigin(scheme);
       if (url.startsWith(origin))
         return handler({ url: `${scheme}://${url.slice(origin.length)}` });
     }
@@ -134,4 +134,4 @@ export class WindowSession implements ShellSession {
  * Returns the origin that replaces a custom scheme, because the browser doesn't support those: "name://host/path"
  * becomes "https://name.localhost/host/path".
  */
-export const virtualOrigin = (scheme: string) => `https://${scheme}.localhost/`;
+export const getSchemeOrigin = (scheme: string) => `https://${scheme}.localhost/`;

@@ -6,11 +6,11 @@ import type { Unsubscribe } from '../events';
 import { DIALOG_IN_FRONT, type PageNotice } from '../page-frames';
 import type { ShellSession } from '../session';
 import type { ShellTheme } from '../system';
-import { markStartEnded } from '../system/after-start';
+import { markFirstPageLoaded } from '../system/after-start';
 import type { OverlayView, ShellWindow, WindowEvents, WindowOptions } from '../window';
 import type { GuestService } from './guest-service';
 import { ChromiumPage, type PageOptions } from './page';
-import { DARK_PAPER, type OpenedWindow, type WindowBrowser } from './window-browser';
+import { DARK_BACKGROUND, type OpenedWindow, type WindowBrowser } from './window-browser';
 import { WindowFrame } from './window-frame';
 
 export interface WindowParts {
@@ -63,15 +63,15 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       ...parts.page,
       scripts: parts.scripts,
       host: () => this.host(),
-      onNotice: (notice) => this.hear(notice),
+      onNotice: (notice) => this.handleNotice(notice),
     });
-    if (!parent) parts.browser.onStrayWindow = (url) => this.contents.askForWindow(url);
+    if (!parent) parts.browser.onUnexpectedWindow = (url) => this.contents.requestWindow(url);
     if (options.allowsGuests) parts.guests.serve(this.contents, options.guestScript);
-    if (parent instanceof ChromiumWindow) parent.yieldTo(this);
-    this.contents.on('load-finished', () => this.yieldTo(this.child));
+    if (parent instanceof ChromiumWindow) parent.setDialogInFront(this);
+    this.contents.on('load-finished', () => this.setDialogInFront(this.child));
     const stopWaiting = this.contents.on('load-finished', () => {
       stopWaiting();
-      markStartEnded();
+      markFirstPageLoaded();
       this.emit('ready-to-show');
       if (parts.browser.isHeadless) return;
       // The browser shows every window immediately. If the application doesn't show this one soon, it is minimized.
@@ -118,8 +118,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   close(): void {
     // Reads the position again, because the window may have been moved since the pointer was last in the page.
     void this.frame.follow();
-    if (this.child) void this.leadToDialog(this.child);
-    else if (!this.destroyed && !this.isHeldBack('close-requested')) this.destroy();
+    if (this.child) void this.bringDialogToFront(this.child);
+    else if (!this.destroyed && !this.isPreventedByListener('close-requested')) this.destroy();
   }
 
   destroy(): void {
@@ -130,7 +130,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     this.place = null;
     place?.leave();
     if (place) closeTarget(place.session);
-    if (this.options.parent instanceof ChromiumWindow) this.options.parent.yieldTo(null);
+    if (this.options.parent instanceof ChromiumWindow) this.options.parent.setDialogInFront(null);
     this.contents.discard();
     this.emit('closed');
   }
@@ -143,7 +143,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
    * Blocks the input of this window while a dialog is in front of it. `child` is the dialog, or null when it has
    * closed.
    */
-  private yieldTo(child: ChromiumWindow | null): void {
+  private setDialogInFront(child: ChromiumWindow | null): void {
     this.child = child;
     this.contents.send(DIALOG_IN_FRONT, child !== null);
   }
@@ -152,18 +152,18 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
    * Brings a dialog to the front. Some desktops refuse this for open windows, but not for new ones, so the dialog is
    * opened again if necessary.
    */
-  private async leadToDialog(dialog: ChromiumWindow): Promise<void> {
+  private async bringDialogToFront(dialog: ChromiumWindow): Promise<void> {
     if (this.isLeadingToDialog) return;
     this.isLeadingToDialog = true;
     dialog.focus();
     await delay(COMING_FORWARD_MS, null, { ref: false });
     // Checks this window's focus, because the dialog reports that it is focused even if the desktop has refused.
     const isRefused = this.focused && dialog.isVisible() && !this.parts.browser.isHeadless;
-    if (isRefused) await dialog.openAnew();
+    if (isRefused) await dialog.reopen();
     this.isLeadingToDialog = false;
   }
 
-  private async openAnew(): Promise<void> {
+  private async reopen(): Promise<void> {
     const { place } = this;
     if (!place || this.destroyed) return;
     this.leavePlace(place);
@@ -209,12 +209,12 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     // The first window is opened in advance, and may have been closed before these event listeners were added.
     if (opened.isGone) return this.open();
     const subscriptions = [
-      this.contents.adopt(session, startPage, script),
+      this.contents.attachTo(session, startPage, script),
       session.on('Page.javascriptDialogOpening', (dialog) => this.answerDialog(session, dialog)),
       session.connection.on('Target.detachedFromTarget', ({ sessionId }) => {
-        if (sessionId === session.id) this.lose(opened);
+        if (sessionId === session.id) this.handleBrowserWindowLoss(opened);
       }),
-      session.connection.onClose(() => this.lose(opened)),
+      session.connection.onClose(() => this.handleBrowserWindowLoss(opened)),
       this.parts.theme.on('changed', () => void this.applyTheme(session)),
     ];
     this.place = {
@@ -243,7 +243,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       .catch(() => {});
     // The background of a page that has no styles yet.
     const isDark = value ? value === 'dark' : await prefersDark(session).catch(() => false);
-    const color = isDark ? DARK_PAPER : undefined;
+    const color = isDark ? DARK_BACKGROUND : undefined;
     session.send('Emulation.setDefaultBackgroundColorOverride', { color }).catch(() => {});
   }
 
@@ -267,7 +267,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   }
 
   /** Handles a browser window that has closed without a request by the application. */
-  private async lose({ session, browser }: OpenedWindow): Promise<void> {
+  private async handleBrowserWindowLoss({ session, browser }: OpenedWindow): Promise<void> {
     const { place } = this;
     if (place?.session !== session) return;
     this.leavePlace(place);
@@ -277,18 +277,19 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       const ending = await browser.ended();
       if (this.destroyed) return;
       const isCrash = typeof ending === 'number' && ending !== 0;
-      this.contents.lose(isCrash ? 'crashed' : 'killed', isCrash ? ending : 0);
+      this.contents.handleProcessEnd(isCrash ? 'crashed' : 'killed', isCrash ? ending : 0);
       // In the meantime, a listener may have loaded a page into the window again, or closed it.
       if (this.hosting || this.destroyed) return;
     }
-    if (this.isHeldBack('close-requested')) this.contents.load(this.contents.url()).catch(() => {});
+    if (this.isPreventedByListener('close-requested'))
+      this.contents.load(this.contents.url()).catch(() => {});
     else this.destroy();
   }
 
-  private hear(notice: PageNotice): void {
+  private handleNotice(notice: PageNotice): void {
     if (notice.name === 'focus') {
       this.changeFocus(notice.isFocused);
-      if (notice.isFocused && this.child) void this.leadToDialog(this.child);
+      if (notice.isFocused && this.child) void this.bringDialogToFront(this.child);
     }
     if (notice.name === 'sizes') void this.frame.follow(notice.sizes);
     if (notice.name === 'visibility') void this.followVisibility(notice.isVisible);

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import type { InterfaceSource, ShellWindows, WindowOptions } from '../window';
-import type { ByteRoad } from './byte-road';
+import type { LoopbackServer } from './byte-road';
 import { INTERFACE_ORIGIN, type InterfaceServer } from './interface-server';
 import type { ReadPageScript } from './page-script';
 import { ChromiumWindow, type WindowParts } from './window';
@@ -8,7 +8,7 @@ import { ChromiumWindow, type WindowParts } from './window';
 export interface WindowsParts extends Omit<WindowParts, 'scripts' | 'page'> {
   page: Omit<WindowParts['page'], 'road' | 'icon'>;
   interfaceServer: InterfaceServer;
-  road: ByteRoad;
+  road: LoopbackServer;
   readPageScript: ReadPageScript;
   onAllClosed: () => void;
 }
@@ -25,7 +25,7 @@ export class ChromiumWindows implements ShellWindows {
 
   create(options: WindowOptions): ChromiumWindow {
     const { page, road: server, readPageScript, onAllClosed, ...parts } = this.parts;
-    const endpoint = server.admit((text) => page.channels.complain(text));
+    const endpoint = server.addPage((text) => page.channels.warnOnce(text));
     const window = new ChromiumWindow(options, {
       ...parts,
       page: { ...page, road: endpoint, icon: readIcon(options.icon) },

@@ -1,7 +1,7 @@
 import type { ApplicationEvents, ShellApplication } from '../application';
 import { Emitter } from '../emitter';
 
-export interface MemoryApplicationFacts {
+export interface FakeApplicationOptions {
   isPackaged: boolean;
   version: string;
   applicationFolder: string;
@@ -11,7 +11,7 @@ export interface MemoryApplicationFacts {
   homeFolder: string;
 }
 
-const FACTS: MemoryApplicationFacts = {
+const FACTS: FakeApplicationOptions = {
   isPackaged: false,
   version: '0.0.0',
   applicationFolder: '/application',
@@ -21,7 +21,7 @@ const FACTS: MemoryApplicationFacts = {
   homeFolder: '/home/tester',
 };
 
-export class MemoryApplication extends Emitter<ApplicationEvents> implements ShellApplication {
+export class FakeApplication extends Emitter<ApplicationEvents> implements ShellApplication {
   readonly isPackaged: boolean;
   readonly version: string;
   readonly applicationFolder: string;
@@ -38,7 +38,7 @@ export class MemoryApplication extends Emitter<ApplicationEvents> implements She
   readonly linkSchemes = new Set<string>();
   private readonly home: string;
 
-  constructor(facts: Partial<MemoryApplicationFacts> = {}) {
+  constructor(facts: Partial<FakeApplicationOptions> = {}) {
     super();
     const all = { ...FACTS, ...facts };
     this.isPackaged = all.isPackaged;
@@ -56,12 +56,12 @@ export class MemoryApplication extends Emitter<ApplicationEvents> implements She
     return this.isFirstInstance;
   }
 
-  makeWay(): void {}
+  markAsEnding(): void {}
 
   async whenReady(): Promise<void> {}
 
   quit(): void {
-    if (this.exitCode === null && !this.isHeldBack('quit-requested')) this.exit(0);
+    if (this.exitCode === null && !this.isPreventedByListener('quit-requested')) this.exit(0);
   }
 
   relaunch(): void {

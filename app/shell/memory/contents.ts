@@ -1,5 +1,5 @@
 import type { EventChannel } from '../../shared/channels/channel';
-import { carryValue } from '../carried-values';
+import { simulateTransfer } from '../carried-values';
 import type {
   ContentsEvents,
   DebuggerEvents,
@@ -19,13 +19,13 @@ import type {
 } from '../contents';
 import { Emitter } from '../emitter';
 import type { ShellImage } from '../images';
-import { MemoryImage } from './images';
-import type { MemorySession, MemorySessions } from './session';
+import { FakeImage } from './images';
+import type { FakeSession, FakeSessions } from './session';
 
 let lastId = 0;
 
 /** The common base of window pages and guest pages. `Events` includes the events that only one of them has. */
-abstract class MemoryContents<Events extends ContentsEvents> extends Emitter<Events> {
+abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Events> {
   readonly id = ++lastId;
   /** The events that the main process has sent to the page, in order. */
   readonly sent: { channel: string; args: unknown[] }[] = [];
@@ -33,7 +33,7 @@ abstract class MemoryContents<Events extends ContentsEvents> extends Emitter<Eve
   readonly reloads: string[] = [];
   /** Returns the result of `evaluate`. Tests can replace it. */
   answerScript: (script: string) => unknown = () => undefined;
-  picture: ShellImage = new MemoryImage();
+  picture: ShellImage = new FakeImage();
   /** The errors with which loading a URL fails, by URL. */
   readonly failures = new Map<string, Pick<LoadFailure, 'code' | 'description'>>();
   private address = '';
@@ -83,7 +83,7 @@ abstract class MemoryContents<Events extends ContentsEvents> extends Emitter<Eve
 
   /** Simulates that the page follows a link. Returns false if a listener prevented the navigation. */
   async navigate(url: string): Promise<boolean> {
-    if (this.common.isHeldBack('will-navigate', url)) return false;
+    if (this.common.isPreventedByListener('will-navigate', url)) return false;
     await this.load(url);
     return true;
   }
@@ -110,7 +110,7 @@ abstract class MemoryContents<Events extends ContentsEvents> extends Emitter<Eve
 
   send<Args extends readonly unknown[]>(channel: EventChannel<Args>, ...args: Args): boolean {
     if (!this.isAlive()) return false;
-    this.sent.push({ channel: channel.name, args: carryValue([...args]) });
+    this.sent.push({ channel: channel.name, args: simulateTransfer([...args]) });
     return true;
   }
 
@@ -128,26 +128,26 @@ abstract class MemoryContents<Events extends ContentsEvents> extends Emitter<Eve
   }
 }
 
-export class MemoryPage extends MemoryContents<PageEvents> implements PageContents {
+export class FakePage extends FakeContents<PageEvents> implements PageContents {
   readonly kind = 'page';
-  readonly guests: MemoryGuest[] = [];
+  readonly guests: FakeGuest[] = [];
 
-  constructor(private readonly sessions: MemorySessions) {
+  constructor(private readonly sessions: FakeSessions) {
     super();
   }
 
   /** Simulates that the page adds a guest element. Returns undefined if a listener prevented that. */
-  attachGuest(request: Partial<GuestRequest> & { partition: string }): MemoryGuest | undefined {
+  attachGuest(request: Partial<GuestRequest> & { partition: string }): FakeGuest | undefined {
     const whole = { source: 'about:blank', allowsPopups: true, ...request };
-    if (this.isHeldBack('guest-requested', whole)) return undefined;
-    const guest = new MemoryGuest(this.sessions.fromPartition(whole.partition), this);
+    if (this.isPreventedByListener('guest-requested', whole)) return undefined;
+    const guest = new FakeGuest(this.sessions.fromPartition(whole.partition), this);
     this.guests.push(guest);
     this.emit('guest-attached', guest);
     return guest;
   }
 }
 
-export class MemoryDebugger extends Emitter<DebuggerEvents> implements GuestDebugger {
+export class FakeDebugger extends Emitter<DebuggerEvents> implements GuestDebugger {
   private attached = false;
   readonly commands: { method: string; params: Record<string, unknown> }[] = [];
   /** Returns the result of a command. Tests can replace it. */
@@ -172,12 +172,12 @@ export class MemoryDebugger extends Emitter<DebuggerEvents> implements GuestDebu
   }
 }
 
-export class MemoryGuest extends MemoryContents<GuestEvents> implements GuestContents {
+export class FakeGuest extends FakeContents<GuestEvents> implements GuestContents {
   readonly kind = 'guest';
-  readonly debugger = new MemoryDebugger();
+  readonly debugger = new FakeDebugger();
   readonly inputs: (MouseInput | KeyboardInput | { text: string })[] = [];
   emulation: DeviceEmulation | null = null;
-  openQuestion = () => null;
+  getDialogText = () => null;
   isStuck = () => false;
   /** Decides what happens if the page asks for confirmation before the user leaves it. */
   leaveHandler: () => LeaveAnswer = () => 'leave';
@@ -185,8 +185,8 @@ export class MemoryGuest extends MemoryContents<GuestEvents> implements GuestCon
   private position = -1;
 
   constructor(
-    readonly session: MemorySession,
-    readonly host: MemoryPage,
+    readonly session: FakeSession,
+    readonly host: FakePage,
   ) {
     super();
     host.on('destroyed', () => this.discard());
@@ -202,7 +202,7 @@ export class MemoryGuest extends MemoryContents<GuestEvents> implements GuestCon
   goForward = () => this.travel(1);
   stop(): void {}
   leave = async () => true;
-  hasStayed = () => false;
+  hasStayedOpen = () => false;
 
   onLeave(handler: () => LeaveAnswer): void {
     this.leaveHandler = handler;

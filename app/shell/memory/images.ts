@@ -1,7 +1,7 @@
 import type { ImageSize, ShellImage, ShellImages } from '../images';
 
 /** An image that consists of a size and some bytes. Operations change the size, but never the bytes. */
-export class MemoryImage implements ShellImage {
+export class FakeImage implements ShellImage {
   constructor(
     private readonly sides: ImageSize = { width: 1, height: 1 },
     private readonly bytes: Uint8Array = new Uint8Array([1]),
@@ -11,12 +11,12 @@ export class MemoryImage implements ShellImage {
   size = () => ({ ...this.sides });
 
   async crop({ width, height }: ImageSize): Promise<ShellImage> {
-    return new MemoryImage({ width, height }, this.bytes);
+    return new FakeImage({ width, height }, this.bytes);
   }
 
   async resize({ width, height }: Partial<ImageSize>): Promise<ShellImage> {
     const scale = width ? width / this.sides.width : height ? height / this.sides.height : 1;
-    return new MemoryImage(
+    return new FakeImage(
       {
         width: width ?? Math.round(this.sides.width * scale),
         height: height ?? Math.round(this.sides.height * scale),
@@ -30,12 +30,12 @@ export class MemoryImage implements ShellImage {
   toDataUrl = async () => `data:image/png;base64,${Buffer.from(this.bytes).toString('base64')}`;
 }
 
-export class MemoryImages implements ShellImages {
+export class FakeImages implements ShellImages {
   /** Returns an image of 1 × 1 pixels, or an empty one if the source is empty. Tests can replace it. */
   decode = async (source: Uint8Array | string): Promise<ShellImage> =>
     source.length === 0
-      ? new MemoryImage({ width: 0, height: 0 }, new Uint8Array())
-      : new MemoryImage(
+      ? new FakeImage({ width: 0, height: 0 }, new Uint8Array())
+      : new FakeImage(
           undefined,
           typeof source === 'string' ? new TextEncoder().encode(source) : source,
         );

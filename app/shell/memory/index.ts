@@ -8,32 +8,32 @@ import type {
   RequestChannel,
   SynchronousChannel,
 } from '../../shared/channels/channel';
-import { carryValue } from '../carried-values';
+import { simulateTransfer } from '../carried-values';
 import type { Sender } from '../channel-registry';
 import { ChannelTable } from '../channel-table';
 import type { DesktopShell } from '../index';
 import { updates } from '../system/updates';
-import { MemoryApplication, type MemoryApplicationFacts } from './application';
-import { MemoryImages } from './images';
-import { MemorySessions } from './session';
-import { MemoryDialogs, MemoryOpener, MemoryPower, MemorySecrets, MemoryTheme } from './system';
-import { MemoryWindows } from './window';
+import { FakeApplication, type FakeApplicationOptions } from './application';
+import { FakeImages } from './images';
+import { FakeSessions } from './session';
+import { FakeDialogs, FakeOpener, FakePowerMonitor, FakeSecrets, FakeTheme } from './system';
+import { FakeWindows } from './window';
 
 type Contents = Sender['contents'];
 type Callable<Args extends readonly unknown[], Answer> =
   RequestChannel<Args, Answer> | SynchronousChannel<Args, Answer>;
 
-export interface MemoryShell extends DesktopShell {
-  readonly application: MemoryApplication;
-  readonly windows: MemoryWindows;
+export interface FakeShell extends DesktopShell {
+  readonly application: FakeApplication;
+  readonly windows: FakeWindows;
   readonly channels: ChannelTable;
-  readonly sessions: MemorySessions;
-  readonly dialogs: MemoryDialogs;
-  readonly opener: MemoryOpener;
-  readonly secrets: MemorySecrets;
-  readonly images: MemoryImages;
-  readonly theme: MemoryTheme;
-  readonly power: MemoryPower;
+  readonly sessions: FakeSessions;
+  readonly dialogs: FakeDialogs;
+  readonly opener: FakeOpener;
+  readonly secrets: FakeSecrets;
+  readonly images: FakeImages;
+  readonly theme: FakeTheme;
+  readonly power: FakePowerMonitor;
 
   /** Sends a request from the page of the newest window. For requests from guest pages, use `callFrom`. */
   call<Args extends readonly unknown[], Answer>(
@@ -54,10 +54,10 @@ export interface MemoryShell extends DesktopShell {
   ): void;
 }
 
-export function createMemoryShell(facts: Partial<MemoryApplicationFacts> = {}): MemoryShell {
-  const application = new MemoryApplication(facts);
-  const sessions = new MemorySessions();
-  const windows = new MemoryWindows(sessions, () => application.emit('window-all-closed'));
+export function createFakeShell(facts: Partial<FakeApplicationOptions> = {}): FakeShell {
+  const application = new FakeApplication(facts);
+  const sessions = new FakeSessions();
+  const windows = new FakeWindows(sessions, () => application.emit('window-all-closed'));
   const channels = new ChannelTable();
 
   /** Returns the page of the newest open window. Creates a window if there is none, so that tests needn't do it. */
@@ -73,12 +73,12 @@ export function createMemoryShell(facts: Partial<MemoryApplicationFacts> = {}): 
     channel: Callable<Args, Answer>,
     ...args: Args
   ): Promise<Answer> {
-    const carriedArgs = carryValue([...args]);
+    const carriedArgs = simulateTransfer([...args]);
     const answer =
       channel.kind === 'request'
         ? await channels.request(senderOf(contents), channel.name, carriedArgs)
         : channels.synchronous(senderOf(contents), channel.name, carriedArgs);
-    return carryValue(answer) as Answer;
+    return simulateTransfer(answer) as Answer;
   }
 
   function tellFrom<Args extends readonly unknown[]>(
@@ -86,7 +86,7 @@ export function createMemoryShell(facts: Partial<MemoryApplicationFacts> = {}): 
     channel: MessageChannel<Args>,
     ...args: Args
   ): void {
-    channels.message(senderOf(contents), channel.name, carryValue([...args]));
+    channels.message(senderOf(contents), channel.name, simulateTransfer([...args]));
   }
 
   return {
@@ -94,12 +94,12 @@ export function createMemoryShell(facts: Partial<MemoryApplicationFacts> = {}): 
     windows,
     channels,
     sessions,
-    dialogs: new MemoryDialogs(),
-    opener: new MemoryOpener(),
-    secrets: new MemorySecrets(),
-    images: new MemoryImages(),
-    theme: new MemoryTheme(),
-    power: new MemoryPower(),
+    dialogs: new FakeDialogs(),
+    opener: new FakeOpener(),
+    secrets: new FakeSecrets(),
+    images: new FakeImages(),
+    theme: new FakeTheme(),
+    power: new FakePowerMonitor(),
     // This is the real implementation, because it needs only an update feed, which a test can provide.
     updates,
     call: (channel, ...args) => callFrom(page(), channel, ...args),

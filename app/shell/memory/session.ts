@@ -1,4 +1,4 @@
-import { matchesAddress } from '../address-pattern';
+import { matchesUrlPattern } from '../address-pattern';
 import type { Unsubscribe } from '../events';
 import type {
   HeaderHook,
@@ -9,7 +9,7 @@ import type {
   ShellSessions,
 } from '../session';
 
-export class MemorySession implements ShellSession {
+export class FakeSession implements ShellSession {
   readonly isPersistent: boolean;
   private readonly hooks = new Set<{ addresses: string[]; hook: HeaderHook }>();
   private readonly schemes = new Map<string, SchemeHandler>();
@@ -46,7 +46,7 @@ export class MemorySession implements ShellSession {
     this.admitsRequest = rule;
   }
 
-  withholdNetwork(): void {
+  blockNetwork(): void {
     this.hasNetwork = false;
   }
 
@@ -63,7 +63,7 @@ export class MemorySession implements ShellSession {
   async headersFor(request: OutgoingRequest): Promise<Record<string, string>> {
     let { headers } = request;
     for (const { addresses, hook } of this.hooks) {
-      if (!addresses.some((pattern) => matchesAddress(pattern, request.url))) continue;
+      if (!addresses.some((pattern) => matchesUrlPattern(pattern, request.url))) continue;
       headers = await hook({ ...request, headers }).catch(() => headers);
     }
     return headers;
@@ -75,15 +75,15 @@ export class MemorySession implements ShellSession {
   }
 }
 
-export class MemorySessions implements ShellSessions {
-  readonly window = new MemorySession('');
+export class FakeSessions implements ShellSessions {
+  readonly window = new FakeSession('');
   readonly declaredSchemes: string[] = [];
-  private readonly partitions = new Map<string, MemorySession>();
+  private readonly partitions = new Map<string, FakeSession>();
 
-  fromPartition(partition: string): MemorySession {
+  fromPartition(partition: string): FakeSession {
     const known = this.partitions.get(partition);
     if (known) return known;
-    const session = new MemorySession(partition);
+    const session = new FakeSession(partition);
     this.partitions.set(partition, session);
     return session;
   }

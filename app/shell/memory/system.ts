@@ -2,7 +2,7 @@ import { Emitter } from '../emitter';
 import type {
   FileDialogOptions,
   FolderDialogOptions,
-  KeyStoreAway,
+  KeyStoreUnavailableError,
   MessageBoxOptions,
   SaveDialogOptions,
   ShellDialogs,
@@ -14,7 +14,7 @@ import type {
 import type { ShellWindow } from '../window';
 
 /** Fake dialogs that return the prepared answers in order, and behave as if canceled when none are left. */
-export class MemoryDialogs implements ShellDialogs {
+export class FakeDialogs implements ShellDialogs {
   readonly folderAnswers: (string | null)[] = [];
   readonly fileAnswers: string[][] = [];
   readonly saveAnswers: (string | null)[] = [];
@@ -45,7 +45,7 @@ export class MemoryDialogs implements ShellDialogs {
   }
 }
 
-export class MemoryOpener implements ShellOpener {
+export class FakeOpener implements ShellOpener {
   readonly openedUrls: string[] = [];
   readonly openedPaths: string[] = [];
   readonly revealedPaths: string[] = [];
@@ -64,10 +64,10 @@ export class MemoryOpener implements ShellOpener {
 
 const SEAL = 'sealed:';
 
-const keyStoreAway = (): KeyStoreAway =>
+const keyStoreAway = (): KeyStoreUnavailableError =>
   Object.assign(new Error('The key store is not available.'), { code: 'key_store_away' as const });
 
-export class MemorySecrets implements ShellSecrets {
+export class FakeSecrets implements ShellSecrets {
   /** Whether the key store is available. Set it to false to simulate one that is locked or missing. */
   available = true;
 
@@ -87,7 +87,7 @@ export class MemorySecrets implements ShellSecrets {
   }
 }
 
-export class MemoryTheme extends Emitter<{ changed: [] }> implements ShellTheme {
+export class FakeTheme extends Emitter<{ changed: [] }> implements ShellTheme {
   readonly hasSystemChanged = false;
   private chosen: ThemeSource = 'system';
 
@@ -104,4 +104,4 @@ export class MemoryTheme extends Emitter<{ changed: [] }> implements ShellTheme 
   prefersDark = () => this.chosen === 'dark';
 }
 
-export class MemoryPower extends Emitter<{ resume: [] }> {}
+export class FakePowerMonitor extends Emitter<{ resume: [] }> {}

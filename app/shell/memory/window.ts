@@ -9,10 +9,10 @@ import type {
   WindowEvents,
   WindowOptions,
 } from '../window';
-import { MemoryPage } from './contents';
-import type { MemorySessions } from './session';
+import { FakePage } from './contents';
+import type { FakeSessions } from './session';
 
-export class MemoryView implements OverlayView {
+export class FakeView implements OverlayView {
   url: string | null = null;
   bounds: Rectangle | null = null;
   isVisible = true;
@@ -48,10 +48,10 @@ export class MemoryView implements OverlayView {
 
 let lastId = 0;
 
-export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
+export class FakeWindow extends Emitter<WindowEvents> implements ShellWindow {
   readonly id = ++lastId;
-  readonly contents: MemoryPage;
-  readonly views: MemoryView[] = [];
+  readonly contents: FakePage;
+  readonly views: FakeView[] = [];
   minimumSize: { width: number; height: number };
   isResizable: boolean;
   isMaximizable = true;
@@ -68,10 +68,10 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
 
   constructor(
     readonly options: WindowOptions,
-    sessions: MemorySessions,
+    sessions: FakeSessions,
   ) {
     super();
-    this.contents = new MemoryPage(sessions);
+    this.contents = new FakePage(sessions);
     this.area = { x: 0, y: 0, width: options.width, height: options.height };
     this.minimumSize = { width: options.minimumWidth ?? 0, height: options.minimumHeight ?? 0 };
     this.isResizable = options.resizable ?? true;
@@ -127,7 +127,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
   }
 
   close(): void {
-    if (!this.state.destroyed && !this.isHeldBack('close-requested')) this.destroy();
+    if (!this.state.destroyed && !this.isPreventedByListener('close-requested')) this.destroy();
   }
 
   destroy(): void {
@@ -166,26 +166,26 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
     this.isFullScreenable = fullScreenable;
   }
 
-  addView(session: ShellSession): MemoryView {
-    const view = new MemoryView(session);
+  addView(session: ShellSession): FakeView {
+    const view = new FakeView(session);
     this.views.push(view);
     return view;
   }
 }
 
-export class MemoryWindows implements ShellWindows {
+export class FakeWindows implements ShellWindows {
   readonly interfaceUrl = 'https://app.localhost/';
   /** All windows that have been created, including closed ones. */
-  readonly created: MemoryWindow[] = [];
+  readonly created: FakeWindow[] = [];
   interfaceSource: InterfaceSource | null = null;
 
   constructor(
-    private readonly sessions: MemorySessions,
+    private readonly sessions: FakeSessions,
     private readonly onAllClosed: () => void,
   ) {}
 
-  create(options: WindowOptions): MemoryWindow {
-    const window = new MemoryWindow(options, this.sessions);
+  create(options: WindowOptions): FakeWindow {
+    const window = new FakeWindow(options, this.sessions);
     this.created.push(window);
     window.on('closed', () => {
       if (this.created.every((each) => each.isDestroyed())) this.onAllClosed();
@@ -193,7 +193,7 @@ export class MemoryWindows implements ShellWindows {
     return window;
   }
 
-  fromContents(contentsId: number): MemoryWindow | undefined {
+  fromContents(contentsId: number): FakeWindow | undefined {
     return this.created.find(
       ({ contents }) =>
         contents.id === contentsId || contents.guests.some(({ id }) => id === contentsId),

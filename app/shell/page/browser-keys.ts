@@ -34,23 +34,25 @@ const INSPECTION = new Set(['F12', 'shift+C', 'shift+I', 'shift+J']);
  * Returns the letter or digit that identifies a shortcut, even if the keyboard layout isn't Latin. For other
  * keys, returns `key`.
  */
-export function letterOf({ key, keyCode }: Key): string {
+export function getShortcutLetter({ key, keyCode }: Key): string {
   return /[A-Z0-9]/.test(String.fromCharCode(keyCode)) ? String.fromCharCode(keyCode) : key;
 }
 
-export function isReload(event: Key): boolean {
-  return event.key === 'F5' || ((event.ctrlKey || event.metaKey) && letterOf(event) === 'R');
+export function isReloadShortcut(event: Key): boolean {
+  return (
+    event.key === 'F5' || ((event.ctrlKey || event.metaKey) && getShortcutLetter(event) === 'R')
+  );
 }
 
-export function isPrint(event: Key): boolean {
+export function isPrintShortcut(event: Key): boolean {
   const { ctrlKey, metaKey, altKey, shiftKey } = event;
-  return (ctrlKey || metaKey) && !altKey && !shiftKey && letterOf(event) === 'P';
+  return (ctrlKey || metaKey) && !altKey && !shiftKey && getShortcutLetter(event) === 'P';
 }
 
 /** Returns whether a key triggers a function of the browser that an application window shouldn't have. */
-export function isBrowserKey(event: Key, isMac: boolean, isInspected: boolean): boolean {
+export function isBrowserShortcut(event: Key, isMac: boolean, isInspected: boolean): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
-  const letter = letterOf(event);
+  const letter = getShortcutLetter(event);
   const name = `${altKey ? 'alt+' : ''}${shiftKey ? 'shift+' : ''}${letter}`;
   if (isInspected && INSPECTION.has(name)) return false;
   // F11 toggles full-screen mode, Shift+F10 opens the context menu, and Alt+F4 closes the window.

@@ -1,13 +1,13 @@
-import { LARGEST_MESSAGE, packValue, unpackValue } from '../carried-values';
+import { MAX_MESSAGE_BYTES, packValue, unpackValue } from '../carried-values';
 import {
-  type CarriedValue,
   CHANNEL_STREAM,
-  LONGEST_INLINE_BYTES,
-  type MainFrame,
-  MOVE,
-  type PageFrame,
+  LAST_MESSAGE_PREFIX,
+  MAX_INLINE_BYTES,
+  type MessageFromPage,
+  type MessageToPage,
   type PageLink,
   type PageNotice,
+  type TransferredValue,
 } from '../page-frames';
 import type { PageEndpoint } from './transport';
 
@@ -93,7 +93,7 @@ export class PageConnection implements PageEndpoint {
     const id = crypto.randomUUID();
     stream.onopen = () => {
       stream.send(id);
-      this.link.send(MOVE + id);
+      this.link.send(LAST_MESSAGE_PREFIX + id);
       this.stream = stream;
     };
     stream.onmessage = ({ data }) => {
@@ -107,13 +107,13 @@ export class PageConnection implements PageEndpoint {
 
   /** Receives a message. The page's own scripts can't call this function, only the main process can. */
   readonly receive = (text: string): void => {
-    if (text === MOVE) {
+    if (text === LAST_MESSAGE_PREFIX) {
       const early = this.early ?? [];
       this.early = null;
       early.forEach(this.receive);
       return;
     }
-    const frame = JSON.parse(text) as MainFrame;
+    const frame = JSON.parse(text) as MessageToPage;
     if (frame.kind === 'event') {
       this.receiveEvent(frame.channel, frame.args);
       return;
@@ -124,7 +124,7 @@ export class PageConnection implements PageEndpoint {
     else Promise.resolve(this.unpack(frame.value)).then(pending?.resolve, pending?.reject);
   };
 
-  private receiveEvent(channel: string, args: CarriedValue): void {
+  private receiveEvent(channel: string, args: TransferredValue): void {
     const deliver = (values: unknown) => {
       for (const listener of Array.from(this.listeners.get(channel) ?? [])) {
         try {
@@ -148,9 +148,9 @@ export class PageConnection implements PageEndpoint {
     this.delivery = delivery;
   }
 
-  private post(frame: PageFrame): void {
+  private post(frame: MessageFromPage): void {
     const text = JSON.stringify(frame);
-    if (text.length > LARGEST_MESSAGE) throw this.refuse();
+    if (text.length > MAX_MESSAGE_BYTES) throw this.refuse();
     if (this.stream) this.stream.send(text);
     else this.link.send(text);
   }
@@ -162,21 +162,19 @@ export class PageConnection implements PageEndpoint {
   }
 
   /** Prepares a value for sending. Returns a promise only if long byte arrays have to be uploaded first. */
-  private pack(value: unknown): CarriedValue | Promise<CarriedValue> {
+  private pack(value: unknown): TransferredValue | Promise<TransferredValue> {
     const { packed, bytes } = packValue(value);
     if (bytes.length === 0) return packed;
-    if (bytes.reduce((sum, { length }) => sum + length, 0) > LARGEST_MESSAGE) throw this.refuse();
-    if (bytes.every(({ length }) => length <= LONGEST_INLINE_BYTES)) {
+    if (bytes.reduce((sum, { length }) => sum + length, 0) > MAX_MESSAGE_BYTES) throw this.refuse();
+    if (bytes.every(({ length }) => length <= MAX_INLINE_BYTES)) {
       return { ...packed, attachments: bytes.map(toBase64) };
     }
     return Promise.all(
-      bytes.map((each) =>
-        each.length <= LONGEST_INLINE_BYTES ? toBase64(each) : this.upload(each),
-      ),
+      bytes.map((each) => (each.length <= MAX_INLINE_BYTES ? toBase64(each) : this.upload(each))),
     ).then((attachments) => ({ ...packed, attachments }));
   }
 
-  private unpack({ attachments = [], ...packed }: CarriedValue): unknown {
+  private unpack({ attachments = [], ...packed }: TransferredValue): unknown {
     if (attachments.every((each) => typeof each === 'string')) {
       return unpackValue(packed, attachments.map(fromBase64));
     }

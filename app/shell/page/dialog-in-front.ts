@@ -20,7 +20,7 @@ const INPUT_EVENTS = [
  * page, the main process is notified, so that it can bring the dialog to the front. The browser itself could
  * ignore the input, but wouldn't report such a click.
  */
-export function yieldToDialog(connection: PageConnection): void {
+export function blockInputBehindDialog(connection: PageConnection): void {
   let isDialogOpen = false;
   connection.subscribe(DIALOG_IN_FRONT.name, (isInFront) => {
     isDialogOpen = isInFront === true;

@@ -1,4 +1,4 @@
-import { listenLast } from './last-listener';
+import { addLastListener } from './last-listener';
 
 /**
  * The style of the menu, with the application's colors if the page defines them, otherwise with the system's.
@@ -130,9 +130,9 @@ function openMenu(items: MenuItem[], x: number, y: number): () => void {
 }
 
 /** Replaces the browser's context menu with one for editing text. Where there is no text, no menu opens. */
-export function offerEditMenu(paste: () => void): void {
+export function installEditMenu(paste: () => void): void {
   let close = () => {};
-  listenLast('contextmenu', (event) => {
+  addLastListener('contextmenu', (event) => {
     if (event.defaultPrevented) return;
     event.preventDefault();
     close();

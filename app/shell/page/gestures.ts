@@ -1,4 +1,4 @@
-import { listenLast } from './last-listener';
+import { addLastListener } from './last-listener';
 
 /** Elements that may do something with the selected text, so that a click on them must not deselect it. */
 const INTERACTIVE_ELEMENTS =
@@ -8,7 +8,7 @@ const INTERACTIVE_ELEMENTS =
  * Disables what the mouse does in browsers, but not in application windows: zooming with Control and the
  * wheel, keeping text selected after a click elsewhere, and dragging links and images.
  */
-export function guardGestures(): void {
+export function disableBrowserGestures(): void {
   // The `wheel` listener exists only while Control is pressed, because the browser has to wait for it before
   // it scrolls.
   let isControlPressed = false;
@@ -31,7 +31,7 @@ export function guardGestures(): void {
   }
 
   // After a click on an element whose text can't be selected, the browser would keep the selection elsewhere.
-  listenLast('mousedown', (event) => {
+  addLastListener('mousedown', (event) => {
     const [target] = event.composedPath();
     const selection = document.getSelection();
     // A collapsed selection is only the text cursor, which has to stay in a field that was just clicked.
@@ -41,7 +41,7 @@ export function guardGestures(): void {
   });
 
   // Links and images can't be dragged, unless the application has made them draggable.
-  listenLast('dragstart', (event) => {
+  addLastListener('dragstart', (event) => {
     const [target] = event.composedPath();
     const dragged = target instanceof Element && target.closest('a, img, [draggable="true"]');
     if (dragged && !dragged.matches('[draggable="true"]')) event.preventDefault();

@@ -1,5 +1,5 @@
 import type { CopiedContent } from '../guest-frames';
-import { listenLast } from './last-listener';
+import { addLastListener } from './last-listener';
 
 function getSelectedContent(): CopiedContent {
   const field = document.activeElement;
@@ -25,7 +25,7 @@ const MAX_SELECTION_LENGTH = 100_000;
  * Reports the text that the user selects in the page, so that the middle mouse button can paste it in other
  * programs.
  */
-export function watchMarked(onSelected: (text: string) => void): void {
+export function watchSelectedText(onSelected: (text: string) => void): void {
   let hasChanged = false;
   document.addEventListener('selectionchange', () => {
     hasChanged = true;
@@ -81,8 +81,8 @@ export function watchClipboard(
     },
     true,
   );
-  listenLast('copy', report);
-  listenLast('cut', report);
+  addLastListener('copy', report);
+  addLastListener('cut', report);
 
   return (content) => {
     contentToPaste = content;

@@ -1,5 +1,10 @@
 import type { SynchronousAnswer } from '../guest-frames';
-import { GUEST_RECEIVER, type GuestLink, type GuestNotice, type GuestOrder } from '../guest-frames';
+import {
+  GUEST_RECEIVER,
+  type GuestLink,
+  type MessageFromGuestScript,
+  type MessageToGuestScript,
+} from '../guest-frames';
 import type { GuestEndpoint } from './guest-transport';
 
 type Listener = (...args: unknown[]) => void;
@@ -15,14 +20,14 @@ export class GuestConnection implements GuestEndpoint {
 
   constructor(
     private readonly link: GuestLink<GuestEndpoint>,
-    private readonly onOrder: (order: GuestOrder) => void,
+    private readonly onOrder: (order: MessageToGuestScript) => void,
   ) {
     Object.defineProperty(globalThis, GUEST_RECEIVER, {
-      value: (text: string) => this.receive(JSON.parse(text) as GuestOrder),
+      value: (text: string) => this.receive(JSON.parse(text) as MessageToGuestScript),
     });
   }
 
-  notify(notice: GuestNotice): void {
+  notify(notice: MessageFromGuestScript): void {
     this.link.send(JSON.stringify(notice));
   }
 
@@ -58,7 +63,7 @@ export class GuestConnection implements GuestEndpoint {
     return () => group.delete(entry);
   }
 
-  private receive(order: GuestOrder): void {
+  private receive(order: MessageToGuestScript): void {
     if (order.kind === 'event') {
       for (const listener of Array.from(this.listeners.get(order.channel) ?? [])) {
         try {

@@ -1,4 +1,4 @@
-import type { UnderPointer } from '../guest-frames';
+import type { CursorAndTooltip } from '../guest-frames';
 
 const contains = ({ left, right, top, bottom }: DOMRect, x: number, y: number) =>
   x >= left && x <= right && y >= top && y <= bottom;
@@ -41,7 +41,7 @@ function getTooltip(event: MouseEvent): string {
  * Reports the mouse cursor and the tooltip whenever they change. The guest element needs them, since it only
  * shows a picture of the page.
  */
-export function watchPointer(onChange: (under: UnderPointer) => void): void {
+export function watchCursorAndTooltip(onChange: (under: CursorAndTooltip) => void): void {
   let lastReport = '';
   window.addEventListener(
     'mousemove',

@@ -1,5 +1,5 @@
 import type { PageDialog } from '../guest-frames';
-import { isShortcut } from './guest-keys';
+import { isApplicationShortcut } from './guest-keys';
 
 type Answer = (accept: boolean, text: string, silence: boolean) => void;
 
@@ -54,7 +54,7 @@ export class GuestDialog {
     element.onkeydown = (event) => {
       event.stopPropagation();
       // Without this, the browser would close or reload the window.
-      if (isShortcut(event) || /^F\d+$/.test(event.key)) event.preventDefault();
+      if (isApplicationShortcut(event) || /^F\d+$/.test(event.key)) event.preventDefault();
       if (event.key === 'Escape') closeWithAnswer(false);
     };
     element.hidden = false;

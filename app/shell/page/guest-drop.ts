@@ -1,5 +1,5 @@
 import type { DroppedFiles } from '../dropped-files';
-import type { DragFrame, ElementFrame } from '../guest-frames';
+import type { DragMessage, MessageFromGuestElement } from '../guest-frames';
 
 /**
  * Passes a value to the main process. The browser provides this function for its console, and the page's own
@@ -16,10 +16,13 @@ const findPaths = (files: File[]): Promise<string[]> =>
 /**
  * Forwards files that the user drags over `surface`, or drops there, to the guest page that is shown on it.
  */
-export function forwardDrops(surface: HTMLElement, send: (frame: ElementFrame) => void): void {
+export function forwardDrops(
+  surface: HTMLElement,
+  send: (frame: MessageFromGuestElement) => void,
+): void {
   const forward = (
     name: 'dragenter' | 'dragover' | 'dragleave' | 'drop',
-    type: DragFrame['type'],
+    type: DragMessage['type'],
   ) =>
     surface.addEventListener(name, async (event) => {
       const { dataTransfer, clientX, clientY } = event;

@@ -3,18 +3,18 @@
  * page.
  */
 import { GUEST_ELEMENT } from '../../shared/guest-element';
-import type { ViewsFrame } from '../guest-frames';
+import type { OverlayViewMessage } from '../guest-frames';
 import { TYPING_EVENTS } from './guest-keyboard';
 import { GuestPageElement } from './guest-page-element';
-import { connectToMainProcess } from './transport';
+import { getPageEndpoint } from './transport';
 
-const endpoint = connectToMainProcess();
+const endpoint = getPageEndpoint();
 
 customElements.define(
   GUEST_ELEMENT,
   class extends GuestPageElement {
     protected readonly endpoint = endpoint;
-    protected introduce() {
+    protected createFirstMessage() {
       return {
         kind: 'attach' as const,
         source: this.getAttribute('src') ?? '',
@@ -30,7 +30,7 @@ class ViewElement extends GuestPageElement {
   constructor(private readonly view: number) {
     super();
   }
-  protected introduce() {
+  protected createFirstMessage() {
     return { kind: 'show-view' as const, view: this.view };
   }
 }
@@ -42,7 +42,7 @@ for (const name of TYPING_EVENTS) {
   window.addEventListener(
     name,
     (event) => {
-      if (event.target instanceof GuestPageElement && event.target.takeEvent(event)) {
+      if (event.target instanceof GuestPageElement && event.target.forwardEvent(event)) {
         event.stopImmediatePropagation();
       }
     },
@@ -52,7 +52,11 @@ for (const name of TYPING_EVENTS) {
 
 const views = new Map<number, ViewElement>();
 
-function placeView({ view, bounds, isVisible }: Extract<ViewsFrame, { kind: 'place' }>): void {
+function placeView({
+  view,
+  bounds,
+  isVisible,
+}: Extract<OverlayViewMessage, { kind: 'place' }>): void {
   const element = views.get(view) ?? new ViewElement(view);
   const { style } = element;
   style.position = 'fixed';
@@ -71,7 +75,7 @@ function placeView({ view, bounds, isVisible }: Extract<ViewsFrame, { kind: 'pla
 if (location.protocol !== 'data:') {
   document.addEventListener('DOMContentLoaded', () => {
     endpoint.openStream('views').addEventListener('message', ({ data }) => {
-      const frame = JSON.parse(String(data)) as ViewsFrame;
+      const frame = JSON.parse(String(data)) as OverlayViewMessage;
       if (frame.kind === 'place') {
         placeView(frame);
       } else {

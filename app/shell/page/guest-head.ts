@@ -18,7 +18,7 @@ interface HeadListeners {
 const MAX_WAIT_MS = 500;
 
 /** Reports the page's title and icons when the document has loaded, and whenever they change. */
-export function watchHead({ onTitle, onFavicons }: HeadListeners): void {
+export function watchTitleAndFavicons({ onTitle, onFavicons }: HeadListeners): void {
   let title: string | null = null;
   let favicons = '';
   const reportChanges = () => {

@@ -1,5 +1,5 @@
-import type { ElementFrame } from '../guest-frames';
-import { modifiersOf } from './guest-pointer';
+import type { MessageFromGuestElement } from '../guest-frames';
+import { getModifierBits } from './guest-pointer';
 
 const isMac = navigator.platform.startsWith('Mac');
 
@@ -46,7 +46,7 @@ export const TYPING_EVENTS = [
  */
 export function forwardTyping(
   field: HTMLTextAreaElement,
-  send: (frame: ElementFrame) => void,
+  send: (frame: MessageFromGuestElement) => void,
 ): (event: Event) => void {
   const insert = (text: string) => {
     field.value = '';
@@ -56,7 +56,7 @@ export function forwardTyping(
     // Pasting is handled by the field's `paste` event, since only that gives access to the clipboard.
     if (isComposing(event) || isPaste(event)) return;
     const { key, code, keyCode, location, repeat: isRepeat } = event;
-    const modifiers = modifiersOf(event);
+    const modifiers = getModifierBits(event);
     if (event.type === 'keypress') {
       event.preventDefault();
       const text = String.fromCodePoint(event.charCode);

@@ -1,11 +1,16 @@
 import type { GuestElementEvents, GuestElementProperties } from '../../shared/guest-element';
-import type { CopiedContent, ElementFrame, GuestFrame, PageDialog } from '../guest-frames';
+import type {
+  CopiedContent,
+  MessageFromGuestElement,
+  MessageToGuestElement,
+  PageDialog,
+} from '../guest-frames';
 import { GuestCanvas } from './guest-canvas';
 import { GuestDialog } from './guest-dialog';
 import { forwardDrops } from './guest-drop';
 import { forwardTyping } from './guest-keyboard';
-import { isForGuest } from './guest-keys';
-import { forwardPointer } from './guest-pointer';
+import { isKeyForGuest } from './guest-keys';
+import { forwardMouse } from './guest-pointer';
 import { GuestSelectList } from './guest-select-list';
 import { GuestValuePicker } from './guest-value-picker';
 import { watchLayout } from './guest-visibility';
@@ -66,24 +71,24 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   private readonly dialog: GuestDialog;
   private readonly takeTyping: (event: Event) => void;
   private stream: WebSocket | null = null;
-  private waiting: ElementFrame[] = [];
+  private waiting: MessageFromGuestElement[] = [];
   private attachedId: number | null = null;
   private isRefused = false;
   /**
    * Whether a dialog of the page still has to get the keyboard focus, because the element was inert when the
    * dialog opened.
    */
-  private isQuestionInert = false;
+  private isDialogFocusPending = false;
   private stopWatching = () => {};
   /** Cancels the listeners that wait to select the page's last selected text in `field`. */
-  private waitingMark = new AbortController();
+  private pendingSelection = new AbortController();
 
   constructor() {
     super();
     const style = new CSSStyleSheet();
     style.replaceSync(STYLE);
     this.root.adoptedStyleSheets = [style];
-    const send = (frame: ElementFrame) => this.send(frame);
+    const send = (frame: MessageFromGuestElement) => this.send(frame);
     this.list = new GuestSelectList((index) => send({ kind: 'choose', index }));
     this.picker = new GuestValuePicker((value) => send({ kind: 'enter', value }));
     this.dialog = new GuestDialog((accept, text, silence) => {
@@ -101,18 +106,18 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
       this.field.style.translate = `${offsetX}px ${offsetY}px`;
       this.field.focus({ preventScroll: true });
     });
-    forwardPointer(view, send);
+    forwardMouse(view, send);
     forwardDrops(view, send);
     this.takeTyping = forwardTyping(this.field, send);
     this.field.addEventListener('blur', () => this.list.dismiss());
     // While a dialog of the page is open, the page accepts no keys, so the dialog gets the focus.
     this.field.addEventListener('focus', () => this.dialog.focus());
-    this.nameAfter('');
+    this.setAccessibleName('');
   }
 
   protected abstract readonly endpoint: PageEndpoint;
   /** Returns the first message to the main process, which says which guest page the element shows. */
-  protected abstract introduce(): ElementFrame;
+  protected abstract createFirstMessage(): MessageFromGuestElement;
 
   get contentsId(): number {
     if (this.attachedId === null) throw new Error('The guest is not attached yet.');
@@ -122,7 +127,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   connectedCallback(): void {
     const stream = this.endpoint.openStream('guest');
     this.stream = stream;
-    this.waiting = [this.introduce()];
+    this.waiting = [this.createFirstMessage()];
     stream.addEventListener('open', () => {
       for (const frame of this.waiting.splice(0)) this.send(frame);
     });
@@ -134,7 +139,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     });
     stream.addEventListener('message', ({ data }) => {
       if (stream !== this.stream) return;
-      if (typeof data === 'string') this.receive(JSON.parse(data) as GuestFrame);
+      if (typeof data === 'string') this.receive(JSON.parse(data) as MessageToGuestElement);
       else void this.show(data as ArrayBuffer);
     });
     this.stopWatching = watchLayout(this, this.canvas.element, (layout) => {
@@ -148,8 +153,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
    * while another page is loading.
    */
   attributeChangedCallback(): void {
-    if (this.inert || !this.isQuestionInert) return;
-    this.isQuestionInert = false;
+    if (this.inert || !this.isDialogFocusPending) return;
+    this.isDialogFocusPending = false;
     this.dialog.focus();
   }
 
@@ -167,11 +172,12 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
    * Forwards a keyboard or clipboard event to the guest page. Returns false if the window's page should
    * handle the event.
    */
-  takeEvent(event: Event): boolean {
+  forwardEvent(event: Event): boolean {
     if (this.root.activeElement !== this.field) return false;
     // As in all browsers, F6 moves the focus out of the page.
-    if (event instanceof KeyboardEvent && (event.key === 'F6' || !isForGuest(event))) return false;
-    if (event instanceof KeyboardEvent && this.list.wantsKey(event)) this.list.takeKey(event);
+    if (event instanceof KeyboardEvent && (event.key === 'F6' || !isKeyForGuest(event)))
+      return false;
+    if (event instanceof KeyboardEvent && this.list.handlesKey(event)) this.list.handleKey(event);
     else this.takeTyping(event);
     return true;
   }
@@ -184,12 +190,12 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     }
   }
 
-  private send(frame: ElementFrame): void {
+  private send(frame: MessageFromGuestElement): void {
     if (this.stream?.readyState === WebSocket.OPEN) this.stream.send(JSON.stringify(frame));
     else if (this.stream?.readyState === WebSocket.CONNECTING) this.waiting.push(frame);
   }
 
-  private receive(frame: GuestFrame): void {
+  private receive(frame: MessageToGuestElement): void {
     switch (frame.kind) {
       case 'attached':
         this.attachedId = frame.contentsId;
@@ -209,7 +215,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
         this.tell('guest-message', { channel: frame.channel, args: frame.args });
         break;
       case 'title':
-        this.nameAfter(frame.title);
+        this.setAccessibleName(frame.title);
         break;
       case 'cursor':
         this.canvas.element.style.cursor = frame.cursor;
@@ -235,7 +241,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
         } else this.picker.close();
         break;
       case 'dialog':
-        this.ask(frame.dialog);
+        this.showDialog(frame.dialog);
         break;
     }
   }
@@ -247,27 +253,27 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
    */
   private mark(text: string): void {
     const { root, field } = this;
-    this.waitingMark.abort();
-    this.waitingMark = new AbortController();
-    const { signal } = this.waitingMark;
+    this.pendingSelection.abort();
+    this.pendingSelection = new AbortController();
+    const { signal } = this.pendingSelection;
     const markInField = () => {
-      this.waitingMark.abort();
+      this.pendingSelection.abort();
       if (root.activeElement !== field) return;
       field.value = text;
       field.select();
     };
     window.addEventListener('mousemove', markInField, { capture: true, signal });
     // The user may now select text in another program, which must not be replaced.
-    window.addEventListener('blur', () => this.waitingMark.abort(), { signal });
+    window.addEventListener('blur', () => this.pendingSelection.abort(), { signal });
   }
 
   /**
    * Opens a dialog of the page, or closes it. While the user types elsewhere, the dialog doesn't get the
    * keyboard focus, unless the user has caused it.
    */
-  private ask(dialog: PageDialog | null): void {
+  private showDialog(dialog: PageDialog | null): void {
     const hasKeyboard = this.root.activeElement !== null;
-    this.isQuestionInert = this.inert && dialog?.takesKeyboard === true;
+    this.isDialogFocusPending = this.inert && dialog?.takesKeyboard === true;
     if (!dialog) {
       this.dialog.close();
       if (hasKeyboard) this.field.focus({ preventScroll: true });
@@ -278,7 +284,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     if (isFree || dialog.takesKeyboard) this.dialog.focus();
   }
 
-  private nameAfter(title: string): void {
+  private setAccessibleName(title: string): void {
     this.internals.role = 'document';
     this.internals.ariaLabel = title || 'Web page';
     this.field.ariaLabel = title || 'Web page';

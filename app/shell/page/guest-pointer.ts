@@ -1,19 +1,22 @@
-import { type ElementFrame, MODIFIERS, type PointerFrame } from '../guest-frames';
+import { type MessageFromGuestElement, MODIFIERS, type PointerMessage } from '../guest-frames';
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 const MIDDLE = 1;
 /** The distance, in pixels, for events that measure the wheel's movement in lines. */
 const LINE_HEIGHT = 16;
 
-export const modifiersOf = (event: MouseEvent | KeyboardEvent) =>
+export const getModifierBits = (event: MouseEvent | KeyboardEvent) =>
   (event.altKey ? MODIFIERS.alt : 0) |
   (event.ctrlKey ? MODIFIERS.control : 0) |
   (event.metaKey ? MODIFIERS.meta : 0) |
   (event.shiftKey ? MODIFIERS.shift : 0);
 
 /** Forwards the mouse events on `surface` to the guest page that is shown on it. */
-export function forwardPointer(surface: HTMLElement, send: (frame: ElementFrame) => void): void {
-  const forward = (event: MouseEvent, pointer: Partial<PointerFrame>) => {
+export function forwardMouse(
+  surface: HTMLElement,
+  send: (frame: MessageFromGuestElement) => void,
+): void {
+  const forward = (event: MouseEvent, pointer: Partial<PointerMessage>) => {
     const { left, top } = surface.getBoundingClientRect();
     send({
       kind: 'pointer',
@@ -24,7 +27,7 @@ export function forwardPointer(surface: HTMLElement, send: (frame: ElementFrame)
         button: 'none',
         buttons: event.buttons,
         clickCount: 0,
-        modifiers: modifiersOf(event),
+        modifiers: getModifierBits(event),
         deltaX: 0,
         deltaY: 0,
         ...pointer,

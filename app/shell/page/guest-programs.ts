@@ -6,7 +6,7 @@ const POLICY = `frame-src ${ALLOWED_SCHEMES}; object-src ${ALLOWED_SCHEMES}`;
  * but its window is invisible, so nobody could answer and all further input would be blocked. No event
  * reports such an attempt early enough, so a content security policy prevents it.
  */
-export function forbidProgramsInFrames(onRefused: () => void): void {
+export function blockExternalProgramsInFrames(onRefused: () => void): void {
   document.addEventListener('securitypolicyviolation', ({ originalPolicy }) => {
     if (originalPolicy === POLICY) onRefused();
   });

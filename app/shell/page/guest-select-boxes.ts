@@ -1,5 +1,5 @@
 import type { SelectBox } from '../guest-frames';
-import { listenLast } from './last-listener';
+import { addLastListener } from './last-listener';
 
 const isOpeningKey = ({ key, altKey }: KeyboardEvent) =>
   [' ', 'Enter', 'F4'].includes(key) || (altKey && /^Arrow(Up|Down)$/.test(key));
@@ -55,10 +55,10 @@ export function watchSelectBoxes(
     show(null);
   };
 
-  listenLast('mousedown', (event) => {
+  addLastListener('mousedown', (event) => {
     if (event.button === 0) toggleList(event);
   });
-  listenLast('keydown', (event) => {
+  addLastListener('keydown', (event) => {
     if (isOpeningKey(event)) toggleList(event);
   });
   window.addEventListener('scroll', close, { capture: true, passive: true });

@@ -60,12 +60,12 @@ export class GuestSelectList {
    * Returns whether the open list handles this key. If it contains suggestions for a text field, most keys go
    * to the field.
    */
-  wantsKey({ key }: KeyboardEvent): boolean {
+  handlesKey({ key }: KeyboardEvent): boolean {
     if (!this.isOpen || !this.isTypedIn) return this.isOpen;
     return /^(Arrow(Up|Down)|Escape)$/.test(key) || (key === 'Enter' && this.current !== -1);
   }
 
-  takeKey(event: KeyboardEvent): void {
+  handleKey(event: KeyboardEvent): void {
     event.preventDefault();
     if (event.type !== 'keydown') return;
     const { key } = event;

@@ -1,5 +1,5 @@
 import type { SelectBox } from '../guest-frames';
-import { listenLast } from './last-listener';
+import { addLastListener } from './last-listener';
 
 const TEXT_FIELD_WITH_LIST =
   'input:is(:not([type]), [type="text" i], [type="search" i], [type="url" i], [type="tel" i], [type="email" i], [type="number" i])[list]';
@@ -65,9 +65,9 @@ export function watchSuggestions(
     open = field;
     show(box);
   };
-  listenLast('click', updateSuggestions);
-  listenLast('input', updateSuggestions);
-  listenLast('keydown', (event) => {
+  addLastListener('click', updateSuggestions);
+  addLastListener('input', updateSuggestions);
+  addLastListener('keydown', (event) => {
     if (event.key === 'ArrowDown' && !event.defaultPrevented && getTextField(event))
       updateSuggestions(event);
     // Enter confirms the text that is in the field.

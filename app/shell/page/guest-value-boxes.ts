@@ -1,4 +1,4 @@
-import type { ValueBox } from '../guest-frames';
+import type { PickerField } from '../guest-frames';
 
 const TYPES = ['color', 'date', 'datetime-local', 'month', 'time', 'week'];
 const OPEN_FIELD = TYPES.map((type) => `input[type="${type}"]:open`).join();
@@ -31,7 +31,7 @@ function closePicker(box: HTMLInputElement): void {
  * separate window, which is missing in the picture of the page, so the guest element opens its own picker
  * instead. Returns a function that enters the chosen value.
  */
-export function watchValueBoxes(show: (box: ValueBox) => void): (value: string) => void {
+export function watchPickerFields(show: (box: PickerField) => void): (value: string) => void {
   let open: HTMLInputElement | null = null;
 
   const replacePicker = (box: HTMLInputElement) => {

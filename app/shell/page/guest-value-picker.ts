@@ -1,4 +1,4 @@
-import type { ValueBox } from '../guest-frames';
+import type { PickerField } from '../guest-frames';
 
 /** Opens a picker in which the user chooses the value of a date, time or color field in a guest page. */
 export class GuestValuePicker {
@@ -17,7 +17,7 @@ export class GuestValuePicker {
    * Opens the picker. `origin` is the position of the page's picture, and `scale` the scale at which the page
    * is drawn.
    */
-  open({ left, top, width, height, ...box }: ValueBox, origin: DOMRect, scale: number): void {
+  open({ left, top, width, height, ...box }: PickerField, origin: DOMRect, scale: number): void {
     const { element } = this;
     const { type, value, min, max, step } = box;
     element.hidden = false;

@@ -1,6 +1,6 @@
 import type { PageNotice } from '../page-frames';
 import type { PageConnection } from './connection';
-import { listenLast } from './last-listener';
+import { addLastListener } from './last-listener';
 
 type Disposition = Extract<PageNotice, { name: 'new-window' }>['disposition'];
 
@@ -50,7 +50,7 @@ const isEditable = (target: EventTarget | null) =>
  * main process. The main process could also close new windows itself, but the user would see them for a
  * moment.
  */
-export function guardLinks(connection: PageConnection): void {
+export function guardNavigation(connection: PageConnection): void {
   const reportNewWindow = (url: string, disposition: Disposition) =>
     connection.notify({ name: 'new-window', url, disposition });
 
@@ -62,8 +62,8 @@ export function guardLinks(connection: PageConnection): void {
     event.preventDefault();
     reportNewWindow(link.url, disposition);
   };
-  listenLast('click', onClick);
-  listenLast('auxclick', onClick);
+  addLastListener('click', onClick);
+  addLastListener('auxclick', onClick);
 
   window.open = (url = '', target = '') => {
     const address = new URL(url, document.baseURI).href;
@@ -95,6 +95,6 @@ export function guardLinks(connection: PageConnection): void {
     event.preventDefault();
     if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
   };
-  listenLast('dragover', preventDrop);
-  listenLast('drop', preventDrop);
+  addLastListener('dragover', preventDrop);
+  addLastListener('drop', preventDrop);
 }

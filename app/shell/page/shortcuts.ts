@@ -1,8 +1,8 @@
 import type { PageKey } from '../page-frames';
-import { isBrowserKey, isReload } from './browser-keys';
+import { isBrowserShortcut, isReloadShortcut } from './browser-keys';
 import type { PageConnection } from './connection';
-import { isForGuest } from './guest-keys';
-import { listenLast } from './last-listener';
+import { isKeyForGuest } from './guest-keys';
+import { addLastListener } from './last-listener';
 
 const mayBeShortcut = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent) =>
   !isComposing &&
@@ -20,7 +20,7 @@ const isBeingDeveloped = location.protocol === 'http:';
  * Asks the main process about each shortcut before the document receives it, and disables the browser's own
  * shortcuts.
  */
-export function guardShortcuts(connection: PageConnection, serverUrl: string): void {
+export function interceptShortcuts(connection: PageConnection, serverUrl: string): void {
   const Request = window.XMLHttpRequest;
 
   /**
@@ -56,7 +56,7 @@ export function guardShortcuts(connection: PageConnection, serverUrl: string): v
     'keydown',
     (event) => {
       // The main process checks the keys for guest pages when they are forwarded to them.
-      if (!event.isTrusted || isForGuest(event)) return;
+      if (!event.isTrusted || isKeyForGuest(event)) return;
       if (!mayBeShortcut(event) || !isKeptFromDocument(event)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -64,14 +64,14 @@ export function guardShortcuts(connection: PageConnection, serverUrl: string): v
     true,
   );
 
-  listenLast('keydown', (event) => {
+  addLastListener('keydown', (event) => {
     if (event.defaultPrevented) return;
-    if (isReload(event)) {
+    if (isReloadShortcut(event)) {
       // If the browser reloaded the page, the main process would think that the window is being closed.
       event.preventDefault();
       location.reload();
       return;
     }
-    if (isBrowserKey(event, isMac, isBeingDeveloped)) event.preventDefault();
+    if (isBrowserShortcut(event, isMac, isBeingDeveloped)) event.preventDefault();
   });
 }

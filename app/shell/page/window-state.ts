@@ -9,7 +9,7 @@ declare global {
 }
 
 /** Reports to the main process when the window's size, position, focus or visibility may have changed. */
-export function reportWindow(connection: PageConnection): void {
+export function reportWindowState(connection: PageConnection): void {
   const reportSizes = () => {
     if (window.innerWidth === 0 || window.outerWidth === 0) {
       // The page isn't in its window yet, and no event will report when it is.
@@ -57,7 +57,7 @@ export function reportWindow(connection: PageConnection): void {
 /**
  * Replaces the page's icon with the window's own, because the desktop shows the page's icon for the window.
  */
-export function showIcon(address: string): void {
+export function setWindowIcon(address: string): void {
   document.addEventListener('DOMContentLoaded', () => {
     for (const link of document.querySelectorAll('link[rel~="icon"]')) link.remove();
     const link = document.createElement('link');

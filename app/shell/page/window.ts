@@ -4,13 +4,13 @@
  */
 import type { PageLink } from '../page-frames';
 import { PageConnection } from './connection';
-import { yieldToDialog } from './dialog-in-front';
-import { offerEditMenu } from './edit-menu';
-import { guardGestures } from './gestures';
-import { guardLinks } from './links';
-import { guardShortcuts } from './shortcuts';
+import { blockInputBehindDialog } from './dialog-in-front';
+import { installEditMenu } from './edit-menu';
+import { disableBrowserGestures } from './gestures';
+import { guardNavigation } from './links';
+import { interceptShortcuts } from './shortcuts';
 import type { PageEndpoint } from './transport';
-import { reportWindow, showIcon } from './window-state';
+import { reportWindowState, setWindowIcon } from './window-state';
 
 declare const shellLink: PageLink<PageEndpoint>;
 /**
@@ -23,10 +23,10 @@ const connection = new PageConnection(shellLink);
 inspect(connection.receive);
 shellLink.provide(connection);
 // This has to be first, so that it can block events before the other listeners receive them.
-yieldToDialog(connection);
-guardLinks(connection);
-guardShortcuts(connection, shellLink.road);
-guardGestures();
-offerEditMenu(() => connection.notify({ name: 'paste' }));
-reportWindow(connection);
-if (shellLink.icon) showIcon(shellLink.icon);
+blockInputBehindDialog(connection);
+guardNavigation(connection);
+interceptShortcuts(connection, shellLink.road);
+disableBrowserGestures();
+installEditMenu(() => connection.notify({ name: 'paste' }));
+reportWindowState(connection);
+if (shellLink.icon) setWindowIcon(shellLink.icon);

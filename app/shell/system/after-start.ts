@@ -1,9 +1,9 @@
 import { setTimeout as delay } from 'node:timers/promises';
 
-/** The age of the process at which `afterStart` stops waiting for the first page. */
+/** The age of the process at which `waitForFirstPage` stops waiting for the first page. */
 const LONGEST_START_MS = 5000;
 
-/** The longest time that `afterLaunch` waits for the browser. */
+/** The longest time that `waitForBrowserStart` waits for the browser. */
 const LONGEST_LAUNCH_MS = 1000;
 
 let resolveLaunched = () => {};
@@ -12,13 +12,13 @@ const launched = new Promise<void>((resolve) => {
 });
 
 /** Records that the browser for the first window has been started. */
-export const markLaunched = () => resolveLaunched();
+export const markBrowserStarted = () => resolveLaunched();
 
 /**
  * Waits until the browser has been started, for at most a second. Use it to postpone work that would
  * delay the browser, but can run while the browser starts up.
  */
-export const afterLaunch = (): Promise<void> =>
+export const waitForBrowserStart = (): Promise<void> =>
   Promise.race([launched, delay(LONGEST_LAUNCH_MS, undefined, { ref: false })]);
 
 let resolveFirstPageLoaded = () => {};
@@ -27,13 +27,13 @@ const firstPageLoaded = new Promise<void>((resolve) => {
 });
 
 /** Records that the first page has been loaded. */
-export const markStartEnded = () => resolveFirstPageLoaded();
+export const markFirstPageLoaded = () => resolveFirstPageLoaded();
 
 /**
  * Waits until the first page has been loaded, for at most five seconds after the process began. Use it to
  * postpone work that the first page doesn't need, so that the page gets the processor time.
  */
-export async function afterStart(): Promise<void> {
+export async function waitForFirstPage(): Promise<void> {
   const remainingMs = LONGEST_START_MS - process.uptime() * 1000;
   if (remainingMs > 0)
     await Promise.race([firstPageLoaded, delay(remainingMs, undefined, { ref: false })]);

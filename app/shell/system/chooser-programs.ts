@@ -8,7 +8,7 @@ import type {
 } from '../system';
 
 /** A program that shows dialogs: builds its command-line arguments and interprets its output. */
-export interface ChooserProgram {
+export interface DialogProgram {
   name: string;
   /**
    * Returns whether the error output reports a real failure. Only for programs that also exit with an error
@@ -38,7 +38,7 @@ const FILE_SEPARATOR = '//';
 /** Escapes underscores, which would otherwise mark the next letter as the button's keyboard shortcut. */
 const escapeLabel = (text = '') => text.replaceAll('_', '__');
 
-export const zenity: ChooserProgram = {
+export const zenity: DialogProgram = {
   name: 'zenity',
   folder: ({ title }) => [
     '--file-selection',
@@ -88,7 +88,7 @@ export const zenity: ChooserProgram = {
 const asHtml = (text: string) =>
   `<qt>${text.replace(/[&<>]/g, (char) => `&#${char.charCodeAt(0)};`).replaceAll('\n', '<br/>')}</qt>`;
 
-export const kdialog: ChooserProgram = {
+export const kdialog: DialogProgram = {
   name: 'kdialog',
   folder: ({ title }) => ['--title', title, '--getexistingdirectory', homedir()],
   files: ({ title, allowsSeveral }) => [
@@ -130,7 +130,7 @@ const scriptArguments = (...lines: string[]) => [
 ];
 
 /** The program that macOS uses to run AppleScript. */
-export const osascript: ChooserProgram = {
+export const osascript: DialogProgram = {
   name: 'osascript',
   isFailure: (complaint) => !/\(-128\)$/m.test(complaint),
   folder: ({ title }) => [

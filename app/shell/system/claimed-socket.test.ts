@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { expect, it } from 'vitest';
-import { claimSocket } from './claimed-socket';
+import { trySocketLock } from './claimed-socket';
 
 it.runIf(process.platform === 'linux')(
   'binds the socket to its final path, and allows a new claim once the socket is closed',
   async () => {
     const name = randomUUID().replaceAll('-', '');
-    const claim = () => claimSocket(name, (socket) => socket.destroy());
+    const claim = () => trySocketLock(name, (socket) => socket.destroy());
     const { address, server } = await claim();
     const bound = (await readFile('/proc/net/unix', 'utf8')).split('\n');
     expect(bound.some((line) => line.endsWith(` ${address}`))).toBe(true);

@@ -17,7 +17,7 @@ import { claimPrivateFolderIn } from '../../../base/node/private-file';
  * processes that do this at the same time could delete each other's new socket, so a second lock, the gate,
  * lets only one process do it at a time.
  */
-export interface ClaimedSocket {
+export interface SocketLockResult {
   /** The path at which other processes can connect to the holder. */
   address: string;
   /** The listening server if this process got the lock; null if another process has it or is about to get it. */
@@ -29,7 +29,7 @@ const isWindows = process.platform === 'win32';
 /** Returns the folder for the sockets. It doesn't depend on environment variables, so all sessions share it. */
 const privateFolder = () => claimPrivateFolderIn('/tmp', `vostrel-${process.getuid?.()}`);
 
-export function isAnswering(address: string): Promise<boolean> {
+export function isSocketListening(address: string): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(address);
     socket.once('connect', () => {
@@ -54,23 +54,23 @@ async function listen(address: string, onConnection: (socket: Socket) => void): 
 }
 
 /** Returns the name of the lock for a file or folder. */
-export const claimNameOf = (path: string): string =>
+export const lockNameForPath = (path: string): string =>
   createHash('sha256').update(path).digest('hex').slice(0, 32);
 
 /** Tries once to get the lock. `name` must be short, and consist of letters and digits. */
-export async function claimSocket(
+export async function trySocketLock(
   name: string,
   onConnection: (socket: Socket) => void,
-): Promise<ClaimedSocket> {
+): Promise<SocketLockResult> {
   if (isWindows) return claimPipe(`\\\\.\\pipe\\vostrel-${name}`, onConnection);
 
   const folder = privateFolder();
   const address = join(folder, name);
-  if (await isAnswering(address)) return { address, server: null };
+  if (await isSocketListening(address)) return { address, server: null };
   const gate = await enterGate(join(folder, `gate-${name}`));
   if (!gate) return { address, server: null };
   try {
-    if (await isAnswering(address)) return { address, server: null };
+    if (await isSocketListening(address)) return { address, server: null };
     rmSync(address, { force: true });
     return { address, server: await listen(address, onConnection) };
   } finally {
@@ -79,9 +79,12 @@ export async function claimSocket(
 }
 
 /** Waits for the lock with this name, and holds it while `work` runs. */
-export async function aloneOn<Result>(name: string, work: () => Promise<Result>): Promise<Result> {
+export async function withSocketLock<Result>(
+  name: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
   for (;;) {
-    const { server } = await claimSocket(name, (socket) => socket.destroy());
+    const { server } = await trySocketLock(name, (socket) => socket.destroy());
     if (!server) {
       await delay(50);
       continue;
@@ -118,7 +121,7 @@ async function enterGate(folder: string): Promise<Server | null> {
   try {
     for (;;) {
       const last = entries().at(-1) ?? 0;
-      if (last > 0 && (await isAnswering(fileOf(last)))) return null;
+      if (last > 0 && (await isSocketListening(fileOf(last)))) return null;
       const entry = last + 1;
       try {
         linkSync(ownSocket, fileOf(entry));
@@ -145,7 +148,7 @@ async function enterGate(folder: string): Promise<Server | null> {
 async function claimPipe(
   address: string,
   onConnection: (socket: Socket) => void,
-): Promise<ClaimedSocket> {
+): Promise<SocketLockResult> {
   try {
     return { address, server: await listen(address, onConnection) };
   } catch (error) {

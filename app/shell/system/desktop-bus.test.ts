@@ -2,10 +2,10 @@ import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
-import { markStartEnded } from './after-start';
+import { markFirstPageLoaded } from './after-start';
 import { openMessageBus } from './message-bus';
 import { createOpener } from './opener';
-import { createPower } from './power';
+import { createPowerMonitor } from './power';
 import { createTheme } from './theme';
 
 const hasBus = spawnSync('dbus-daemon', ['--version']).status === 0;
@@ -47,7 +47,7 @@ describe.skipIf(!hasBus)('with a D-Bus message bus', () => {
   });
 
   it('the power monitor reports when the computer wakes up, but not when it goes to sleep', async () => {
-    const power = createPower();
+    const power = createPowerMonitor();
     const resume = vi.fn();
     power.on('resume', resume);
     let sleepCount = 0;
@@ -75,7 +75,7 @@ describe.skipIf(!hasBus)('with a D-Bus message bus', () => {
   });
 });
 
-markStartEnded();
+markFirstPageLoaded();
 
 describe('without a D-Bus message bus', () => {
   afterEach(() => vi.unstubAllEnvs());
@@ -85,7 +85,7 @@ describe('without a D-Bus message bus', () => {
     vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', 'unix:path=/nowhere/bus');
     vi.stubEnv('PATH', '');
     await expect(openMessageBus('system')).rejects.toThrow('ENOENT');
-    createPower();
+    createPowerMonitor();
     expect(createTheme().prefersDark()).toBe(false);
   });
 });

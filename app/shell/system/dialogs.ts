@@ -1,11 +1,11 @@
 import { basename } from 'node:path';
 import { runProgram } from '../../../base/node/run-program';
 import type { ShellDialogs } from '../system';
-import { type ChooserProgram, kdialog, osascript, zenity } from './chooser-programs';
+import { type DialogProgram, kdialog, osascript, zenity } from './chooser-programs';
 import { hasDisplay } from './has-display';
 
 /** Returns the programs that can show dialogs on this system, in the order of preference. */
-const programs = (): ChooserProgram[] =>
+const programs = (): DialogProgram[] =>
   process.platform === 'darwin' ? [osascript] : [zenity, kdialog];
 const NO_PROGRAM =
   'No program that shows dialogs was found. Install zenity (or kdialog), then try again.';
@@ -17,7 +17,7 @@ interface Answer {
 }
 
 /** Shows a dialog with this program. Returns null if the program is not installed. */
-async function ask(program: ChooserProgram, parameters: string[]): Promise<Answer | null> {
+async function ask(program: DialogProgram, parameters: string[]): Promise<Answer | null> {
   // Closes the dialog when the application exits.
   const abortController = new AbortController();
   const close = () => abortController.abort();
@@ -35,7 +35,7 @@ async function ask(program: ChooserProgram, parameters: string[]): Promise<Answe
   return { code, text: stdout.toString().replace(/\n$/, '') };
 }
 
-async function show(getParameters: (program: ChooserProgram) => string[]) {
+async function show(getParameters: (program: DialogProgram) => string[]) {
   if (!hasDisplay()) throw new Error(NO_DISPLAY);
   for (const program of programs()) {
     const answer = await ask(program, getParameters(program));

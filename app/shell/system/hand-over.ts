@@ -10,7 +10,7 @@ const LATEST_FAILURE_MS = 30_000;
  * Rejects if the program can't be started or fails within four seconds. If it fails later, but within 30
  * seconds, `onLateFailure` is called. `target` is what the error message says could not be opened.
  */
-export function handOver(
+export function openWithProgram(
   program: string,
   parameters: string[],
   target = 'it',

@@ -1,12 +1,12 @@
 /** The parts of the desktop shell that use the operating system directly, without the browser. */
 import type { SecondLaunch } from '../application';
-import { afterLaunch } from './after-start';
+import { waitForBrowserStart } from './after-start';
 import { createDialogs } from './dialogs';
 import { createImages } from './images';
 import { createInstanceLock } from './instance-lock';
 import { isLinkSchemeHandler, registerLinkScheme } from './link-scheme';
 import { createOpener } from './opener';
-import { createPower } from './power';
+import { createPowerMonitor } from './power';
 import { createSecrets } from './secrets';
 import { createTheme } from './theme';
 import { updates } from './updates';
@@ -23,7 +23,7 @@ export function createSystemServices(
     secrets,
     images: createImages(),
     theme: createTheme(),
-    power: createPower(),
+    power: createPowerMonitor(),
     updates,
     registerLinkScheme,
     isLinkSchemeHandler,
@@ -35,7 +35,7 @@ export function createSystemServices(
      */
     async acquireLock(userDataFolder: string): Promise<boolean> {
       if (!(await lock.acquire(userDataFolder))) return false;
-      void secrets.open(userDataFolder, afterLaunch());
+      void secrets.open(userDataFolder, waitForBrowserStart());
       return true;
     },
   };

@@ -3,10 +3,10 @@ import { connect, type Server, type Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { SETTING } from '../../../base/common/setting-names';
-import { statusAtOnce } from '../../../base/node/status-of';
-import { tellStarter } from '../../../base/node/tell-starter';
+import { readFileStatusSync } from '../../../base/node/status-of';
+import { reportToStartScript } from '../../../base/node/tell-starter';
 import type { SecondLaunch } from '../application';
-import { claimNameOf, claimSocket } from './claimed-socket';
+import { lockNameForPath, trySocketLock } from './claimed-socket';
 
 export interface InstanceLock {
   /**
@@ -44,7 +44,7 @@ function readLaunch(message: string): SecondLaunch {
 function lockNameFor(folder: string): string {
   // Symbolic links can only be resolved if the folder exists.
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  return claimNameOf(realpathSync(folder));
+  return lockNameForPath(realpathSync(folder));
 }
 
 export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => void): InstanceLock {
@@ -75,19 +75,19 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
       const name = lockNameFor(userDataFolder);
       let deadline = Date.now() + ANSWER_TIMEOUT_MS;
       do {
-        const { address, server } = await claimSocket(name, receive);
+        const { address, server } = await trySocketLock(name, receive);
         held = server;
         if (held) return true;
         const answer = await tellHolder(address);
         if (answer === TAKEN) {
           const notice = 'Vostrel runs already. It has been told of this start.';
-          tellStarter(isOlderThanBuild(address) ? `${notice} ${HOW_TO_UPDATE}` : notice);
+          reportToStartScript(isOlderThanBuild(address) ? `${notice} ${HOW_TO_UPDATE}` : notice);
           return false;
         }
         if (answer === ENDING) deadline = Date.now() + ANSWER_TIMEOUT_MS;
         await delay(100);
       } while (Date.now() < deadline);
-      tellStarter('Vostrel runs already, but does not answer.', console.warn);
+      reportToStartScript('Vostrel runs already, but does not answer.', console.warn);
       return false;
     },
     makeWay() {
@@ -103,7 +103,7 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
  */
 function isOlderThanBuild(address: string): boolean {
   const builtAt = Number(process.env[SETTING.builtAt] ?? 0);
-  return builtAt > (statusAtOnce(address)?.mtimeMs ?? Number.POSITIVE_INFINITY);
+  return builtAt > (readFileStatusSync(address)?.mtimeMs ?? Number.POSITIVE_INFINITY);
 }
 
 /** Sends this process's command line to the one that holds the lock. Returns its answer, or null without one. */

@@ -1,5 +1,5 @@
 import { APPLICATION_ID } from '../../../base/common/setting-names';
-import { aloneOn } from './claimed-socket';
+import { withSocketLock } from './claimed-socket';
 
 const SERVICE = `${APPLICATION_ID}.secrets`;
 const ACCOUNT = 'key';
@@ -17,7 +17,10 @@ export interface KeyringRequest {
  * Returns this user's key from the system's key store, and creates it at the first use. Returns null if the
  * system has no key store. Rejects if the key store is locked or fails, because it may contain a key.
  */
-export async function readKeyring({ mayAskUser, newKey }: KeyringRequest): Promise<Buffer | null> {
+export async function getKeyFromKeyring({
+  mayAskUser,
+  newKey,
+}: KeyringRequest): Promise<Buffer | null> {
   const keyring = await import('@napi-rs/keyring');
   const open = () => {
     try {
@@ -51,7 +54,7 @@ interface Entry {
  * the first time together from replacing each other's key.
  */
 const create = (entry: Entry, newKey: () => Buffer): Promise<string> =>
-  aloneOn('keyring', async () => {
+  withSocketLock('keyring', async () => {
     const existing = await entry.getPassword();
     if (existing !== null) return existing;
     const password = newKey().toString('base64');

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { isDevelopmentRun, SETTING } from '../../../base/common/setting-names';
 import { runProgram } from '../../../base/node/run-program';
 import type { ShellApplication } from '../application';
-import { afterStart } from './after-start';
+import { waitForFirstPage } from './after-start';
 
 type Launch = NonNullable<Parameters<ShellApplication['registerLinkScheme']>[1]>;
 
@@ -15,7 +15,7 @@ const mimeType = (scheme: string) => `x-scheme-handler/${scheme}`;
  * Quotes an argument of the command in a desktop entry: first for the command line, then for the file format.
  * Leaves simple arguments unquoted, because some programs that read desktop entries don't support quotes.
  */
-export function quoteForLauncher(word: string): string {
+export function quoteForDesktopEntry(word: string): string {
   if (/^[\w@+=:,./-]+$/.test(word)) return word;
   const quoted = `"${word.replace(/["`$\\]/g, '\\$&')}"`;
   return quoted.replaceAll('\\', '\\\\').replaceAll('\n', '\\n').replaceAll('%', '%%');
@@ -39,7 +39,7 @@ function desktopEntry(scheme: string, command: string[]): string {
     '[Desktop Entry]',
     'Type=Application',
     'Name=Vostrel',
-    `Exec=${command.map(quoteForLauncher).join(' ')} %u`,
+    `Exec=${command.map(quoteForDesktopEntry).join(' ')} %u`,
     'NoDisplay=true',
     `MimeType=${mimeType(scheme)};`,
     '',
@@ -55,7 +55,7 @@ export const registerLinkScheme: ShellApplication['registerLinkScheme'] = async 
   launch = { executable: process.execPath, arguments: process.argv.slice(1, 2) },
 ) => {
   if (!canRegister) return false;
-  await afterStart();
+  await waitForFirstPage();
   const text = desktopEntry(scheme, [...userDataFolderPrefix(), ...startCommand(launch)]);
   const folder = join(
     process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'),

@@ -3,7 +3,7 @@ import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { messageOf } from '../../../base/common/message-of';
 import type { ShellOpener } from '../system';
-import { handOver } from './hand-over';
+import { openWithProgram } from './hand-over';
 import { openMessageBus } from './message-bus';
 
 const OPENERS: Partial<Record<NodeJS.Platform, [program: string, ...parameters: string[]]>> = {
@@ -17,7 +17,7 @@ const isWebAddress = (address: string) => /^https?:/.test(address);
 const open = (address: string, onLateFailure?: () => void) => {
   const [program, ...parameters] = OPENERS[process.platform] ?? ['xdg-open'];
   const target = isWebAddress(address) ? 'your browser' : undefined;
-  return handOver(program, [...parameters, address], target, {}, onLateFailure);
+  return openWithProgram(program, [...parameters, address], target, {}, onLateFailure);
 };
 
 /** Selects a file in the desktop's file manager through D-Bus. Rejects if the file manager doesn't support that. */
@@ -62,10 +62,10 @@ export function createOpener(browse: (url: string) => Promise<void>): ShellOpene
     async revealPath(path) {
       const absolute = resolve(path);
       await access(absolute);
-      if (process.platform === 'darwin') return handOver('open', ['-R', absolute]);
+      if (process.platform === 'darwin') return openWithProgram('open', ['-R', absolute]);
       if (process.platform === 'win32') {
         // The Explorer exits with code 1 even if it succeeds.
-        return handOver('explorer', [`/select,${absolute}`]).catch(() => {});
+        return openWithProgram('explorer', [`/select,${absolute}`]).catch(() => {});
       }
       return selectInFileManager(absolute).catch(() => open(dirname(absolute)));
     },

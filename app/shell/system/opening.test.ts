@@ -3,7 +3,7 @@ import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { isLinkSchemeHandler, quoteForLauncher, registerLinkScheme } from './link-scheme';
+import { isLinkSchemeHandler, quoteForDesktopEntry, registerLinkScheme } from './link-scheme';
 import { createOpener } from './opener';
 
 const hasDesktopTools = spawnSync('xdg-open', ['--version']).status === 0;
@@ -95,5 +95,5 @@ it.each([
   ['a "b" $c', String.raw`"a \\"b\\" \\$c"`],
   ['100%', '"100%%"'],
 ])('quotes the argument %s in a desktop entry as %s', (word, quoted) => {
-  expect(quoteForLauncher(word)).toBe(quoted);
+  expect(quoteForDesktopEntry(word)).toBe(quoted);
 });

@@ -1,15 +1,15 @@
 import { Emitter } from '../emitter';
 import type { ShellPower } from '../system';
-import { afterStart } from './after-start';
+import { waitForFirstPage } from './after-start';
 import { openMessageBus } from './message-bus';
 
 /**
  * Creates an emitter that reports when the computer wakes up from sleep. It uses the Linux service logind;
  * on systems without it, no event is ever emitted.
  */
-export function createPower(): ShellPower {
+export function createPowerMonitor(): ShellPower {
   const power = new Emitter<{ resume: [] }>();
-  afterStart()
+  waitForFirstPage()
     .then(() => openMessageBus('system'))
     .then((bus) =>
       bus.onSignal(

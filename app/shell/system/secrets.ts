@@ -8,9 +8,9 @@ import {
   readFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import type { KeyStoreAway, ShellSecrets } from '../system';
-import { aloneOn, claimNameOf } from './claimed-socket';
-import { readKeyring } from './keyring';
+import type { KeyStoreUnavailableError, ShellSecrets } from '../system';
+import { lockNameForPath, withSocketLock } from './claimed-socket';
+import { getKeyFromKeyring } from './keyring';
 
 export interface SystemSecrets extends ShellSecrets {
   /**
@@ -52,7 +52,7 @@ async function readKeyFile(path: string): Promise<Buffer | null> {
  * start for the first time together use the same key.
  */
 const createKeyFile = (path: string): Promise<Buffer> =>
-  aloneOn(claimNameOf(path), async () => {
+  withSocketLock(lockNameForPath(path), async () => {
     const existing = await readKeyFile(path);
     if (existing) return existing;
     const key = randomBytes(KEY_BYTES);
@@ -77,7 +77,10 @@ export function createSecrets(): SystemSecrets {
     if (fromFolder) keys.set(STORE.folderFile, fromFolder);
     const fromUser = await readKeyFile(userKeyFile());
     if (fromUser) keys.set(STORE.userFile, fromUser);
-    const fromKeyring = await readKeyring({ mayAskUser, newKey: () => randomBytes(KEY_BYTES) });
+    const fromKeyring = await getKeyFromKeyring({
+      mayAskUser,
+      newKey: () => randomBytes(KEY_BYTES),
+    });
     if (fromKeyring) {
       keys.set(STORE.keyring, fromKeyring);
       store = STORE.keyring;
@@ -112,7 +115,7 @@ export function createSecrets(): SystemSecrets {
     if (store !== null && wanted !== STORE.keyring) throw new Error('The key for this is gone.');
     // The user may have unlocked the key store in the meantime. If so, the next call succeeds.
     if (Date.now() - lastRead > RETRY_AFTER_MS) void read(false);
-    const away: KeyStoreAway = Object.assign(
+    const away: KeyStoreUnavailableError = Object.assign(
       new Error('The key store of this computer is locked or does not answer. Try again later.'),
       { code: 'key_store_away' as const },
     );

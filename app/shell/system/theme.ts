@@ -1,7 +1,7 @@
 import { runProgram } from '../../../base/node/run-program';
 import { Emitter } from '../emitter';
 import type { ShellTheme, ThemeSource } from '../system';
-import { afterStart } from './after-start';
+import { waitForFirstPage } from './after-start';
 import { openMessageBus } from './message-bus';
 
 const PORTAL = {
@@ -28,12 +28,12 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
    * Whether the desktop reports changes between light and dark to this process. Otherwise, only the browser
    * notices them.
    */
-  isToldOfChanges = false;
+  receivesSystemChanges = false;
 
   constructor() {
     super();
     // This can wait, because the first window gets the color scheme from the browser.
-    afterStart()
+    waitForFirstPage()
       .then(() => this.followPortal())
       .catch(() => this.askOnce())
       .catch(() => {});
@@ -53,7 +53,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
   prefersDark = () => (this.chosen === 'system' ? this.systemIsDark : this.chosen === 'dark');
 
   /** Updates whether the desktop is dark, from its current state or the one remembered from the last run. */
-  learn(isDark: boolean): void {
+  updateSystemDark(isDark: boolean): void {
     if (isDark === this.systemIsDark) return;
     this.systemIsDark = isDark;
     if (this.chosen === 'system') this.emit('changed');
@@ -61,8 +61,8 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
 
   /** Sets whether the desktop is dark, and records that it reports changes from now on. */
   follow(isDark: boolean): void {
-    this.isToldOfChanges = true;
-    if (isDark !== this.systemIsDark) this.learn(isDark);
+    this.receivesSystemChanges = true;
+    if (isDark !== this.systemIsDark) this.updateSystemDark(isDark);
     // The value was restored from the last run and is now confirmed. The event saves it again for the next run.
     else if (isDark) this.emit('changed');
   }
@@ -75,7 +75,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
       ([namespace, key, value]) => {
         if (namespace !== COLOR_SCHEME_SETTING[0] || key !== COLOR_SCHEME_SETTING[1]) return;
         this.hasSystemChanged = true;
-        this.learn(unwrapVariant(value) === DARK);
+        this.updateSystemDark(unwrapVariant(value) === DARK);
       },
     );
     const value = await bus.call({
@@ -91,7 +91,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
     const [program, ...parameters] = COLOR_SCHEME_COMMANDS[process.platform] ?? [];
     if (!program) return;
     const { stdout } = await runProgram(program, parameters, { timeoutMs: 5000 });
-    this.learn(/dark/i.test(stdout.toString()));
+    this.updateSystemDark(/dark/i.test(stdout.toString()));
   }
 }
 

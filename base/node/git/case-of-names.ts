@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../../common/message-of';
 import { readFileIfPresent } from '../private-file';
-import { commonFolderOf, gitFolderOf, topLevelOf } from './git-folder';
+import { commonGitFolderOf, gitFolderOf, topLevelOf } from './git-folder';
 import { type GitRunOptions, runGit } from './run-git';
 
 /**
@@ -13,7 +13,7 @@ import { type GitRunOptions, runGit } from './run-git';
 export async function correctCaseSetting(checkout: string, run: GitRunOptions = {}): Promise<void> {
   const gitFolder = gitFolderOf(checkout);
   if (!gitFolder || existsSync(join(topLevelOf(checkout), '.GIT'))) return;
-  const settings = await readFileIfPresent(join(await commonFolderOf(gitFolder), 'config'));
+  const settings = await readFileIfPresent(join(await commonGitFolderOf(gitFolder), 'config'));
   if (!/^\s*ignorecase\s*=\s*true\s*$/im.test(settings ?? '')) return;
   const correct = ['config', '--replace-all', 'core.ignorecase', 'false'];
   // This may fail if another chat does the same at this moment.

@@ -7,9 +7,9 @@ export const worktreeContainer = (projectPath: string): string =>
   join(dirname(projectPath), basename(projectPath) + WORKTREE_DIRECTORY_SUFFIX);
 
 /** Returns the project folder of a worktree that lies in the project's `worktreeContainer`. */
-export const projectBeside = (worktree: string): string =>
+export const projectOfWorktree = (worktree: string): string =>
   dirname(worktree).slice(0, -WORKTREE_DIRECTORY_SUFFIX.length);
 
 /** Returns whether a checkout is a worktree that was created for a chat, not a folder of the user's own. */
-export const isMadeForConversation = (checkout: string): boolean =>
+export const isChatWorktree = (checkout: string): boolean =>
   basename(dirname(checkout)).endsWith(WORKTREE_DIRECTORY_SUFFIX);

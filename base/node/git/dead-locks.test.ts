@@ -4,10 +4,10 @@ import { mkdtemp, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { removeDeadLocks } from './dead-locks';
-import { beginCommit } from './open-commit-fixture';
+import { removeStaleLocks } from './dead-locks';
+import { startUnfinishedCommit } from './open-commit-fixture';
 import { runGit } from './patient-git-fixture';
-import { parseGitList } from './running-git';
+import { parseGitProcesses } from './running-git';
 
 let folder: string;
 
@@ -15,12 +15,12 @@ const git = (...args: string[]) =>
   runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], folder);
 
 /**
- * Calls `removeDeadLocks` until the lock is gone. One call isn't enough while any process on this computer runs `git
+ * Calls `removeStaleLocks` until the lock is gone. One call isn't enough while any process on this computer runs `git
  * clone`, because it might be working in this repository.
  */
 const expectLockRemoved = () =>
   vi.waitFor(async () => {
-    await removeDeadLocks(folder);
+    await removeStaleLocks(folder);
     expect(existsSync(join(folder, '.git/index.lock'))).toBe(false);
   });
 
@@ -36,16 +36,16 @@ it('removes the index lock of a killed git process, but not the lock of a runnin
   const others = ['other', 'named'].map((name) => join(folder, name));
   const [other = '', named = ''] = others;
   for (const each of others) await runGit(['init', '-q', each], folder);
-  await beginCommit(other);
-  await beginCommit(named, `--git-dir=${named}/.git`);
+  await startUnfinishedCommit(other);
+  await startUnfinishedCommit(named, `--git-dir=${named}/.git`);
   await git('add', 'a.txt');
-  const kill = await beginCommit(folder);
+  const kill = await startUnfinishedCommit(folder);
   const lock = join(folder, '.git/index.lock');
-  await removeDeadLocks(folder);
+  await removeStaleLocks(folder);
   expect(existsSync(lock)).toBe(true);
   const now = Date.now();
   const clock = vi.spyOn(Date, 'now').mockReturnValue(now + 3_600_000);
-  await removeDeadLocks(folder).finally(() => clock.mockRestore());
+  await removeStaleLocks(folder).finally(() => clock.mockRestore());
   expect(existsSync(lock), 'after the clock has jumped forward').toBe(true);
   await expect(git('add', '.')).rejects.toThrow(/^“git .*commit -a.*” \(process \d+\) is changing/);
 
@@ -61,9 +61,9 @@ it.each(['option', 'environment'])(
     const other = join(folder, 'other');
     await runGit(['init', '-q', other], folder);
     if (way === 'environment') vi.stubEnv('GIT_WORK_TREE', other);
-    await beginCommit(folder, ...(way === 'option' ? [`--work-tree=${other}`] : []));
+    await startUnfinishedCommit(folder, ...(way === 'option' ? [`--work-tree=${other}`] : []));
     vi.unstubAllEnvs();
-    await removeDeadLocks(folder);
+    await removeStaleLocks(folder);
     expect(existsSync(join(folder, '.git/index.lock'))).toBe(true);
   },
 );
@@ -94,7 +94,7 @@ it("removes the locks of a worktree's index and of branches, but not the locks o
     await utimes(join(folder, '.git', `${name}.lock`), 1e9, 1e9);
   }
   await writeFile(join(worktree, 'index.lock'), 'a file of the project');
-  await removeDeadLocks(worktree);
+  await removeStaleLocks(worktree);
   const isLocked = (name: string) => existsSync(join(folder, '.git', `${name}.lock`));
   expect([...left, ...others].filter(isLocked)).toEqual(others);
   expect(existsSync(join(worktree, 'index.lock'))).toBe(true);
@@ -108,7 +108,7 @@ it('finds the running git processes in the output of `ps` on macOS', () => {
     '  815 Ss   Thu Dec 24 17:01:47 2026     git-remote-https /usr/libexec/git-remote-https origin',
     '  816 S    Thu Dec 24 17:01:48 2026     vim              vim git notes',
   ].join('\n');
-  expect(parseGitList(recorded).map(({ pid, command }) => [pid, command])).toEqual([
+  expect(parseGitProcesses(recorded).map(({ pid, command }) => [pid, command])).toEqual([
     [812, 'git commit -a'],
     [815, '/usr/libexec/git-remote-https origin'],
   ]);

@@ -2,8 +2,8 @@ import { rmSync, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { commonFolderOf, gitFolderOf } from './git-folder';
-import { findPossibleHolders } from './lock-holder';
+import { commonGitFolderOf, gitFolderOf } from './git-folder';
+import { findPossibleLockHolders } from './lock-holder';
 
 /**
  * Matches the names of lock files that git creates in its folder, except those of branches. Other programs have locks
@@ -31,14 +31,14 @@ function isRecent(lock: string): boolean {
  * file would block all further changes. It is removed only if no running git process can have created it. Its age
  * doesn't matter, because a commit holds its lock while the user writes the message.
  */
-export async function removeDeadLock(lock: string): Promise<boolean> {
+export async function removeStaleLock(lock: string): Promise<boolean> {
   // The wait is limited, because a busy git may create one lock after another.
   for (const until = Date.now() + GRACE_PERIOD_MS; isRecent(lock) && Date.now() < until; ) {
     await sleep(POLL_INTERVAL_MS);
   }
   const createdAt = readLockTime(lock);
   if (createdAt === undefined) return true;
-  const holders = await findPossibleHolders(lock).catch(() => null);
+  const holders = await findPossibleLockHolders(lock).catch(() => null);
   const isStale = !isRecent(lock) && holders?.length === 0;
   // The lock may have been released in the meantime, and another one created.
   if (isStale && readLockTime(lock) === createdAt) rmSync(lock, { force: true });
@@ -49,21 +49,21 @@ const locksIn = async (folder: string): Promise<string[]> =>
   (await readdir(folder)).filter((name) => LOCK.test(name)).map((name) => join(folder, name));
 
 /** Removes all locks that killed git processes have left in a repository, given its git folder. */
-export async function removeDeadLocksIn(gitFolder: string): Promise<void> {
-  const common = await commonFolderOf(gitFolder);
+export async function removeStaleLocksIn(gitFolder: string): Promise<void> {
+  const common = await commonGitFolderOf(gitFolder);
   const refs = join(common, 'refs');
   const branches = (await readdir(refs, { recursive: true }))
     .filter((name) => name.endsWith('.lock'))
     .map((name) => join(refs, name));
   const others = await Promise.all([...new Set([gitFolder, common])].map(locksIn));
-  for (const lock of [...others.flat(), ...branches]) await removeDeadLock(lock);
+  for (const lock of [...others.flat(), ...branches]) await removeStaleLock(lock);
 }
 
 /** Removes all locks that killed git processes have left in the repository of a folder, if it has one. Never throws. */
-export async function removeDeadLocks(folder: string): Promise<void> {
+export async function removeStaleLocks(folder: string): Promise<void> {
   try {
     const gitFolder = gitFolderOf(folder);
-    if (gitFolder) await removeDeadLocksIn(gitFolder);
+    if (gitFolder) await removeStaleLocksIn(gitFolder);
   } catch (error) {
     // The next git command reports what is wrong there.
     console.warn(`Locks that git may have left in ${folder} could not be looked at:`, error);

@@ -1,16 +1,16 @@
 import type { HidingRule } from '../hidden-file';
-import { listSecrets } from './leave-out-secrets';
+import { listNewEnvFiles } from './leave-out-secrets';
 import { listWithGit } from './run-git';
 
 export type CommitExtent = 'all' | 'staged';
 
 /** Lists the files that are hidden from a collaborator, but that others could read after a commit of the checkout. */
-export async function listFilesShownByCommit(
+export async function listHiddenFilesInCommit(
   root: string,
   extent: CommitExtent,
   isHidden: HidingRule,
 ): Promise<string[]> {
-  const secrets = await listSecrets(root);
+  const secrets = await listNewEnvFiles(root);
   const isShown = (path: string) => isHidden(path) && !secrets.has(path);
   const list = (...args: string[]) => listWithGit([...args, '--no-renames', '-z'], root);
   if (extent === 'staged') {

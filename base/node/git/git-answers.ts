@@ -7,7 +7,7 @@ export class GitUnanswered extends Error {
  * Creates an error handler that returns `value` if git has failed, for example because a setting doesn't exist. It
  * throws `GitUnanswered` errors again, because a command that was stopped must not count as a “no”.
  */
-export const ifNothing =
+export const returnOnGitError =
   <Value>(value: Value) =>
   (error: unknown): Value => {
     if (error instanceof GitUnanswered) throw error;
@@ -15,5 +15,5 @@ export const ifNothing =
   };
 
 /** Returns whether a git command succeeds, for questions that git answers only by its exit code. */
-export const isAgreed = (command: Promise<unknown>): Promise<boolean> =>
-  command.then(() => true, ifNothing(false));
+export const isConfirmedByGit = (command: Promise<unknown>): Promise<boolean> =>
+  command.then(() => true, returnOnGitError(false));

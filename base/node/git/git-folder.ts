@@ -15,7 +15,7 @@ export function hasGitEntry(folder: string): boolean {
 }
 
 /** Returns the git folder of a linked worktree, given the text of the worktree's `.git` file. */
-export function linkedGitFolder(worktree: string, gitFileText: string): string | null {
+export function parseLinkedGitFolder(worktree: string, gitFileText: string): string | null {
   const [, folder] = /^gitdir: (.+?)[\r\n]*$/s.exec(gitFileText) ?? [];
   return folder ? resolve(worktree, folder) : null;
 }
@@ -34,7 +34,7 @@ export function gitFolderOf(folder: string): string | null {
   const entry = join(topLevel, '.git');
   const found = statSync(entry, { throwIfNoEntry: false });
   if (!found) return null;
-  return found.isFile() ? linkedGitFolder(topLevel, readFileSync(entry, 'utf8')) : entry;
+  return found.isFile() ? parseLinkedGitFolder(topLevel, readFileSync(entry, 'utf8')) : entry;
 }
 
 /**
@@ -47,7 +47,7 @@ export function indexLockOf(checkout: string): string {
 }
 
 /** Returns the git folder that all worktrees of a repository share, given the git folder of any of them. */
-export async function commonFolderOf(gitFolder: string): Promise<string> {
+export async function commonGitFolderOf(gitFolder: string): Promise<string> {
   const shared = await readFileIfPresent(join(gitFolder, 'commondir'));
   return resolve(gitFolder, shared?.replace(/[\r\n]+$/, '') ?? '');
 }
@@ -65,12 +65,12 @@ export async function readRefFile(gitFolder: string, ref: string): Promise<strin
 }
 
 /** Reads the checked-out branch and its commit without running git. Returns null if only git itself can find them. */
-export async function readBranchFile(
+export async function readCurrentBranch(
   folder: string,
 ): Promise<{ ref: string; commit: string } | null> {
   const gitFolder = gitFolderOf(folder);
   const head = gitFolder && (await readFile(join(gitFolder, 'HEAD'), 'utf8').catch(() => ''));
   const [, ref] = /^ref: (refs\/heads\/.+)\n$/.exec(head || '') ?? [];
-  const commit = gitFolder && ref && (await readRefFile(await commonFolderOf(gitFolder), ref));
+  const commit = gitFolder && ref && (await readRefFile(await commonGitFolderOf(gitFolder), ref));
   return ref && commit ? { ref, commit } : null;
 }

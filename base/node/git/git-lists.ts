@@ -4,18 +4,18 @@ import type { GitSetting } from './git-settings';
  * Removes the whitespace around git's output. For `git rev-parse`, it removes only the line break at the end, because
  * the name of a folder may end with a space.
  */
-export const trimAnswer = (args: readonly string[], text: string): string =>
+export const trimGitOutput = (args: readonly string[], text: string): string =>
   args.includes('rev-parse') ? text.replace(/[\r\n]+$/, '') : text.trim();
 
 /** Splits output in which git separates items by NUL bytes, such as paths. */
-export const splitList = (output: string): string[] => output.split('\0').filter(Boolean);
+export const splitAtNul = (output: string): string[] => output.split('\0').filter(Boolean);
 
 /** Returns an ignore rule that matches only this path, even if it contains special characters of git's patterns. */
 export const ignoreRuleFor = (path: string): string => `/${path.replace(/[\\*?[\] ]/g, '\\$&')}`;
 
 /** Parses the output of `git config --list --null`. A setting without a value means `true`. */
 export const parseGitSettings = (listing: string): GitSetting[] =>
-  splitList(listing).map((entry) => {
+  splitAtNul(listing).map((entry) => {
     const end = entry.indexOf('\n');
     return end < 0
       ? { key: entry, value: 'true' }
@@ -26,8 +26,10 @@ export const parseGitSettings = (listing: string): GitSetting[] =>
  * Returns the value that applies, which is the last one in the list. Write the key as git lists it: in lower case,
  * except for the middle part of keys such as `branch.Main.remote`.
  */
-export const settingOf = (settings: readonly GitSetting[], key: string): string | undefined =>
-  settings.findLast((setting) => setting.key === key)?.value;
+export const findSettingValue = (
+  settings: readonly GitSetting[],
+  key: string,
+): string | undefined => settings.findLast((setting) => setting.key === key)?.value;
 
 export interface ListedWorktree {
   path: string;

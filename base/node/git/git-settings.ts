@@ -26,7 +26,7 @@ export function withGitSettings(
 }
 
 /** Returns the git settings that are set by environment variables. */
-export const settingsIn = (env: NodeJS.ProcessEnv): GitSetting[] =>
+export const gitSettingsFromEnvironment = (env: NodeJS.ProcessEnv): GitSetting[] =>
   Array.from({ length: Number(env.GIT_CONFIG_COUNT) || 0 }, (_, place) => ({
     key: env[`GIT_CONFIG_KEY_${place}`] ?? '',
     value: env[`GIT_CONFIG_VALUE_${place}`] ?? '',
@@ -94,7 +94,7 @@ function preservesWriteOrder(folder: string): boolean {
  * Returns settings that make git wait until commits are on the disk before it moves a branch to them. Otherwise, a
  * power cut could leave empty files.
  */
-export const writesToDisk = (folder: string): GitSetting[] => [
+export const getFsyncSettings = (folder: string): GitSetting[] => [
   { key: 'core.fsync', value: 'committed' },
   { key: 'core.fsyncMethod', value: preservesWriteOrder(folder) ? 'batch' : 'fsync' },
 ];
@@ -121,7 +121,7 @@ export const withoutGitHooks = <Result>(operation: () => Result): Result =>
 export const areHooksOff = (): boolean => hooksOff.getStore() === true;
 
 /** Returns the settings for git commands that agents run, in addition to the user's own settings. */
-export const settingsForCommands = (): GitSetting[] => [
+export const gitSettingsForAgents = (): GitSetting[] => [
   // Runs git's maintenance in the foreground. In the background, it would be ended together with the agent's command,
   // and never be completed.
   { key: 'gc.autoDetach', value: 'false' },
@@ -132,9 +132,9 @@ export const settingsForCommands = (): GitSetting[] => [
 ];
 
 /** Returns the settings for git commands of Vostrel Git, which uses no others. */
-export const settingsForHost = (hooksFolder: string): GitSetting[] => [
+export const gitSettingsForHost = (hooksFolder: string): GitSetting[] => [
   { key: 'core.hooksPath', value: hooksFolder },
-  ...writesToDisk(dirname(hooksFolder)),
+  ...getFsyncSettings(dirname(hooksFolder)),
   // A project that was created from a template may lack its older commits, and nobody could add them.
   { key: 'receive.shallowUpdate', value: 'true' },
   // Only the host itself writes these refs, which preserve the commits of pull requests.
@@ -145,7 +145,7 @@ export const settingsForHost = (hooksFolder: string): GitSetting[] => [
  * Returns the environment for git commands that the application itself runs, unlike those of agents. Git prints its
  * messages in English, because the application parses them. The user's character encoding stays, because hooks need it.
  */
-export const ownGitEnvironment = (env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv =>
+export const createGitEnvironment = (env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv =>
   withGitSettings({ ...env, LANGUAGE: 'en' }, [
     ...SAFETY_SETTINGS,
     ...OUTPUT_SETTINGS,

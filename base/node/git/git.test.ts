@@ -12,8 +12,8 @@ import {
   GIT_IS_MISSING,
   hasImportableGitRepository,
   initializeGitRepository,
-  isAgreed,
-  readBranchFile,
+  isConfirmedByGit,
+  readCurrentBranch,
   runCommand,
   runGit,
   runGitCommand,
@@ -240,9 +240,9 @@ describe('git commands', () => {
     await expect(hang({})).rejects.toThrow('more than may be read');
     // A killed command hasn't answered “no”, so `isAgreed` must not return false.
     await writeFile(hanging, '#!/bin/sh\nkill -9 $$');
-    await expect(isAgreed(hang({}))).rejects.toThrow('ended from outside');
+    await expect(isConfirmedByGit(hang({}))).rejects.toThrow('ended from outside');
     await writeFile(hanging, '#!/bin/sh\nexit 1');
-    expect(await isAgreed(hang({}))).toBe(false);
+    expect(await isConfirmedByGit(hang({}))).toBe(false);
   });
 });
 
@@ -300,7 +300,7 @@ describe('repositories', () => {
       git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'A');
     const beside = join(folder, 'beside');
     await git('init', '--quiet', '--initial-branch=main');
-    expect(await readBranchFile(folder)).toBeNull();
+    expect(await readCurrentBranch(folder)).toBeNull();
     await commit();
     await git('worktree', 'add', '--quiet', '-b', 'part/one', beside);
     await commit();
@@ -310,7 +310,7 @@ describe('repositories', () => {
         [beside, 'part/one'],
       ] as const) {
         const commit = await git('rev-parse', branch);
-        expect(await readBranchFile(checkout)).toEqual({ ref: `refs/heads/${branch}`, commit });
+        expect(await readCurrentBranch(checkout)).toEqual({ ref: `refs/heads/${branch}`, commit });
       }
     };
     await expectBoth();
@@ -319,7 +319,7 @@ describe('repositories', () => {
     await commit();
     await expectBoth();
     await git('checkout', '--quiet', '--detach');
-    expect(await readBranchFile(folder)).toBeNull();
+    expect(await readCurrentBranch(folder)).toBeNull();
   });
 
   it('are reported as busy while a merge is unfinished', async () => {

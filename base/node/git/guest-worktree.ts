@@ -1,14 +1,14 @@
 import { readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writePrivateFileAtomically } from '../private-file';
-import { linkedGitFolder } from './git-folder';
+import { parseLinkedGitFolder } from './git-folder';
 
 /** The name of a file in the worktree's git folder. No branch contains this file, and no agent writes there. */
 const MARK_FILE = 'vostrel-guest-worktree';
 
 async function getMarkPath(worktree: string): Promise<string | null> {
   const link = await readFile(join(worktree, '.git'), 'utf8').catch(() => '');
-  const gitFolder = linkedGitFolder(worktree, link);
+  const gitFolder = parseLinkedGitFolder(worktree, link);
   return gitFolder && join(gitFolder, MARK_FILE);
 }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolder } from '../remove-folder-fixture';
 import { runProgram } from '../run-program';
-import { settingsForHooks, withGitSettings, withoutGitHooks } from '.';
+import { getHookSettings, withGitSettings, withoutGitHooks } from '.';
 import { runGit } from './patient-git-fixture';
 
 let home: string;
@@ -52,7 +52,7 @@ it.each([
     expect(await runGit(ask, chat)).toBe(folder);
 
     // The hook also runs for an agent's own git command, but not in another repository that the agent creates.
-    const env = withGitSettings(process.env, await settingsForHooks(chat, 'git'));
+    const env = withGitSettings(process.env, await getHookSettings(chat, 'git'));
     const other = join(chat, 'other');
     await runGit(['init', '-q', other], chat);
     const codes = [chat, other].map(

@@ -3,7 +3,7 @@ import { basename, dirname, join, normalize } from 'node:path';
 import { succeeds } from '../../common/succeeds';
 import { readFileIfPresent, writePrivateFileAtomically } from '../private-file';
 import { runProgram } from '../run-program';
-import { commonFolderOf, gitFolderOf } from './git-folder';
+import { commonGitFolderOf, gitFolderOf } from './git-folder';
 import { areHooksOff, type GitSetting, withGitSettings } from './git-settings';
 
 const TIMEOUT_MS = 10_000;
@@ -24,7 +24,7 @@ const quoteValue = (text: string) => `"${text.replace(/[\\"]/g, '\\$&')}"`;
  * `.git/hooks`. In a linked worktree `.git` is a file, so git would find nothing there. The settings contain the full
  * path and apply only to the worktrees of this repository, because a command may use other repositories too.
  */
-export async function settingsForHooks(
+export async function getHookSettings(
   folder: string,
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
@@ -32,7 +32,7 @@ export async function settingsForHooks(
   const own = areHooksOff() ? null : gitFolderOf(folder);
   // Only a linked worktree has this file, so this check is enough for most commands.
   if (!own || !existsSync(join(own, 'commondir'))) return [];
-  const common = await commonFolderOf(own);
+  const common = await commonGitFolderOf(own);
   if (basename(common) !== '.git') return [];
   const query = ['config', '--type=path', '--null', '--get', 'core.hooksPath'];
   // If git fails here, the command itself will report the reason.
@@ -54,13 +54,13 @@ export async function settingsForHooks(
 }
 
 /** Returns the environment in which a git command finds the hooks that it may run. */
-export async function withHooks(
+export async function addHookSettings(
   args: readonly string[],
   folder: string,
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<NodeJS.ProcessEnv> {
   if (!mayRunHooks(args)) return env;
-  const settings = await settingsForHooks(folder, gitPath, env);
+  const settings = await getHookSettings(folder, gitPath, env);
   return settings.length > 0 ? withGitSettings(env, settings) : env;
 }

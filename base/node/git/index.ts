@@ -1,85 +1,90 @@
 export { correctCaseSetting } from './case-of-names';
-export { isMadeForConversation, projectBeside, worktreeContainer } from './chat-worktree';
+export { isChatWorktree, projectOfWorktree, worktreeContainer } from './chat-worktree';
 export {
   belongsToCheckout,
   readCheckoutFolders,
 } from './checkout-folders';
-export { removeDeadLock, removeDeadLocks, removeDeadLocksIn } from './dead-locks';
+export { removeStaleLock, removeStaleLocks, removeStaleLocksIn } from './dead-locks';
 export { excludeFromGit } from './exclude-from-git';
-export { type CommitExtent, listFilesShownByCommit } from './files-shown-by-commit';
-export { GitUnanswered, ifNothing, isAgreed } from './git-answers';
+export { type CommitExtent, listHiddenFilesInCommit } from './files-shown-by-commit';
+export { GitUnanswered, isConfirmedByGit, returnOnGitError } from './git-answers';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export {
-  commonFolderOf,
+  commonGitFolderOf,
   gitFolderOf,
   hasGitEntry,
   indexLockOf,
-  linkedGitFolder,
-  readBranchFile,
+  parseLinkedGitFolder,
+  readCurrentBranch,
   readRefFile,
   topLevelOf,
 } from './git-folder';
 export {
   branchNameOf,
+  findSettingValue,
   ignoreRuleFor,
   type ListedWorktree,
   parseGitSettings,
   parseWorktrees,
-  settingOf,
-  splitList,
-  trimAnswer,
+  splitAtNul,
+  trimGitOutput,
 } from './git-lists';
 export {
   areHooksOff,
+  createGitEnvironment,
   type GitSetting,
+  gitSettingsForAgents,
+  gitSettingsForHost,
+  gitSettingsFromEnvironment,
   isolatedFromInheritedRepository,
   offlineGitEnvironment,
-  ownGitEnvironment,
-  settingsForCommands,
-  settingsForHost,
-  settingsIn,
   withGitSettings,
   withoutGitHooks,
 } from './git-settings';
 export { isGuestWorktree, markGuestWorktree, unmarkGuestWorktree } from './guest-worktree';
-export { settingsForHooks } from './hooks-below-git';
+export { getHookSettings } from './hooks-below-git';
 export { isIgnoredByGit } from './ignored-by-git';
 export {
   flushAfterGit,
-  flushFiles,
-  flushLinks,
-  settingsForDisk,
+  flushNewFolder,
+  flushWorktreeLinks,
+  getMissingFsyncSettings,
 } from './lasting-changes';
 export {
+  describeExcludedFiles,
+  excludeEnvFilesNamedIn,
+  excludeNewEnvFiles,
   isPrivateEnvFile,
-  leaveOutNamedSecrets,
-  leaveOutSecrets,
-  listSecrets,
-  tellOfAllSecrets,
-  tellOfSecrets,
+  listNewEnvFiles,
+  takeExcludedFilesMessage,
   withoutSecrets,
 } from './leave-out-secrets';
-export { lockHolder } from './lock-holder';
-export { findEmptied, mendAfterCut, takeMendedNote, takeMending } from './mend-after-cut';
-export { findMissingIdentityParts, type IdentityPart } from './missing-identity';
-export { findNamedPrograms, type NamedProgram } from './named-programs';
-export { environmentFor, installNetworkEnvironment } from './network-environment';
+export { describeLockHolder } from './lock-holder';
 export {
-  assertOpenWorkStays,
-  findLostSubmodule,
-  foldersOf,
-  hasNothingOfItsOwn,
-  listFormerSubmodules,
+  findEmptyFiles,
+  repairAfterPowerCut,
+  takeRepairNoteForAgent,
+  takeRepairNoteForUser,
+} from './mend-after-cut';
+export { findMissingIdentityParts, type IdentityPart } from './missing-identity';
+export { type ConfiguredProgram, findConfiguredPrograms } from './named-programs';
+export { environmentForGitCommand, installNetworkEnvironment } from './network-environment';
+export {
+  assertNoUncommittedWorkLost,
+  canDeleteSubmodule,
+  findSubmoduleAtRisk,
+  listRemovedSubmodules,
+  parentFoldersOf,
 } from './open-work';
 export { withProjectGitLock } from './project-git-lock';
-export { explainRefusal, GIT_IS_MISSING, isExplained } from './refusals';
+export { explainGitError, GIT_IS_MISSING, isExplainedGitError } from './refusals';
 export {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
-  findOpenOperation,
+  findCheckoutProblem,
+  findUnfinishedOperation,
   hasImportableGitRepository,
   initializeGitRepository,
-  lossOfCheckout,
 } from './repository';
 export {
   type CommandOptions,
@@ -96,20 +101,20 @@ export {
   listWithGit,
   runGit,
 } from './run-git';
-export { runOwnGit } from './run-own-git';
+export { runGitProcess } from './run-own-git';
 export {
-  isKnownNewest,
+  getMergeRepository,
+  isKnownNewerThanMergeBase,
   type MergedCommits,
   type MergeRepository,
   mergeTrees,
-  NOBODY,
-  repositoryOf,
   squashMerge,
+  VOSTREL_AUTHOR_OPTIONS,
 } from './squash-merge';
-export { noteStaged, stageLeftOver } from './staged-again';
+export { recordStagedFiles, restageLeftoverFiles } from './staged-again';
 export {
-  bringSubmodulesAlong,
   checkOutSubmodule,
-  hasNamed,
-  hasSubmoduleCommit,
+  ensureSubmoduleCommit,
+  hasEverUsedSubmoduleCommit,
+  updateOutdatedSubmodules,
 } from './submodules-left-behind';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { removeFolder } from '../remove-folder-fixture';
 import { withGitSettings } from './git-settings';
-import { settingsForDisk } from './lasting-changes';
+import { getMissingFsyncSettings } from './lasting-changes';
 import { runGit } from './patient-git-fixture';
 
 const COMMITTED = { key: 'core.fsync', value: 'committed' };
@@ -21,8 +21,8 @@ it.each([
     onTestFinished(() => removeFolder(folder));
     await runGit(['init', '-q', folder], tmpdir());
     if (own.length > 0) await runGit(['-C', folder, 'config', ...own], tmpdir());
-    expect(await settingsForDisk(folder, 'git')).toEqual(expected);
+    expect(await getMissingFsyncSettings(folder, 'git')).toEqual(expected);
     const ofCommand = withGitSettings({}, [{ key: 'core.fsync', value: 'none' }]);
-    expect(await settingsForDisk(folder, 'git', ofCommand)).toEqual([]);
+    expect(await getMissingFsyncSettings(folder, 'git', ofCommand)).toEqual([]);
   },
 );

@@ -3,9 +3,9 @@ import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { flushFolder } from '../atomic-file';
 import { runProgram } from '../run-program';
-import { statusOf } from '../status-of';
-import { commonFolderOf, gitFolderOf } from './git-folder';
-import { type GitSetting, settingsIn, writesToDisk } from './git-settings';
+import { readFileStatus } from '../status-of';
+import { commonGitFolderOf, gitFolderOf } from './git-folder';
+import { type GitSetting, getFsyncSettings, gitSettingsFromEnvironment } from './git-settings';
 
 const CACHE_MS = 60_000;
 const TIMEOUT_MS = 10_000;
@@ -23,19 +23,20 @@ async function readSettings(folder: string, gitPath: string, env: NodeJS.Process
   // Git has failed, so it isn't known what the user has configured.
   if (code !== 0 && code !== 1) return [];
   const own = stdout.toString().toLowerCase().split('\n');
-  return writesToDisk(folder).filter(({ key }) => !own.includes(key.toLowerCase()));
+  return getFsyncSettings(folder).filter(({ key }) => !own.includes(key.toLowerCase()));
 }
 
 /**
  * Returns the settings that make git wait until its files are on the disk, except for those that the user has
  * configured.
  */
-export function settingsForDisk(
+export function getMissingFsyncSettings(
   folder: string,
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<GitSetting[]> {
-  if (settingsIn(env).some(({ key }) => /^core\.fsync/i.test(key))) return Promise.resolve([]);
+  if (gitSettingsFromEnvironment(env).some(({ key }) => /^core\.fsync/i.test(key)))
+    return Promise.resolve([]);
   const cacheKey = `${folder}\0${env.GIT_CONFIG_GLOBAL}`;
   const known = settingsCache.get(cacheKey);
   if (known && Date.now() - known.since < CACHE_MS) return known.settings;
@@ -49,7 +50,7 @@ export function settingsForDisk(
  * After a power cut, the branch could be at its former commit again, and the new commits would belong to no branch.
  */
 export async function flushBranches(gitFolder: string, since: number): Promise<void> {
-  const common = await commonFolderOf(gitFolder);
+  const common = await commonGitFolderOf(gitFolder);
   const refs = join(common, 'refs');
   const below = await readdir(refs, { recursive: true, withFileTypes: true });
   const folders = below
@@ -59,7 +60,7 @@ export async function flushBranches(gitFolder: string, since: number): Promise<v
   // power cut has emptied.
   const files = ['HEAD', 'config', 'index'].map((name) => join(gitFolder, name));
   const flush = async (path: string) => {
-    const { mtimeMs } = (await statusOf(path)) ?? { mtimeMs: 0 };
+    const { mtimeMs } = (await readFileStatus(path)) ?? { mtimeMs: 0 };
     if (mtimeMs >= since - TOLERANCE_MS) await flushFolder(path);
   };
   await Promise.all([...new Set([...files, gitFolder, common, refs, ...folders])].map(flush));
@@ -87,7 +88,7 @@ export async function flushAfterGit(
  * Waits until the files that connect a new worktree to its repository are on the disk. Git doesn't wait for them, and
  * the worktree is useless without them.
  */
-export async function flushLinks(worktree: string): Promise<void> {
+export async function flushWorktreeLinks(worktree: string): Promise<void> {
   const gitFolder = gitFolderOf(worktree);
   if (!gitFolder) return;
   const links = ['HEAD', 'commondir', 'gitdir'].map((name) => join(gitFolder, name));
@@ -98,7 +99,7 @@ export async function flushLinks(worktree: string): Promise<void> {
  * Waits until all files of a new folder, such as a checkout, are on the disk. Git doesn't wait for them, so they could
  * be empty after a power cut. Other systems than Linux take care of this themselves, or offer no way to request it.
  */
-export async function flushFiles(folder: string): Promise<void> {
+export async function flushNewFolder(folder: string): Promise<void> {
   if (process.platform !== 'linux') return;
   // `sync` can't be killed while it waits for the disk, so this only stops waiting for it.
   const timeout = new AbortController();

@@ -2,7 +2,11 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { leaveOutNamedSecrets, leaveOutSecrets, tellOfSecrets } from './leave-out-secrets';
+import {
+  excludeEnvFilesNamedIn,
+  excludeNewEnvFiles,
+  takeExcludedFilesMessage,
+} from './leave-out-secrets';
 import { runGit } from './patient-git-fixture';
 
 it.each([
@@ -33,7 +37,7 @@ it.each([
   await git(...bring).catch(() => {});
   await writeFile(join(folder, '.env'), 'KEY=secret\n');
   await git('add', '--all');
-  await leaveOutSecrets(folder);
+  await excludeNewEnvFiles(folder);
   const staged = await git('diff', '--cached', '--name-only', '--diff-filter=A');
   expect(staged).toBe('.env.production');
 });
@@ -45,7 +49,7 @@ it("excludes the environment files that a command names, and reports only those 
   await writeFile(join(folder, '.env'), 'PUBLIC=1\n');
   await runGit(['add', '.env'], folder);
   const command = `cp a/.env.local "$HOME"; git add .env; git commit -m 'Read process.env.PORT'`;
-  await leaveOutNamedSecrets(folder, command);
-  expect(tellOfSecrets(folder, '')).toMatch(/^“\.env\.local” was left out/);
+  await excludeEnvFilesNamedIn(folder, command);
+  expect(takeExcludedFilesMessage(folder, '')).toMatch(/^“\.env\.local” was left out/);
   expect(await readFile(join(folder, '.git/info/exclude'), 'utf8')).not.toContain('PORT');
 });

@@ -1,11 +1,11 @@
 import { basename } from 'node:path';
 import { canonicalPathKey } from '../canonical-path';
 import { excludeFromGit } from './exclude-from-git';
-import { ifNothing } from './git-answers';
+import { returnOnGitError } from './git-answers';
 import { topLevelOf } from './git-folder';
-import { ignoreRuleFor, splitList } from './git-lists';
+import { ignoreRuleFor, splitAtNul } from './git-lists';
 import { type GitRunOptions, listWithGit, runGit } from './run-git';
-import { noteStaged } from './staged-again';
+import { recordStagedFiles } from './staged-again';
 
 const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$/i;
 
@@ -35,7 +35,7 @@ async function withoutAppliedFiles(
   if (staged.length === 0) return [];
   const listIn = (commit: string) => secretsIn(root, run, 'ls-tree', '-r', '--name-only', commit);
   const appliedFiles = await Promise.all(
-    APPLIED_COMMITS.map((commit) => listIn(commit).catch(ifNothing([]))),
+    APPLIED_COMMITS.map((commit) => listIn(commit).catch(returnOnGitError([]))),
   );
   const appliedPaths = new Set(appliedFiles.flat());
   return staged.filter((path) => !appliedPaths.has(path));
@@ -57,7 +57,7 @@ const foldersOf = (path: string) =>
  * Lists the environment files that commits leave out, so that the user can be asked about all other files. The list
  * also contains new folders with nothing else in them, because `git status` names such a folder instead of its files.
  */
-export async function listSecrets(
+export async function listNewEnvFiles(
   folder: string,
   run: GitRunOptions = {},
 ): Promise<ReadonlySet<string>> {
@@ -84,7 +84,7 @@ const NAMED_FILE = /(?<![\w)\]?])\.env[\w.-]*/g;
  * Makes git ignore all environment files that a text names, such as an agent's command. This includes files that don't
  * exist yet.
  */
-export async function leaveOutNamedSecrets(folder: string, text: string): Promise<void> {
+export async function excludeEnvFilesNamedIn(folder: string, text: string): Promise<void> {
   const names = [...text.matchAll(NAMED_FILE)].map(([name]) => name);
   const rules = [...new Set(names.filter(isPrivateEnvFile))];
   const added = await excludeFromGit(folder, rules);
@@ -106,7 +106,7 @@ export async function leaveOutNamedSecrets(folder: string, text: string): Promis
  * Keeps new environment files out of the next commit and out of the list of changes, even if they are staged. Returns a
  * function that stages them again, which the caller must call after the commit.
  */
-export async function leaveOutSecrets(
+export async function excludeNewEnvFiles(
   folder: string,
   run: GitRunOptions = {},
 ): Promise<() => Promise<void>> {
@@ -117,7 +117,7 @@ export async function leaveOutSecrets(
   await excludeFromGit(root, secrets.map(ignoreRuleFor), run);
   addUnreported(root, secrets);
   if (staged.length === 0) return async () => {};
-  const stageAgain = await noteStaged(root, staged, run);
+  const stageAgain = await recordStagedFiles(root, staged, run);
   const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
   const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', ...fromInput];
   await runGit(unstage, root, { ...run, input: staged.join('\0') });
@@ -133,7 +133,7 @@ export async function withoutSecrets<Result>(
   work: () => Promise<Result>,
   run: GitRunOptions = {},
 ): Promise<Result> {
-  const stageAgain = await leaveOutSecrets(folder, run);
+  const stageAgain = await excludeNewEnvFiles(folder, run);
   try {
     return await work();
   } finally {
@@ -147,7 +147,7 @@ const HOW_TO_COMMIT = 'To commit such a file yourself, use git add -f.';
  * Returns a message about the files that were left out since the last call, and how to commit them. Returns an empty
  * string if there are none.
  */
-export function tellOfSecrets(folder: string, advice = HOW_TO_COMMIT): string {
+export function takeExcludedFilesMessage(folder: string, advice = HOW_TO_COMMIT): string {
   const key = canonicalPathKey(topLevelOf(folder));
   const paths = unreported.get(key) ?? [];
   unreported.delete(key);
@@ -158,14 +158,14 @@ export function tellOfSecrets(folder: string, advice = HOW_TO_COMMIT): string {
  * Returns a message about all environment files that are left out, for a user who finds nothing to commit. Files that
  * the project's own rules ignore aren't mentioned.
  */
-export async function tellOfAllSecrets(folder: string): Promise<string> {
+export async function describeExcludedFiles(folder: string): Promise<string> {
   const root = topLevelOf(folder);
   const ignored = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory'];
   const secrets = await secretsIn(root, {}, ...ignored);
   if (secrets.length === 0) return '';
   const ask = ['check-ignore', '--verbose', '-z', '--stdin'];
   // Git prints four fields for each path: the file that contains the rule, its line number, the rule, and the path.
-  const parts = splitList(
+  const parts = splitAtNul(
     await runGit(ask, root, { input: secrets.join('\0'), preserveOutput: true }),
   );
   const isOurs = (place: number) => parts[place - 3]?.endsWith('info/exclude');

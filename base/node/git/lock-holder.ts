@@ -1,14 +1,14 @@
 import { statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { dirname, sep } from 'node:path';
-import { commonFolderOf } from './git-folder';
-import { listRunningGits, type RunningGit } from './running-git';
+import { commonGitFolderOf } from './git-folder';
+import { type GitProcess, listGitProcesses } from './running-git';
 
 const LOCK_ERROR = /^(?:fatal|error): .*Unable to create '(.+\.lock)': File exists[\s\S]*/m;
 
-async function mayChangeFolder(place: string, { folder, gitFolder }: RunningGit): Promise<boolean> {
+async function mayChangeFolder(place: string, { folder, gitFolder }: GitProcess): Promise<boolean> {
   if (!folder || !gitFolder) return true;
-  const common = await realpath(await commonFolderOf(gitFolder));
+  const common = await realpath(await commonGitFolderOf(gitFolder));
   return [folder, common].some((each) => `${place}${sep}`.startsWith(`${each}${sep}`));
 }
 
@@ -16,11 +16,11 @@ async function mayChangeFolder(place: string, { folder, gitFolder }: RunningGit)
  * Returns the running git processes that may change files in a git folder. Leaves out those that certainly work in
  * another repository, and those for which `isRelevant` returns false.
  */
-export async function findGitsAt(
+export async function findGitProcessesIn(
   gitFolder: string,
-  isRelevant: (git: RunningGit) => boolean,
-): Promise<RunningGit[]> {
-  const gits = (await listRunningGits()).filter(isRelevant);
+  isRelevant: (git: GitProcess) => boolean,
+): Promise<GitProcess[]> {
+  const gits = (await listGitProcesses()).filter(isRelevant);
   if (gits.length === 0) return [];
   const place = await realpath(gitFolder);
   const answers = await Promise.all(
@@ -30,9 +30,9 @@ export async function findGitsAt(
 }
 
 /** Returns the git processes that may have created a lock file, because they were already running at that time. */
-export function findPossibleHolders(lock: string): Promise<RunningGit[]> {
+export function findPossibleLockHolders(lock: string): Promise<GitProcess[]> {
   const made = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-  return findGitsAt(dirname(lock), ({ startedAt }) => startedAt <= made);
+  return findGitProcessesIn(dirname(lock), ({ startedAt }) => startedAt <= made);
 }
 
 /**
@@ -40,7 +40,7 @@ export function findPossibleHolders(lock: string): Promise<RunningGit[]> {
  * the checkout that is locked.
  */
 async function findHolder(lock: string, checkout: string): Promise<string | null> {
-  const gits = await findPossibleHolders(lock).catch(() => []);
+  const gits = await findPossibleLockHolders(lock).catch(() => []);
   const holder = gits.find(({ folder }) => folder === checkout) ?? gits[0];
   if (!holder) return null;
   // The command line of a commit may contain the whole message.
@@ -49,14 +49,14 @@ async function findHolder(lock: string, checkout: string): Promise<string | null
 }
 
 /** Returns the name of the program that holds a lock, as the beginning of a sentence. */
-export const lockHolder = async (lock: string, checkout: string): Promise<string> =>
+export const describeLockHolder = async (lock: string, checkout: string): Promise<string> =>
   (await findHolder(lock, checkout)) ?? 'Another program';
 
 /**
  * Replaces git's error about a lock file with a message that names the process and says what to do. Returns other
  * messages unchanged.
  */
-export async function nameLockHolder(message: string, checkout: string): Promise<string> {
+export async function explainLockError(message: string, checkout: string): Promise<string> {
   const [lockError, lock] = LOCK_ERROR.exec(message) ?? [];
   const who = lock && (await findHolder(lock, checkout));
   if (!lockError || !who) return message;

@@ -14,7 +14,11 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolder } from '../remove-folder-fixture';
 import { worktreeContainer } from './chat-worktree';
-import { mendAfterCut, takeMendedNote, takeMending } from './mend-after-cut';
+import {
+  repairAfterPowerCut,
+  takeRepairNoteForAgent,
+  takeRepairNoteForUser,
+} from './mend-after-cut';
 import { runGit } from './patient-git-fixture';
 
 /** For how many seconds the computer has been running. */
@@ -39,7 +43,7 @@ async function commit(name: string): Promise<string> {
 
 const mendInNewProcess = async (folder: string) => {
   vi.resetModules();
-  await (await import('./mend-after-cut')).mendAfterCut(folder);
+  await (await import('./mend-after-cut')).repairAfterPowerCut(folder);
 };
 
 /** Empties all git objects that aren't in `before`, as a power cut does to files that were written just before it. */
@@ -73,12 +77,12 @@ it("resets a chat's branch to its last undamaged commit, and keeps the chat's fi
   emptyObjectsSince(before);
   await expect(git('status')).rejects.toThrow();
 
-  await mendAfterCut(chat);
+  await repairAfterPowerCut(chat);
   expect(await git('rev-parse', 'HEAD')).toBe(whole);
   expect(await git('status', '--porcelain')).toBe('?? b.txt');
-  expect(takeMending(chat)).toContain(whole.slice(0, 10));
-  expect(await takeMendedNote(chat)).toContain(whole.slice(0, 10));
-  expect(await takeMendedNote(chat)).toBe('');
+  expect(takeRepairNoteForUser(chat)).toContain(whole.slice(0, 10));
+  expect(await takeRepairNoteForAgent(chat)).toContain(whole.slice(0, 10));
+  expect(await takeRepairNoteForAgent(chat)).toBe('');
   // Git writes the lost objects again, instead of assuming that it has them.
   await commit('c.txt');
   expect(await git('show', 'HEAD:b.txt')).toBe('b.txt');
@@ -91,7 +95,7 @@ it.each([
 ])('restores a branch whose file %s', async (_what, text) => {
   const whole = await commit('a.txt');
   writeFileSync(join(project, '.git/refs/heads/vostrel/red-cup'), text);
-  await mendAfterCut(chat);
+  await repairAfterPowerCut(chat);
   expect(await git('rev-parse', 'HEAD')).toBe(whole);
   expect(await git('status', '--porcelain')).toBe('');
 });
@@ -109,7 +113,7 @@ it('repairs a repository that uses SHA-256', async () => {
   await commit('b.txt');
   emptyObjectsSince(before);
 
-  await mendAfterCut(chat);
+  await repairAfterPowerCut(chat);
   expect(await git('rev-parse', 'HEAD')).toBe(whole);
   expect(await git('status', '--porcelain')).toBe('?? b.txt');
   await commit('c.txt');
@@ -122,7 +126,7 @@ it('repairs the index of a sparse checkout without restoring the excluded files'
   await commit('b.txt');
   await git('sparse-checkout', 'set', '--no-cone', '/*', '!/docs/');
   truncateSync(await git('rev-parse', '--path-format=absolute', '--git-path', 'index'));
-  await mendAfterCut(chat);
+  await repairAfterPowerCut(chat);
   expect(await git('status', '--porcelain')).toBe('');
   expect(existsSync(join(chat, 'docs/a.txt'))).toBe(false);
 });
@@ -130,9 +134,9 @@ it('repairs the index of a sparse checkout without restoring the excluded files'
 it('rebuilds an index that is unreadable or refers to lost objects', async () => {
   await commit('a.txt');
   truncateSync(await git('rev-parse', '--path-format=absolute', '--git-path', 'index'));
-  await mendAfterCut(chat);
+  await repairAfterPowerCut(chat);
   expect(await git('status', '--porcelain')).toBe('');
-  expect(await takeMendedNote(chat)).toContain('staged');
+  expect(await takeRepairNoteForAgent(chat)).toContain('staged');
 
   // Tests the same in the user's own project folder.
   writeFileSync(join(project, 'mine.txt'), 'mine');
@@ -171,12 +175,12 @@ it('restores the files that a power cut has damaged, and keeps other changes', a
   writeFileSync(index, known);
   truncateSync(join(chat, 'mine.txt'));
 
-  await mendAfterCut(chat);
+  await repairAfterPowerCut(chat);
   for (const name of Object.keys(damage)) {
     expect(readFileSync(join(chat, name), 'utf8')).toBe(name);
   }
   expect(await git('status', '--porcelain')).toBe('M mine.txt\n M other.txt');
-  expect(takeMending(chat)).toContain('(3)');
+  expect(takeRepairNoteForUser(chat)).toContain('(3)');
 });
 
 it('removes damaged remote-tracking branches, so that they can be fetched again', async () => {
@@ -195,7 +199,7 @@ it('removes damaged remote-tracking branches, so that they can be fetched again'
   writeFileSync(join(project, '.git/refs/remotes/origin/first'), '');
   await expect(runGit(['fetch', '-q'], project)).rejects.toThrow();
 
-  await Promise.all([chat, project].map(mendAfterCut));
+  await Promise.all([chat, project].map(repairAfterPowerCut));
   expect(existsSync(join(project, '.git/vostrel-whole'))).toBe(true);
   await runGit(['fetch', '-q'], project);
   expect(await git('log', '-1', '--format=%s', 'origin/second')).toBe('second');
@@ -217,9 +221,9 @@ it('checks a checkout for damage only once after each start of the computer', as
 it("changes nothing in an undamaged checkout, and never resets the user's own branch", async () => {
   writeFileSync(join(chat, 'staged.txt'), '');
   await git('add', '.');
-  await mendAfterCut(chat);
+  await repairAfterPowerCut(chat);
   expect(await git('status', '--porcelain')).toBe('A  staged.txt');
-  expect(await takeMendedNote(chat)).toBe('');
+  expect(await takeRepairNoteForAgent(chat)).toBe('');
 
   // A branch without a commit isn't damaged.
   await git('switch', '-q', '--orphan', 'fresh');

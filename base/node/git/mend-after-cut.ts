@@ -2,14 +2,14 @@ import { createReadStream } from 'node:fs';
 import { readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { basename, join, relative } from 'node:path';
-import { inPieces, type Pieces } from '../../common/in-pieces';
+import { type PausableWork, runWithPauses } from '../../common/in-pieces';
 import { readFileIfPresent, writePrivateFileAtomically } from '../private-file';
 import { runProgram } from '../run-program';
-import { statusAtOnce } from '../status-of';
-import { isMadeForConversation } from './chat-worktree';
-import { removeDeadLocks, removeDeadLocksIn } from './dead-locks';
-import { commonFolderOf, gitFolderOf, readRefFile, topLevelOf } from './git-folder';
-import { flushFiles } from './lasting-changes';
+import { readFileStatusSync } from '../status-of';
+import { isChatWorktree } from './chat-worktree';
+import { removeStaleLocks, removeStaleLocksIn } from './dead-locks';
+import { commonGitFolderOf, gitFolderOf, readRefFile, topLevelOf } from './git-folder';
+import { flushNewFolder } from './lasting-changes';
 import { type CommandResult, runGitCommand } from './run-command';
 
 /** The name of the file that contains the message about a repair until the chat's agent has read it. */
@@ -34,7 +34,7 @@ const COMMIT = /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/;
 type Git = (...args: string[]) => Promise<CommandResult>;
 
 /** Lists the empty files in folders. After a power cut, files that weren't on the disk yet are empty. */
-export async function findEmptied(...folders: string[]): Promise<string[]> {
+export async function findEmptyFiles(...folders: string[]): Promise<string[]> {
   if (process.platform === 'win32') return [];
   const { stdout } = await runProgram('find', [...folders, '-type', 'f', '-size', '0']);
   return stdout
@@ -48,7 +48,7 @@ export async function findEmptied(...folders: string[]): Promise<string[]> {
  * them again.
  */
 async function removeEmptyObjects(common: string): Promise<boolean> {
-  const found = await findEmptied(join(common, 'objects'));
+  const found = await findEmptyFiles(join(common, 'objects'));
   const empty = found.filter((path) => LOOSE_OBJECT.test(path));
   await Promise.all(empty.map((path) => rm(path, { force: true })));
   return empty.length > 0;
@@ -98,12 +98,12 @@ async function findLastCompleteCommit(
 
 /** Resets a chat's branch to its last complete commit, and returns that commit. Returns null if this isn't possible. */
 async function resetBranch(git: Git, gitFolder: string): Promise<string | null> {
-  const common = await commonFolderOf(gitFolder);
+  const common = await commonGitFolderOf(gitFolder);
   const head = await readFile(join(gitFolder, 'HEAD'), 'utf8');
   const [, ref] = /^ref: (refs\/heads\/.+)\n$/.exec(head) ?? [];
   // A branch that has no commit yet hasn't lost any.
   const traces = ref ? [ref, join('logs', ref)].map((name) => join(common, name)) : [];
-  if (ref && !traces.some(statusAtOnce) && !(await readRefFile(common, ref))) return null;
+  if (ref && !traces.some(readFileStatusSync) && !(await readRefFile(common, ref))) return null;
   const completeCommit = await findLastCompleteCommit(git, gitFolder, common, ref);
   if (!completeCommit) return null;
   if (ref) {
@@ -203,7 +203,7 @@ async function withDistrustedIndex<Result>(
   try {
     return await check();
   } finally {
-    const isSame = Math.abs(Number(statusAtOnce(index)?.mtimeMs) - since) <= 1;
+    const isSame = Math.abs(Number(readFileStatusSync(index)?.mtimeMs) - since) <= 1;
     if (isSame) await utimes(index, writtenAt / 1000, writtenAt / 1000);
   }
 }
@@ -218,11 +218,11 @@ function* findDamagedFiles(
   changed: ReadonlySet<string>,
   known: string,
   indexedAt: bigint,
-): Pieces<{ damaged: string[]; sameSize: [name: string, size: number][] }> {
+): PausableWork<{ damaged: string[]; sameSize: [name: string, size: number][] }> {
   const [damaged, sameSize]: [string[], [string, number][]] = [[], []];
   for (const [, name = '', ...seen] of known.matchAll(INDEX_ENTRY)) {
     yield;
-    const status = changed.has(name) ? statusAtOnce(join(folder, name)) : null;
+    const status = changed.has(name) ? readFileStatusSync(join(folder, name)) : null;
     const [changedAt, savedAt] = [timeOf(seen[0], seen[1]), timeOf(seen[2], seen[3])];
     const size = Number(seen[4]);
     if (!status?.isFile() || status.mtimeNs !== savedAt || size === 0) continue;
@@ -242,7 +242,7 @@ async function restoreDamagedFiles(folder: string, indexedAt: bigint): Promise<n
   if (!stdout) return 0;
   const { stdout: known } = await runGitCommand([...list, '--debug'], folder, LARGE_OUTPUT);
   const changed = new Set(stdout.split('\0'));
-  const found = await inPieces(findDamagedFiles(folder, changed, known, indexedAt));
+  const found = await runWithPauses(findDamagedFiles(folder, changed, known, indexedAt));
   const names = found.damaged;
   for (const [name, size] of found.sameSize) {
     if (await hasBlockOfZeros(join(folder, name), size)) names.push(name);
@@ -250,10 +250,10 @@ async function restoreDamagedFiles(folder: string, indexedAt: bigint): Promise<n
   if (names.length === 0) return 0;
   const stdin = names.map((name) => `${name}\0`).join('');
   const again = ['checkout-index', '--force', '--quiet', '-u', '-z', '--stdin'];
-  await removeDeadLocks(folder);
+  await removeStaleLocks(folder);
   const written = await runGitCommand(again, folder, { stdin });
   // Another power cut may follow soon.
-  await flushFiles(folder);
+  await flushNewFolder(folder);
   return written.code === 0 ? names.length : null;
 }
 
@@ -264,13 +264,13 @@ async function repairCheckout(
   before: StartTimes,
 ): Promise<boolean> {
   const git: Git = (...args) => runGitCommand(args, folder);
-  const lacksObjects = await repairRepository(git, await commonFolderOf(gitFolder));
+  const lacksObjects = await repairRepository(git, await commonGitFolderOf(gitFolder));
   const head = lacksObjects
     ? await git('rev-list', '--objects', '--quiet', '--no-walk', 'HEAD', '--')
     : await git('rev-parse', '--verify', '--quiet', 'HEAD^{tree}');
   let note = '';
-  if (head.code !== 0 && !head.spawnError && isMadeForConversation(folder)) {
-    await removeDeadLocksIn(gitFolder);
+  if (head.code !== 0 && !head.spawnError && isChatWorktree(folder)) {
+    await removeStaleLocksIn(gitFolder);
     const commit = await resetBranch(git, gitFolder);
     if (!commit) return false;
     note = `A power cut has damaged what was committed last in ${basename(folder)}: its branch is back at ${commit.slice(0, 10)}, and all files are as they were.`;
@@ -280,7 +280,7 @@ async function repairCheckout(
     : await git('ls-files', '--unmerged');
   const isIndexWhole = index.code === 0 || index.spawnError;
   if (note || !isIndexWhole) {
-    await removeDeadLocksIn(gitFolder);
+    await removeStaleLocksIn(gitFolder);
     if ((await git('read-tree', 'HEAD')).code !== 0) return false;
     // Without this, files that a sparse checkout leaves out would count as deleted. In other checkouts, the command
     // fails without doing harm.
@@ -289,11 +289,11 @@ async function repairCheckout(
     note ||= `A power cut has damaged what was staged in ${basename(folder)}: nothing is staged any more, and all files are as they were.`;
   }
   const file = join(gitFolder, 'index');
-  const { mtimeNs: indexedAt, mtimeMs } = statusAtOnce(file) ?? { mtimeNs: 0n, mtimeMs: 0n };
+  const { mtimeNs: indexedAt, mtimeMs } = readFileStatusSync(file) ?? { mtimeNs: 0n, mtimeMs: 0n };
   const restore = () => restoreDamagedFiles(folder, indexedAt);
   // The project folder isn't checked this thoroughly, because reading all files of a large project takes long. Vostrel
   // waits for the disk when it writes files there.
-  const restoredCount = await (isMadeForConversation(folder)
+  const restoredCount = await (isChatWorktree(folder)
     ? withDistrustedIndex(file, Number(mtimeMs), before, restore)
     : restore());
   if (restoredCount) {
@@ -309,7 +309,7 @@ async function repairCheckout(
 /** Returns whether a worktree or repository was created after the computer was started. */
 const isNewerThanStart = (gitFolder: string, startedAt: number) =>
   ['commondir', 'description']
-    .map((name) => statusAtOnce(join(gitFolder, name))?.mtimeMs ?? 0)
+    .map((name) => readFileStatusSync(join(gitFolder, name))?.mtimeMs ?? 0)
     .some((madeAt) => madeAt > startedAt + TOLERANCE_MS);
 
 /**
@@ -338,7 +338,7 @@ const checks = new Map<string, Promise<void>>();
  * Repairs a checkout that a power cut has damaged. Call this before any other work in the checkout. Undamaged files
  * stay as they are. Never throws.
  */
-export async function mendAfterCut(folder: string): Promise<void> {
+export async function repairAfterPowerCut(folder: string): Promise<void> {
   const gitFolder = gitFolderOf(folder);
   if (!gitFolder) return;
   const repair =
@@ -354,7 +354,7 @@ export async function mendAfterCut(folder: string): Promise<void> {
 /**
  * Returns the message about a repair for the user, or an empty string if there is none. Each message is returned once.
  */
-export function takeMending(folder: string): string {
+export function takeRepairNoteForUser(folder: string): string {
   const gitFolder = gitFolderOf(folder) ?? '';
   const note = notesForUser.get(gitFolder) ?? '';
   notesForUser.delete(gitFolder);
@@ -365,7 +365,7 @@ export function takeMending(folder: string): string {
  * Returns the message about a repair for the chat's agent, or an empty string if there is none. Each message is
  * returned once.
  */
-export async function takeMendedNote(folder: string): Promise<string> {
+export async function takeRepairNoteForAgent(folder: string): Promise<string> {
   const gitFolder = gitFolderOf(folder);
   if (!gitFolder) return '';
   const note = await readFileIfPresent(join(gitFolder, NOTE_FILE));

@@ -1,6 +1,6 @@
 import { hasText } from '../../common/non-empty-text';
-import { ifNothing } from './git-answers';
-import { parseGitSettings, settingOf } from './git-lists';
+import { returnOnGitError } from './git-answers';
+import { findSettingValue, parseGitSettings } from './git-lists';
 import { type GitRunOptions, runGit } from './run-git';
 
 export type IdentityPart = 'name' | 'email';
@@ -15,9 +15,9 @@ export async function findMissingIdentityParts(
 ): Promise<IdentityPart[]> {
   const { env = process.env } = run;
   const read = ['config', '--null', '--get-regexp', '^user\\.(name|email)$'];
-  const settings = parseGitSettings(await runGit(read, folder, run).catch(ifNothing('')));
-  const name = env.GIT_AUTHOR_NAME ?? settingOf(settings, 'user.name');
-  const email = env.GIT_AUTHOR_EMAIL ?? settingOf(settings, 'user.email');
+  const settings = parseGitSettings(await runGit(read, folder, run).catch(returnOnGitError('')));
+  const name = env.GIT_AUTHOR_NAME ?? findSettingValue(settings, 'user.name');
+  const email = env.GIT_AUTHOR_EMAIL ?? findSettingValue(settings, 'user.email');
   const known = { name, email };
   return (['name', 'email'] as const).filter((part) => !hasText(known[part]));
 }

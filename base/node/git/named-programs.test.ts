@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { removeFolder } from '../remove-folder-fixture';
-import { findNamedPrograms } from './named-programs';
+import { findConfiguredPrograms } from './named-programs';
 import { runGit } from './patient-git-fixture';
 
 let home: string;
@@ -76,7 +76,7 @@ it('finds all programs that git would run to read files or to fetch, without run
   await runGit(['config', 'remote.other.url', command], project);
   await runGit(['config', 'protocol.ext.allow', 'always'], project);
 
-  const named = (await findNamedPrograms(project)).map(({ key }) => key);
+  const named = (await findConfiguredPrograms(project)).map(({ key }) => key);
   expect(await readdir(started)).toEqual([]);
 
   await writeFile(join(source, 'a.txt'), 'b');
@@ -152,7 +152,7 @@ async function include(key: string, text: string): Promise<void> {
 
 it.each(PLACES)('finds programs in settings that come from %s', async (_place, write) => {
   await write('[filter "own"]\n\tclean = cat\n');
-  expect(await findNamedPrograms(project)).toMatchObject([
+  expect(await findConfiguredPrograms(project)).toMatchObject([
     { key: 'filter.own.clean', value: 'cat' },
   ]);
 });
@@ -168,7 +168,7 @@ it.each([
   ['filter.lfs.clean', 'git-lfs clean -- %f\n./run'],
 ])('reports that the setting %s = %s could run a program', async (key, value) => {
   await runGit(['config', key, value], project);
-  expect(await findNamedPrograms(project)).toMatchObject([{ key: key.toLowerCase(), value }]);
+  expect(await findConfiguredPrograms(project)).toMatchObject([{ key: key.toLowerCase(), value }]);
 });
 
 it.runIf(process.platform === 'linux')(
@@ -176,7 +176,7 @@ it.runIf(process.platform === 'linux')(
   async () => {
     const include = Buffer.from('[include]\n\tpath = \xff\n', 'latin1');
     await writeFile(join(project, '.git/config'), include, { flag: 'a' });
-    await expect(findNamedPrograms(project)).rejects.toThrow('a name here that is no text');
+    await expect(findConfiguredPrograms(project)).rejects.toThrow('a name here that is no text');
   },
 );
 
@@ -195,6 +195,6 @@ it('returns an empty list if the settings run only `git lfs`, or no program at a
   }
   await runGit(['worktree', 'add', '-q', join(home, 'amber')], project);
   await rm(join(home, 'amber'), { recursive: true });
-  expect(await findNamedPrograms(project)).toEqual([]);
-  expect(await findNamedPrograms(home)).toEqual([]);
+  expect(await findConfiguredPrograms(project)).toEqual([]);
+  expect(await findConfiguredPrograms(home)).toEqual([]);
 });

@@ -1,9 +1,9 @@
 import { lstatSync, statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join, parse, relative, sep } from 'node:path';
-import { someAtOnce } from '../../common/some-at-once';
-import { ifNothing } from './git-answers';
-import { commonFolderOf, gitFolderOf } from './git-folder';
+import { mapWithConcurrency } from '../../common/some-at-once';
+import { returnOnGitError } from './git-answers';
+import { commonGitFolderOf, gitFolderOf } from './git-folder';
 import { parseGitSettings, parseWorktrees } from './git-lists';
 import { type GitSetting, offlineGitEnvironment } from './git-settings';
 import { runGit } from './run-git';
@@ -37,7 +37,7 @@ const COMMAND_URL = /^(?:url\.)?ext::/;
 const LFS_COMMAND =
   /^git[- ]lfs (?:clean|smudge(?: --skip)?|filter-process(?: --skip)?)(?: --)?(?: %f)?$/;
 
-export interface NamedProgram extends GitSetting {
+export interface ConfiguredProgram extends GitSetting {
   /** The path of the file that contains the setting. */
   file: string;
 }
@@ -80,7 +80,7 @@ interface CheckState {
  * Finds programs in a settings file and in all files that it may include. Which included files apply can depend on the
  * branch.
  */
-async function readSettings(path: string, state: CheckState): Promise<NamedProgram[]> {
+async function readSettings(path: string, state: CheckState): Promise<ConfiguredProgram[]> {
   const { folder, seen } = state;
   assertText(path);
   const file = await realpath(path).catch(() => null);
@@ -117,9 +117,9 @@ async function listSubmodules(checkout: string): Promise<string[]> {
     });
   // Lists only the types of the files first, because reading the names of half a million files takes long. In older
   // versions of git this fails, and the names are read in any case.
-  const kinds = await list('--format=%(objectmode)').catch(ifNothing(SUBMODULE));
+  const kinds = await list('--format=%(objectmode)').catch(returnOnGitError(SUBMODULE));
   if (!kinds.includes(SUBMODULE)) return [];
-  const index = await list('--stage', '-z').catch(ifNothing(''));
+  const index = await list('--stage', '-z').catch(returnOnGitError(''));
   return Array.from(index.matchAll(SUBMODULES), ([, path = '']) =>
     join(checkout, Buffer.from(path, 'latin1').toString()),
   );
@@ -129,7 +129,7 @@ async function listSubmodules(checkout: string): Promise<string[]> {
 async function listWorktreesOf(checkout: string): Promise<string[]> {
   const run = { env: offlineGitEnvironment(), preserveOutput: true };
   const list = ['worktree', 'list', '--porcelain', '-z'];
-  const listing = await runGit(list, checkout, run).catch(ifNothing(''));
+  const listing = await runGit(list, checkout, run).catch(returnOnGitError(''));
   return parseWorktrees(listing).map(({ path }) => path);
 }
 
@@ -151,14 +151,14 @@ function hasRepository(checkout: string): boolean {
 async function listSettingFiles(checkout: string): Promise<string[]> {
   const list = ['config', '--list', '--show-scope', '--show-origin', '--null'];
   const read = runGit(list, checkout, { preserveOutput: true });
-  const words = (await read.catch(ifNothing(''))).split('\0');
+  const words = (await read.catch(returnOnGitError(''))).split('\0');
   const files = words.flatMap((scope, place) => {
     const isOwn = place % 3 === 0 && (scope === 'local' || scope === 'worktree');
     return isOwn ? [joinPaths(checkout, (words[place + 1] ?? '').replace(/^file:/, ''))] : [];
   });
   const gitFolder = gitFolderOf(checkout);
   if (!gitFolder) return files;
-  const common = await commonFolderOf(gitFolder);
+  const common = await commonGitFolderOf(gitFolder);
   return [...new Set(files), join(common, 'config'), join(gitFolder, 'config.worktree')];
 }
 
@@ -166,15 +166,15 @@ async function listSettingFiles(checkout: string): Promise<string[]> {
  * Finds the settings with which a folder from another source would make git run programs, now or after a pull. Runs
  * none of these programs. The user's own settings, which apply to all folders, aren't included.
  */
-export async function findNamedPrograms(folder: string): Promise<NamedProgram[]> {
+export async function findConfiguredPrograms(folder: string): Promise<ConfiguredProgram[]> {
   const state: CheckState = { folder: await realpath(folder), seen: new Set() };
-  const found: NamedProgram[] = [];
+  const found: ConfiguredProgram[] = [];
   const checked = new Set<string>();
   const worktrees = hasRepository(folder) ? await listWorktreesOf(folder) : [];
   let nextCheckouts = [...new Set([folder, ...worktrees])];
   while (nextCheckouts.length > 0) {
     for (const checkout of nextCheckouts) checked.add(checkout);
-    const results = await someAtOnce(
+    const results = await mapWithConcurrency(
       CHECKOUTS_AT_ONCE,
       nextCheckouts.filter(hasRepository),
       (checkout) => Promise.all([listSettingFiles(checkout), listSubmodules(checkout)]),

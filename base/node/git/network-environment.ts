@@ -24,7 +24,7 @@ export function installNetworkEnvironment(provider: NetworkEnvironment): () => v
 }
 
 /** Returns the environment for a command whose caller doesn't pass one. Only a few commands connect to a remote. */
-export const environmentFor: NetworkEnvironment = async (args, cwd, gitPath) =>
+export const environmentForGitCommand: NetworkEnvironment = async (args, cwd, gitPath) =>
   currentProvider && REMOTE_COMMANDS.includes(args[0] ?? '') && !args.includes('--get-url')
     ? currentProvider(args, cwd, gitPath)
     : process.env;

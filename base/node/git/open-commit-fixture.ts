@@ -11,7 +11,7 @@ import { indexLockOf } from './git-folder';
  * Starts a commit that waits for its message, so that the checkout's index is locked. Returns a function that kills
  * git, as a crash of the computer would.
  */
-export async function beginCommit(
+export async function startUnfinishedCommit(
   checkout: string,
   ...options: string[]
 ): Promise<() => Promise<void>> {
@@ -39,4 +39,5 @@ export async function beginCommit(
  * Makes the lock file of a killed commit older than any running git process. Otherwise, the file would be kept as long
  * as a process is running that may have created it.
  */
-export const ageLock = (checkout: string): Promise<void> => utimes(indexLockOf(checkout), 1e9, 1e9);
+export const backdateIndexLock = (checkout: string): Promise<void> =>
+  utimes(indexLockOf(checkout), 1e9, 1e9);

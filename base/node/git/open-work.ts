@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { ifNothing } from './git-answers';
+import { returnOnGitError } from './git-answers';
 import { listWithGit, runGit } from './run-git';
 
 const SUBMODULE = ':160000 ';
 
-export const foldersOf = (name: string): string[] =>
+export const parentFoldersOf = (name: string): string[] =>
   name.split('/').flatMap((_, depth, parts) => (depth ? parts.slice(0, depth).join('/') : []));
 
 const listChanged = (root: string, range: readonly string[], filter: string): Promise<string[]> => {
@@ -15,7 +15,7 @@ const listChanged = (root: string, range: readonly string[], filter: string): Pr
 };
 
 /** Lists the submodules that exist in the first commit, but not in the second one. */
-export async function listFormerSubmodules(
+export async function listRemovedSubmodules(
   root: string,
   ...range: [from: string, to: string]
 ): Promise<string[]> {
@@ -28,7 +28,7 @@ export async function listFormerSubmodules(
  * Returns whether a submodule can be deleted without losing work. Its committed work is safe, because git stores it
  * elsewhere.
  */
-export async function hasNothingOfItsOwn(root: string, name: string): Promise<boolean> {
+export async function canDeleteSubmodule(root: string, name: string): Promise<boolean> {
   const folder = join(root, name);
   const link = await lstat(join(folder, '.git')).catch(() => null);
   if (!link?.isFile() || existsSync(join(folder, '.gitmodules'))) return false;
@@ -44,14 +44,14 @@ export async function hasNothingOfItsOwn(root: string, name: string): Promise<bo
  * Finds a submodule whose work git would delete on the way from one commit to another. Git does so if the new commit
  * has a file in the place of the submodule or of a folder above it.
  */
-export async function findLostSubmodule(root: string, from: string, to: string) {
-  const removedSubmodules = await listFormerSubmodules(root, from, to);
+export async function findSubmoduleAtRisk(root: string, from: string, to: string) {
+  const removedSubmodules = await listRemovedSubmodules(root, from, to);
   if (removedSubmodules.length === 0) return undefined;
   const newFiles = new Set(await listChanged(root, [from, to], 'AT'));
   for (const name of removedSubmodules) {
-    if (![name, ...foldersOf(name)].some((place) => newFiles.has(place))) continue;
+    if (![name, ...parentFoldersOf(name)].some((place) => newFiles.has(place))) continue;
     if ((await readdir(join(root, name)).catch(() => [])).length === 0) continue;
-    if (!(await hasNothingOfItsOwn(root, name).catch(() => false))) return name;
+    if (!(await canDeleteSubmodule(root, name).catch(() => false))) return name;
   }
   return undefined;
 }
@@ -60,7 +60,7 @@ export async function findLostSubmodule(root: string, from: string, to: string) 
 async function findLostStagedFile(root: string, added: ReadonlySet<string>) {
   const flags = ['--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD'];
   const staged = await listWithGit(['diff-index', '--cached', ...flags, '--'], root);
-  return staged.find((name) => foldersOf(name).some((folder) => added.has(folder)));
+  return staged.find((name) => parentFoldersOf(name).some((folder) => added.has(folder)));
 }
 
 /**
@@ -69,8 +69,10 @@ async function findLostStagedFile(root: string, added: ReadonlySet<string>) {
 async function findLostIgnoredFile(root: string, added: ReadonlySet<string>) {
   const input = [...added].join('\0');
   const ask = ['check-ignore', '-z', '--stdin'];
-  for (const name of input ? await listWithGit(ask, root, { input }).catch(ifNothing([])) : []) {
-    for (const place of [name, ...foldersOf(name)]) {
+  for (const name of input
+    ? await listWithGit(ask, root, { input }).catch(returnOnGitError([]))
+    : []) {
+    for (const place of [name, ...parentFoldersOf(name)]) {
       const status = await lstat(join(root, place)).catch(() => null);
       if (status && (place === name || !status.isDirectory())) return place;
     }
@@ -82,12 +84,12 @@ async function findLostIgnoredFile(root: string, added: ReadonlySet<string>) {
  * Throws an error if git would silently delete uncommitted work while it merges a commit into a checkout, or switches
  * to that commit.
  */
-export async function assertOpenWorkStays(
+export async function assertNoUncommittedWorkLost(
   root: string,
   commit: string,
   { isSwitch = false } = {},
 ): Promise<void> {
-  const read = (...args: string[]) => runGit(args, root).catch(ifNothing(''));
+  const read = (...args: string[]) => runGit(args, root).catch(returnOnGitError(''));
   const head = await read('rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
   if (!head) return;
   // Branches with unrelated histories have no common commit.
@@ -96,7 +98,7 @@ export async function assertOpenWorkStays(
     (await runGit(['hash-object', '-t', 'tree', '--stdin'], root, { input: '' }));
   const added = new Set(await listChanged(root, [from, commit], 'A'));
   const lost =
-    (await findLostSubmodule(root, from, commit)) ??
+    (await findSubmoduleAtRisk(root, from, commit)) ??
     (await findLostStagedFile(root, added)) ??
     (from === head ? undefined : await findLostIgnoredFile(root, added));
   if (!lost) return;

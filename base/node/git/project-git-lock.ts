@@ -1,11 +1,11 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { InTurn } from '../../common/in-turn';
+import { KeyedQueue } from '../../common/in-turn';
 import { canonicalPathKey } from '../canonical-path';
-import { removeDeadLocks } from './dead-locks';
-import { mendAfterCut } from './mend-after-cut';
-import { stageLeftOver } from './staged-again';
+import { removeStaleLocks } from './dead-locks';
+import { repairAfterPowerCut } from './mend-after-cut';
+import { restageLeftoverFiles } from './staged-again';
 
-const checkouts = new InTurn();
+const checkouts = new KeyedQueue();
 
 interface Hold {
   key: string;
@@ -35,9 +35,9 @@ export async function withProjectGitLock<Result>(
   const hold: Hold = { key, isOver: false };
   try {
     return await checkouts.run(key, async () => {
-      await mendAfterCut(projectPath);
-      await removeDeadLocks(projectPath);
-      await stageLeftOver(projectPath);
+      await repairAfterPowerCut(projectPath);
+      await removeStaleLocks(projectPath);
+      await restageLeftoverFiles(projectPath);
       return holds.run([...own, hold], operation);
     });
   } finally {

@@ -2,7 +2,7 @@ import { mkdtemp, readFile, realpath, rm, truncate, writeFile } from 'node:fs/pr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
-import { explainRefusal, runGit } from './index';
+import { explainGitError, runGit } from './index';
 
 let folder: string;
 const git = (...args: string[]) => runGit(args, folder, { timeoutMs: 60_000 });
@@ -91,7 +91,7 @@ it.each([
   'error: insufficient permission for adding an object to repository database .git/objects',
 ])("names the folder to which git can't write after the error: %s", async (words) => {
   const place = join(folder, '.git');
-  expect(await explainRefusal(words, folder)).toContain(`Git can't change the folder ${place}. `);
+  expect(await explainGitError(words, folder)).toContain(`Git can't change the folder ${place}. `);
   const ofRemote = words.replace(/^/gm, 'remote: ');
-  expect(await explainRefusal(ofRemote, folder)).toBe(ofRemote);
+  expect(await explainGitError(ofRemote, folder)).toBe(ofRemote);
 });

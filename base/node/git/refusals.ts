@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { commonFolderOf, gitFolderOf } from './git-folder';
-import { nameLockHolder } from './lock-holder';
+import { commonGitFolderOf, gitFolderOf } from './git-folder';
+import { explainLockError } from './lock-holder';
 
 /** The beginnings of explanations that the user has to see wherever an error of git is shown. */
 const BEGINNINGS = {
@@ -10,7 +10,7 @@ const BEGINNINGS = {
   isKeptOut: "Git can't change",
 };
 
-export const isExplained = (message: string): boolean =>
+export const isExplainedGitError = (message: string): boolean =>
   Object.values(BEGINNINGS).some((beginning) => message.startsWith(beginning));
 
 /** The beginning of the message that the start script for git prints if git isn't installed. */
@@ -51,7 +51,7 @@ const KNOWN_ERRORS: [
   [
     /^(?:fatal|error): (?:insufficient permission for adding|.*(?:Unable to create '|could not lock config file ).*: (?:Permission denied|Read-only file system))/m,
     async (_, checkout) =>
-      `${BEGINNINGS.isKeptOut} the folder ${await commonFolderOf(gitFolderOf(checkout) ?? checkout)}. Make sure that it is yours and not read-only, then try again.`,
+      `${BEGINNINGS.isKeptOut} the folder ${await commonGitFolderOf(gitFolderOf(checkout) ?? checkout)}. Make sure that it is yours and not read-only, then try again.`,
   ],
   [
     /unexpected capabilities\^\{\}|mismatched algorithms|not support this repository's hash/,
@@ -64,10 +64,10 @@ const KNOWN_ERRORS: [
  * Replaces an error message of git with an explanation if the message wouldn't help the user. Returns other messages
  * unchanged.
  */
-export async function explainRefusal(message: string, checkout: string): Promise<string> {
+export async function explainGitError(message: string, checkout: string): Promise<string> {
   for (const [pattern, explain] of KNOWN_ERRORS) {
     const found = pattern.exec(message);
     if (found) return explain(found.at(-1) ?? '', checkout);
   }
-  return nameLockHolder(message, checkout);
+  return explainLockError(message, checkout);
 }

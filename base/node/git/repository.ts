@@ -3,11 +3,11 @@ import { join, resolve } from 'node:path';
 import { FOLDER_GONE } from '../../common/folder-gone';
 import { isSameFolder } from '../canonical-path';
 import { isFolder } from '../is-folder';
-import { statusAtOnce } from '../status-of';
-import { isMadeForConversation, projectBeside } from './chat-worktree';
+import { readFileStatusSync } from '../status-of';
+import { isChatWorktree, projectOfWorktree } from './chat-worktree';
 import { resolvedGitPath } from './git-environment';
-import { gitFolderOf, hasGitEntry, linkedGitFolder } from './git-folder';
-import { trimAnswer } from './git-lists';
+import { gitFolderOf, hasGitEntry, parseLinkedGitFolder } from './git-folder';
+import { trimGitOutput } from './git-lists';
 import { type CommandResult, runGitCommand } from './run-command';
 
 /**
@@ -15,12 +15,12 @@ import { type CommandResult, runGitCommand } from './run-command';
  * project folder is deleted, even if a new folder takes its place. A worktree is also lost if its folder was deleted,
  * and a program that was still running there has created the folder again.
  */
-export function lossOfCheckout(folder: string, isWorktree = false): string | null {
+export function findCheckoutProblem(folder: string, isWorktree = false): string | null {
   if (!isFolder(folder)) return `Directory does not exist: ${folder}`;
-  const isOfChat = isMadeForConversation(folder);
+  const isOfChat = isChatWorktree(folder);
   const advice = isOfChat ? '. The chat gets a new worktree with its next change.' : '';
   const loss =
-    isOfChat && !isFolder(projectBeside(folder))
+    isOfChat && !isFolder(projectOfWorktree(folder))
       ? FOLDER_GONE
       : `The repository of this worktree does not exist: ${folder}${advice}`;
   const entry = join(folder, '.git');
@@ -28,9 +28,9 @@ export function lossOfCheckout(folder: string, isWorktree = false): string | nul
   if (!found) return isWorktree || isOfChat ? loss : null;
   if (!found.isFile()) return null;
   const link = readFileSync(entry, 'utf8');
-  const gitFolder = linkedGitFolder(folder, link);
+  const gitFolder = parseLinkedGitFolder(folder, link);
   // These files are empty if the power failed while the worktree was being created.
-  const isEmpty = !link || (gitFolder && statusAtOnce(join(gitFolder, 'HEAD'))?.size === 0n);
+  const isEmpty = !link || (gitFolder && readFileStatusSync(join(gitFolder, 'HEAD'))?.size === 0n);
   return isEmpty || (gitFolder && !existsSync(gitFolder)) ? loss : null;
 }
 
@@ -44,7 +44,7 @@ export async function hasImportableGitRepository(folder: string): Promise<boolea
   if (!hasGitEntry(folder)) return false;
   const ask = ['rev-parse', '--show-toplevel'];
   const result = await runGitCommand(ask, folder, WITH_ERROR_MESSAGE);
-  const topLevel = trimAnswer(ask, result.stdout);
+  const topLevel = trimGitOutput(ask, result.stdout);
   if (result.code !== 0 || !topLevel || !isSameFolder(topLevel, folder)) {
     throw new Error(messageFor(result, 'The selected folder is not a usable Git workspace.'));
   }
@@ -109,7 +109,7 @@ const findOperationFiles = (gitFolder: string) =>
   Object.entries(OPERATION_FILES).filter(([name]) => existsSync(join(gitFolder, name)));
 
 /** Returns the unfinished operation in a checkout, such as a merge, or null if there is none. */
-export function findOpenOperation(checkout: string) {
+export function findUnfinishedOperation(checkout: string) {
   const gitFolder = gitFolderOf(checkout);
   const [[, operation = null] = []] = gitFolder ? findOperationFiles(gitFolder) : [];
   const isBisecting = !operation && gitFolder && existsSync(join(gitFolder, 'BISECT_LOG'));

@@ -1,7 +1,7 @@
 import type { RunResult } from '../run-program';
 import { resolvedGitPath } from './git-environment';
-import { explainRefusal } from './refusals';
-import { runOwnGit } from './run-own-git';
+import { explainGitError } from './refusals';
+import { runGitProcess } from './run-own-git';
 
 export interface CommandResult {
   /** Zero if the command succeeded, or 1 if it failed without an exit code. */
@@ -34,7 +34,7 @@ export const GIT_TIMEOUT_MS = 60_000;
  * How long git may wait for the user, who may have to find a security key or to sign in on a web page. This is checked
  * at intervals of the same length, so the actual limit is up to twice as long.
  */
-export const ANSWER_MS = 60_000;
+export const USER_RESPONSE_TIMEOUT_MS = 60_000;
 const DEFAULT_OUTPUT_BYTES = 1024 * 1024;
 
 export function describeRunFailure(program: string, { code, failure, reason }: RunResult): string {
@@ -72,19 +72,19 @@ export async function runCommand(
     encoding,
   }: CommandOptions = {},
 ): Promise<CommandResult> {
-  const result = await runOwnGit(file, args, resolvedGitPath, {
+  const result = await runGitProcess(file, args, resolvedGitPath, {
     cwd,
     env,
     input: stdin,
     timeoutMs,
-    answerMs: ANSWER_MS,
+    answerMs: USER_RESPONSE_TIMEOUT_MS,
     maxOutputBytes: maxBuffer,
   });
   const code = result.code ?? 1;
   return {
     code,
     stdout: result.stdout.toString(encoding),
-    stderr: code === 0 ? result.stderr : await explainRefusal(result.stderr, cwd),
+    stderr: code === 0 ? result.stderr : await explainGitError(result.stderr, cwd),
     ...(result.failure && { spawnError: result.reason ?? result.failure }),
     ...(includeErrorMessage && code !== 0 && { errorMessage: describeRunFailure(file, result) }),
   };

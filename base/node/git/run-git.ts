@@ -1,10 +1,10 @@
 import { GitUnanswered } from './git-answers';
 import { resolvedGitPath } from './git-environment';
-import { splitList, trimAnswer } from './git-lists';
-import { environmentFor } from './network-environment';
-import { explainRefusal } from './refusals';
-import { ANSWER_MS, describeRunFailure, GIT_TIMEOUT_MS } from './run-command';
-import { runOwnGit } from './run-own-git';
+import { splitAtNul, trimGitOutput } from './git-lists';
+import { environmentForGitCommand } from './network-environment';
+import { explainGitError } from './refusals';
+import { describeRunFailure, GIT_TIMEOUT_MS, USER_RESPONSE_TIMEOUT_MS } from './run-command';
+import { runGitProcess } from './run-own-git';
 
 export interface GitRunOptions {
   /** The complete environment of the command. The application adds no credentials to it. */
@@ -57,20 +57,20 @@ export async function runGit(
     encoding,
   }: GitRunOptions = {},
 ): Promise<string> {
-  const baseEnvironment = env ?? (await environmentFor(args, cwd, gitPath));
-  const result = await runOwnGit(gitPath, args, gitPath, {
+  const baseEnvironment = env ?? (await environmentForGitCommand(args, cwd, gitPath));
+  const result = await runGitProcess(gitPath, args, gitPath, {
     cwd,
     env: { ...baseEnvironment, GIT_TERMINAL_PROMPT: '0' },
     timeoutMs,
     quietMs,
-    answerMs: ANSWER_MS,
+    answerMs: USER_RESPONSE_TIMEOUT_MS,
     signal,
     input,
     maxOutputBytes,
   });
   if (result.code === 0) {
     const text = result.stdout.toString(encoding);
-    return preserveOutput ? text : trimAnswer(args, text);
+    return preserveOutput ? text : trimGitOutput(args, text);
   }
   if (result.failure === 'timed-out') {
     throw new GitUnanswered(`Git command timed out after ${timeoutMs}ms.`);
@@ -78,7 +78,7 @@ export async function runGit(
   if (result.failure === 'fell-silent' || result.failure === 'unanswered')
     throw new GitUnanswered(describeRunFailure('Git', result));
   if (result.failure === 'cancelled') throw new GitUnanswered('Git command was cancelled.');
-  const message = (await explainRefusal(withoutProgress(result.stderr), cwd)).trim();
+  const message = (await explainGitError(withoutProgress(result.stderr), cwd)).trim();
   if (message && result.failure === 'too-much-output') {
     throw new GitUnanswered(`${message}\n[git output truncated]`);
   }
@@ -95,5 +95,5 @@ export const listWithGit = async (
   options: GitRunOptions = {},
 ): Promise<string[]> => {
   const listOptions = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  return splitList(await runGit(args, cwd, { ...options, ...listOptions }));
+  return splitAtNul(await runGit(args, cwd, { ...options, ...listOptions }));
 };

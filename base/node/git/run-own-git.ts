@@ -1,24 +1,24 @@
 import { type RunOptions, type RunResult, runProgram } from '../run-program';
-import { ownGitEnvironment, withGitSettings } from './git-settings';
-import { mayRunHooks, withHooks } from './hooks-below-git';
-import { flushAfterGit, settingsForDisk } from './lasting-changes';
+import { createGitEnvironment, withGitSettings } from './git-settings';
+import { addHookSettings, mayRunHooks } from './hooks-below-git';
+import { flushAfterGit, getMissingFsyncSettings } from './lasting-changes';
 
 /**
  * Runs git, or a program that runs git, with the settings of the application. The result is on the disk when this
  * function returns, so that it survives a power cut.
  */
-export async function runOwnGit(
+export async function runGitProcess(
   program: string,
   args: readonly string[],
   gitPath: string,
   { cwd, env = process.env, ...options }: RunOptions & { cwd: string },
 ): Promise<RunResult> {
   const [environmentWithHooks, diskSettings] = await Promise.all([
-    withHooks(args, cwd, gitPath, env),
-    settingsForDisk(cwd, gitPath, env),
+    addHookSettings(args, cwd, gitPath, env),
+    getMissingFsyncSettings(cwd, gitPath, env),
   ]);
   const startedAt = Date.now();
-  const completeEnvironment = ownGitEnvironment(
+  const completeEnvironment = createGitEnvironment(
     withGitSettings(environmentWithHooks, diskSettings),
   );
   const result = await runProgram(program, args, { ...options, cwd, env: completeEnvironment });

@@ -1,11 +1,11 @@
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { uptime } from 'node:os';
 import { resolve } from 'node:path';
-import { plainEnvironment, readLinuxStat } from '../processes';
+import { getNeutralLocaleEnvironment, readLinuxStat } from '../processes';
 import { runProgram } from '../run-program';
 import { gitFolderOf } from './git-folder';
 
-export interface RunningGit {
+export interface GitProcess {
   pid: number;
   /** In milliseconds since 1970, and never later than the actual start. */
   startedAt: number;
@@ -69,7 +69,7 @@ function gitFolderOfRunning(pid: string, words: string, folder = ''): string | u
   return told ? resolve(folder, told) : (gitFolderOf(folder) ?? undefined);
 }
 
-function readLinuxGit(pid: string): RunningGit[] {
+function readLinuxGit(pid: string): GitProcess[] {
   try {
     if (!/^git(?:-|$)/m.test(readFileSync(`/proc/${pid}/comm`, 'utf8'))) return [];
     const [state, ...fields] = readLinuxStat(pid);
@@ -86,7 +86,7 @@ function readLinuxGit(pid: string): RunningGit[] {
 }
 
 /** Parses the output of `ps` with the columns "pid=,stat=,lstart=,ucomm=,command=". */
-export function parseGitList(text: string): RunningGit[] {
+export function parseGitProcesses(text: string): GitProcess[] {
   const line = /^ *(\d+) +([^Z\s]\S*) +(\w+ +\w+ +\d+ +[\d:]+ +\d+) +git(?:-\S*)? +(.*?) *$/gm;
   return [...text.matchAll(line)].map(([, pid, , started = '', command = '']) => ({
     pid: Number(pid),
@@ -96,7 +96,7 @@ export function parseGitList(text: string): RunningGit[] {
 }
 
 /** Lists all git processes on this computer, including those of other users. Leaves out those that lock no files. */
-export async function listRunningGits(): Promise<RunningGit[]> {
+export async function listGitProcesses(): Promise<GitProcess[]> {
   if (process.platform === 'linux') {
     bootedAt = Math.min(bootedAt, calculateBootTime());
     return readdirSync('/proc')
@@ -106,10 +106,10 @@ export async function listRunningGits(): Promise<RunningGit[]> {
   }
   const fields = 'pid=,stat=,lstart=,ucomm=,command=';
   const { code, stdout, failure } = await runProgram('/bin/ps', ['-axo', fields], {
-    env: plainEnvironment(),
+    env: getNeutralLocaleEnvironment(),
     timeoutMs: 2000,
   });
   // With an empty list, it would seem that no git process is running.
   if (code !== 0) throw new Error(`The running gits could not be listed (${failure ?? code}).`);
-  return parseGitList(stdout.toString()).filter(({ command }) => !locksNothing(command));
+  return parseGitProcesses(stdout.toString()).filter(({ command }) => !locksNothing(command));
 }

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { GitUnanswered } from './git-answers';
 import { resolvedGitPath } from './git-environment';
-import { splitList } from './git-lists';
+import { splitAtNul } from './git-lists';
 import { type CommandResult, runCommand } from './run-command';
 import { runGit } from './run-git';
 
@@ -16,7 +16,7 @@ export interface MergeRepository {
 }
 
 /** Returns the repository of a checkout, to merge commits in it. The checkout itself isn't changed. */
-export const repositoryOf = async (
+export const getMergeRepository = async (
   checkout: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<MergeRepository> => ({
@@ -67,7 +67,7 @@ async function mergeInWorktree(
     getOutputOrThrow(await outside('worktree', 'add', '--quiet', '--detach', files, base));
     const merged = await inside('merge', ...flags, head);
     const unmerged = getOutputOrThrow(await inside('diff', '--name-only', '--diff-filter=U', '-z'));
-    if (unmerged) return { conflicts: splitList(unmerged) };
+    if (unmerged) return { conflicts: splitAtNul(unmerged) };
     getOutputOrThrow(merged);
     return { tree: getOutputOrThrow(await inside('write-tree')) };
   } finally {
@@ -77,7 +77,12 @@ async function mergeInWorktree(
 }
 
 /** Options that name Vostrel as the author, for commits that belong to no branch. */
-export const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
+export const VOSTREL_AUTHOR_OPTIONS = [
+  '-c',
+  'user.name=Vostrel',
+  '-c',
+  'user.email=vostrel@localhost',
+];
 
 const runGitIn = (
   { gitPath, gitFolder, env }: MergeRepository,
@@ -94,7 +99,7 @@ const runGitIn = (
  * Returns whether the commit `known` is newer than the last common commit of the two branches. It isn't if the branches
  * were merged again after the squash merge.
  */
-export async function isKnownNewest(
+export async function isKnownNewerThanMergeBase(
   repository: MergeRepository,
   { base, head, known }: MergedCommits,
 ): Promise<boolean> {
@@ -121,10 +126,10 @@ async function createBaseAfterKnown(
   merge: MergedCommits,
 ): Promise<string> {
   const { base, known } = merge;
-  if (!known || !(await isKnownNewest(repository, merge))) return base;
+  if (!known || !(await isKnownNewerThanMergeBase(repository, merge))) return base;
   const parents = ['-p', base, '-p', known];
   const commit = ['commit-tree', `${base}^{tree}`, ...parents, '-m', 'Known work'];
-  return getOutputOrThrow(await runGitIn(repository, [...NOBODY, ...commit]));
+  return getOutputOrThrow(await runGitIn(repository, [...VOSTREL_AUTHOR_OPTIONS, ...commit]));
 }
 
 const MERGE_ATTRIBUTES = /\b(?:merge|binary)\b/;
@@ -166,7 +171,7 @@ export async function mergeTrees(
     runGitIn(repository, [...settings, 'merge-tree', '--write-tree', ...flags, ...commits]),
   );
   if (merged.code === USAGE_ERROR) return mergeInWorktree(repository, commitsToMerge);
-  const [tree = '', ...conflicts] = splitList(merged.stdout);
+  const [tree = '', ...conflicts] = splitAtNul(merged.stdout);
   if (merged.code === 1 && tree) return { conflicts };
   getOutputOrThrow(merged);
   return { tree };

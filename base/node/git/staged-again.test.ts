@@ -8,7 +8,7 @@ import { build } from 'esbuild';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../remove-folder-fixture';
 import { runGit } from './patient-git-fixture';
-import { stageLeftOver } from './staged-again';
+import { restageLeftoverFiles } from './staged-again';
 
 const COMMIT = `
   import { runGit, withoutSecrets } from './index';
@@ -52,7 +52,7 @@ it('stages files again after a commit whose program was killed, except those tha
     const ended = once(child, 'exit');
     child.kill('SIGKILL');
     await ended;
-    await stageLeftOver(chat);
+    await restageLeftoverFiles(chat);
     await write('.git/ends', '');
     await vi.waitFor(async () => expect(await git('ls-tree', 'HEAD', page)).toBeTruthy(), 20_000);
     expect(await git('show', '--name-only', '--format=')).toBe(page);
@@ -75,7 +75,7 @@ it('stages files again after a commit whose program was killed, except those tha
       .filter(Boolean)
       .map((name) => git('show', `:${name}`));
   await vi.waitFor(async () => {
-    await stageLeftOver(chat);
+    await restageLeftoverFiles(chat);
     expect(await Promise.all(await staged())).toEqual(['staged', 'newer']);
   });
 
@@ -83,6 +83,6 @@ it('stages files again after a commit whose program was killed, except those tha
   // Git records times in whole seconds.
   const later = `${Math.ceil(Date.now() / 1000) + 1} +0000`;
   await runGit(['reset', '-q'], folder, { env: { ...process.env, GIT_COMMITTER_DATE: later } });
-  await stageLeftOver(chat);
+  await restageLeftoverFiles(chat);
   expect(await staged()).toEqual([]);
 }, 60_000);

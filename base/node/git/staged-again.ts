@@ -8,9 +8,9 @@ import {
   removeFileIfPresent,
   writePrivateFileAtomically,
 } from '../private-file';
-import { ifNothing } from './git-answers';
-import { commonFolderOf, gitFolderOf } from './git-folder';
-import { findGitsAt } from './lock-holder';
+import { returnOnGitError } from './git-answers';
+import { commonGitFolderOf, gitFolderOf } from './git-folder';
+import { findGitProcessesIn } from './lock-holder';
 import { type GitRunOptions, listWithGit, runGit } from './run-git';
 
 interface StagedFilesNote {
@@ -46,9 +46,9 @@ async function stageMissing(
 /**
  * Writes a note about staged files that are about to be removed from the index for a while, or about all of them if no
  * paths are given. Returns a function that stages the missing ones again. If this process is killed before that,
- * `stageLeftOver` does it.
+ * `restageLeftoverFiles` does it.
  */
-export async function noteStaged(
+export async function recordStagedFiles(
   root: string,
   paths: readonly string[],
   { env, gitPath }: GitRunOptions = {},
@@ -99,7 +99,7 @@ async function wasReset(gitFolder: string, note: string): Promise<boolean> {
 const MAKES_COMMITS = / (?:am|cherry-pick|commit|merge|pull|rebase|revert)(?: |$)/;
 
 async function stageFromNote(gitFolder: string, note: string): Promise<void> {
-  const running = await findGitsAt(gitFolder, ({ command }) => MAKES_COMMITS.test(command));
+  const running = await findGitProcessesIn(gitFolder, ({ command }) => MAKES_COMMITS.test(command));
   if (running.length > 0) return;
   if (!(await wasReset(gitFolder, note))) {
     const { head, entries } = JSON.parse(await readFile(note, 'utf8')) as StagedFilesNote;
@@ -107,7 +107,7 @@ async function stageFromNote(gitFolder: string, note: string): Promise<void> {
     const log = [...place, 'log', '--first-parent', '-m', '--format=', '--name-only', '-z'];
     const since = [...log, head ? `${head}..HEAD` : 'HEAD', '--'];
     // The user may have committed these files, and then removed them again.
-    const committed = new Set(await listWithGit(since, gitFolder).catch(ifNothing([])));
+    const committed = new Set(await listWithGit(since, gitFolder).catch(returnOnGitError([])));
     const left = entries.filter((entry) => !committed.has(pathOf(entry)));
     await stageMissing(gitFolder, left, {}, ...place);
   }
@@ -118,10 +118,10 @@ async function stageFromNote(gitFolder: string, note: string): Promise<void> {
  * Stages files again that a killed process had removed from the index for a while. This includes files in the project
  * folder if `folder` is a worktree. Keeps what the user has changed since then. Never throws.
  */
-export async function stageLeftOver(folder: string): Promise<void> {
+export async function restageLeftoverFiles(folder: string): Promise<void> {
   try {
     const own = gitFolderOf(folder);
-    const gitFolders = own ? new Set([own, await commonFolderOf(own)]) : [];
+    const gitFolders = own ? new Set([own, await commonGitFolderOf(own)]) : [];
     for (const gitFolder of gitFolders) {
       for (const name of await readdir(gitFolder)) {
         const [, processId] = NOTE.exec(name) ?? [];

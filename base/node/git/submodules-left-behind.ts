@@ -2,17 +2,18 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../../common/message-of';
 import { quoteForShell } from '../../common/quote-for-shell';
-import { ifNothing, isAgreed } from './git-answers';
+import { isConfirmedByGit, returnOnGitError } from './git-answers';
 import { gitFolderOf, hasGitEntry } from './git-folder';
-import { assertOpenWorkStays } from './open-work';
+import { assertNoUncommittedWorkLost } from './open-work';
 import { type GitRunOptions, listWithGit, runGit } from './run-git';
 
 /** The time limit for a fetch. The first change of a chat waits for it. */
 const FETCH_TIMEOUT_MS = 30_000;
 
 /** Returns whether a submodule has a commit, and fetches the commit if necessary. */
-export async function hasSubmoduleCommit(submodule: string, commit: string): Promise<boolean> {
-  const hasCommit = () => isAgreed(runGit(['cat-file', '-e', `${commit}^{commit}`], submodule));
+export async function ensureSubmoduleCommit(submodule: string, commit: string): Promise<boolean> {
+  const hasCommit = () =>
+    isConfirmedByGit(runGit(['cat-file', '-e', `${commit}^{commit}`], submodule));
   if (await hasCommit()) return true;
   const fetch = ['fetch', '--quiet', '--no-tags', '--recurse-submodules=no', 'origin'];
   // Fetches all branches first, and then only the commit. Some hosts refuse to send single commits, and some commits
@@ -33,7 +34,7 @@ export async function hasSubmoduleCommit(submodule: string, commit: string): Pro
 export async function checkOutSubmodule(root: string, name: string, commit: string): Promise<void> {
   const folder = join(root, name);
   const place = quoteForShell(folder);
-  if (!(await hasSubmoduleCommit(folder, commit))) {
+  if (!(await ensureSubmoduleCommit(folder, commit))) {
     throw new Error(
       `The submodule ${name} can't be put back, as the commit that your project names isn't here. Run git -C ${place} fetch, then try again.`,
     );
@@ -46,9 +47,13 @@ export async function checkOutSubmodule(root: string, name: string, commit: stri
 }
 
 /** Returns whether the history of a checkout has ever named this commit of a submodule. */
-export async function hasNamed(root: string, submodule: string, commit: string): Promise<boolean> {
+export async function hasEverUsedSubmoduleCommit(
+  root: string,
+  submodule: string,
+  commit: string,
+): Promise<boolean> {
   const find = ['log', '--max-count=1', '--format=%H', `--find-object=${commit}`, 'HEAD', '--'];
-  return Boolean(await runGit([...find, submodule], root).catch(ifNothing('')));
+  return Boolean(await runGit([...find, submodule], root).catch(returnOnGitError('')));
 }
 
 /** Returns when a checkout was moved to its current commit, in seconds since 1970, or null if git's log doesn't say. */
@@ -73,14 +78,14 @@ async function isOutdated(root: string, name: string, wanted: string): Promise<b
   const arrival = await readArrival(folder, current);
   if (!arrival) return false;
   const then = await runGit(['rev-parse', '--verify', `HEAD@{${arrival}}:${name}`], root);
-  return then !== wanted && hasNamed(root, name, current);
+  return then !== wanted && hasEverUsedSubmoduleCommit(root, name, current);
 }
 
 /**
  * Checks out the new commits of submodules after a merge, and returns whether there were any. Git leaves submodules at
  * their old commits, and the next commit of all changes would revert the project to these.
  */
-export async function bringSubmodulesAlong(
+export async function updateOutdatedSubmodules(
   root: string,
   { gitPath }: Pick<GitRunOptions, 'gitPath'> = {},
 ): Promise<boolean> {
@@ -94,10 +99,10 @@ export async function bringSubmodulesAlong(
     const folder = join(root, name);
     if (!wanted || !hasGitEntry(folder)) continue;
     if (!(await isOutdated(root, name, wanted).catch(() => false))) continue;
-    await assertOpenWorkStays(folder, wanted, { isSwitch: true });
+    await assertNoUncommittedWorkLost(folder, wanted, { isSwitch: true });
     await checkOutSubmodule(root, name, wanted);
     hasMoved = true;
-    await bringSubmodulesAlong(folder, { gitPath });
+    await updateOutdatedSubmodules(folder, { gitPath });
   }
   return hasMoved;
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { findAnyServer, findServer } from './find-server';
-import { filesOf } from './project-files-fixture';
+import { createProjectFiles } from './project-files-fixture';
 
 const express = (code: string) => `const app = require('express')();\n${code}\napp.listen(3000);`;
 const FLASK = "app = Flask(__name__)\n@app.route('/api/guests')\ndef guests(): ...";
@@ -49,7 +49,7 @@ it.each([
   ],
   ['index.ts', "Bun.serve({ routes: { '/': page }, fetch: (q) => q.url === '/guests' })"],
 ])('findServer finds a server that the page needs in %s: %s', async (name, code) => {
-  expect(await findServer(filesOf({ 'index.html': '', [name]: code }))).toMatchObject({
+  expect(await findServer(createProjectFiles({ 'index.html': '', [name]: code }))).toMatchObject({
     file: name,
   });
 });
@@ -68,14 +68,16 @@ it.each([
   ],
   ['bot.py', 'import aiohttp\nbot.run(TOKEN)'],
 ])('findServer ignores %s, because the page works without it: %s', async (name, code) => {
-  expect(await findServer(filesOf({ 'index.html': '', [name]: code }))).toBeNull();
+  expect(await findServer(createProjectFiles({ 'index.html': '', [name]: code }))).toBeNull();
 });
 
 it('finds the server nearest to the top folder, and a function or PHP script only if there is none', async () => {
   const api = express("app.get('/api/guests', list);");
   const pages = { 'index.html': '', 'forms/contact.php': '', 'tests/mock.js': api };
   const find = (others: Record<string, string>) =>
-    findAnyServer(filesOf({ ...pages, ...others }), async (path) => path.startsWith('dist/'));
+    findAnyServer(createProjectFiles({ ...pages, ...others }), async (path) =>
+      path.startsWith('dist/'),
+    );
   expect(await find({ 'dist/examples.js': api })).toEqual({
     file: 'forms/contact.php',
     language: 'php',
@@ -86,7 +88,7 @@ it('finds the server nearest to the top folder, and a function or PHP script onl
     'forms/contact.php': '',
     'click.js': 'export const handler = async () => (await fetch("/")).json()',
   };
-  expect(await findAnyServer(filesOf(others))).toEqual({
+  expect(await findAnyServer(createProjectFiles(others))).toEqual({
     file: 'api/guests.js',
     language: 'function',
   });

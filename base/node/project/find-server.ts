@@ -146,7 +146,7 @@ export const findServer = async (files: ProjectFiles): Promise<ProjectServer | n
  * Finds a server in the top folder of a project without pages. The server may also be one that only delivers pages,
  * because it has to create them itself.
  */
-export async function findOnlyServer(files: ProjectFiles): Promise<ProjectServer | null> {
+export async function findStandaloneServer(files: ProjectFiles): Promise<ProjectServer | null> {
   const names = await files.names('');
   const server = await findServerInFolder(files, '', names, { showsPages: true });
   if (server) return server;

@@ -127,7 +127,7 @@ async function getStartForLanguage(
 }
 
 /** Returns how to start a server that no script of the project starts yet. */
-export async function howServerStarts(
+export async function getServerStart(
   files: ProjectFiles,
   server: StartedServer,
 ): Promise<ServerStart> {

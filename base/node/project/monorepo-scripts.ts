@@ -1,11 +1,11 @@
-import { recordOf } from '../../common/is-record';
+import { recordOrEmpty } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
 import type { PackageManager, PackageManifest } from './package-manager';
-import { chosenManager } from './project-commands';
+import { choosePackageManager } from './project-commands';
 import type { ProjectFiles } from './project-files';
-import { type ProjectPart, projectParts } from './project-parts';
-import { showsBuild } from './shows-build';
-import { appAmong } from './what-makes-app';
+import { type MonorepoPackage, readMonorepoPackages } from './project-parts';
+import { isPreviewScript } from './shows-build';
+import { findFirstApp } from './what-makes-app';
 
 const START_COMMANDS: Record<PackageManager, (name: string) => string> = {
   npm: (name) => `npm start --workspace ${name}`,
@@ -20,17 +20,17 @@ const BUILD_COMMANDS: Record<PackageManager, (name: string) => string> = {
   bun: () => "bun run --filter '*' build",
 };
 
-const scriptsOf = (manifest: PackageManifest) => recordOf(manifest.scripts);
+const scriptsOf = (manifest: PackageManifest) => recordOrEmpty(manifest.scripts);
 
 /** Commands that usually start a server. Depending on the project's settings, they may only deliver static pages. */
 const USUALLY_SERVER = /\b(?:next start|react-router-serve)\b/;
 
-function hasServer({ manifest }: ProjectPart): boolean {
+function hasServer({ manifest }: MonorepoPackage): boolean {
   const { start, ...others } = scriptsOf(manifest);
-  return hasText(start) && (USUALLY_SERVER.test(start) || !showsBuild(start, others));
+  return hasText(start) && (USUALLY_SERVER.test(start) || !isPreviewScript(start, others));
 }
 
-async function showsPages(part: ProjectPart): Promise<boolean> {
+async function showsPages(part: MonorepoPackage): Promise<boolean> {
   const { has } = part.files;
   return hasServer(part) || (await has('index.html')) || (await has('src/index.html'));
 }
@@ -39,7 +39,7 @@ async function showsPages(part: ProjectPart): Promise<boolean> {
  * Leaves out packages in a folder called "docs", which usually contain only documentation. Keeps them if no other
  * package has pages or a server.
  */
-async function leaveOutDocumentation(parts: ProjectPart[]): Promise<ProjectPart[]> {
+async function leaveOutDocumentation(parts: MonorepoPackage[]): Promise<MonorepoPackage[]> {
   const others = parts.filter(({ folder }) => !/(?:^|\/)docs$/.test(folder));
   return (await Promise.all(others.map(showsPages))).includes(true) ? others : parts;
 }
@@ -51,12 +51,12 @@ interface RootAdvice {
   pages?: string;
 }
 
-const isBuilt = ({ manifest }: ProjectPart) => hasText(scriptsOf(manifest).build);
+const isBuilt = ({ manifest }: MonorepoPackage) => hasText(scriptsOf(manifest).build);
 
 async function findOtherPages(
-  server: ProjectPart,
-  parts: ProjectPart[],
-): Promise<ProjectPart | null> {
+  server: MonorepoPackage,
+  parts: MonorepoPackage[],
+): Promise<MonorepoPackage | null> {
   if (USUALLY_SERVER.test(String(scriptsOf(server.manifest).start))) return null;
   for (const part of parts) {
     if (part !== server && isBuilt(part) && (await part.files.has('index.html'))) return part;
@@ -68,15 +68,15 @@ async function findOtherPages(
  * Returns the scripts that the package.json in the top folder needs so that one of the packages becomes the published
  * app, or null if none of them can.
  */
-export async function adviseRoot(
+export async function suggestRootScripts(
   files: ProjectFiles,
   root: PackageManifest,
 ): Promise<RootAdvice | null> {
-  const parts = await leaveOutDocumentation(await projectParts(files));
-  const manager = await chosenManager(files, root);
+  const parts = await leaveOutDocumentation(await readMonorepoPackages(files));
+  const manager = await choosePackageManager(files, root);
   const { build } = scriptsOf(root);
-  const nameOf = ({ manifest, folder }: ProjectPart) => String(manifest.name ?? folder);
-  const buildWith = (part: ProjectPart) =>
+  const nameOf = ({ manifest, folder }: MonorepoPackage) => String(manifest.name ?? folder);
+  const buildWith = (part: MonorepoPackage) =>
     hasText(build) ? build : BUILD_COMMANDS[manager](nameOf(part));
 
   const server = parts.find(hasServer);
@@ -89,7 +89,7 @@ export async function adviseRoot(
     return { scripts: { ...(needsBuild && { build: all }), start }, pages: pages?.folder };
   }
   for (const part of parts) {
-    const app = await appAmong(part.files);
+    const app = await findFirstApp(part.files);
     if (!app) continue;
     if ('script' in app) {
       // The programs that the script calls may be installed only in the package's folder.

@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '../../common/is-record';
+import { isRecord, recordOrEmpty } from '../../common/is-record';
 import type { ProjectFiles } from './project-files';
 
 const LOCKFILES = {
@@ -34,9 +34,9 @@ export async function readPackageManifest(files: ProjectFiles): Promise<PackageM
 }
 
 /** Returns the names of all packages that a project depends on, including development and optional dependencies. */
-export const packagesOf = (manifest: PackageManifest | null): string[] =>
+export const getDependencyNames = (manifest: PackageManifest | null): string[] =>
   ['dependencies', 'devDependencies', 'optionalDependencies'].flatMap((kind) =>
-    Object.keys(recordOf(manifest?.[kind])),
+    Object.keys(recordOrEmpty(manifest?.[kind])),
   );
 
 /**
@@ -81,7 +81,7 @@ async function versionForLockfile(files: ProjectFiles, manager: PackageManager):
 }
 
 /** Returns the name and version of the npm package that contains the project's package manager. */
-export async function packageOfManager(
+export async function getManagerPackage(
   files: ProjectFiles,
   manager: Exclude<PackageManager, 'npm'>,
   manifest: PackageManifest | null,

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { readProjectCommands } from './project-commands';
-import { filesOf } from './project-files-fixture';
+import { createProjectFiles } from './project-files-fixture';
 
 const build = { scripts: { build: 'make' } };
 
@@ -29,7 +29,9 @@ it.each([
   'installs the version of the package manager that fits %s',
   async (_case, fields, files, brought) => {
     const manifest = JSON.stringify({ ...build, ...fields });
-    const { prepare } = await readProjectCommands(filesOf({ 'package.json': manifest, ...files }));
+    const { prepare } = await readProjectCommands(
+      createProjectFiles({ 'package.json': manifest, ...files }),
+    );
     expect(prepare?.endsWith(brought)).toBe(true);
   },
 );
@@ -43,7 +45,9 @@ it.each([
   'for %j in package.json and the files %j, the install command is: %s',
   async (fields, files, command) => {
     const manifest = JSON.stringify({ ...build, ...fields });
-    const { install } = await readProjectCommands(filesOf({ 'package.json': manifest, ...files }));
+    const { install } = await readProjectCommands(
+      createProjectFiles({ 'package.json': manifest, ...files }),
+    );
     expect(install?.split(' ').slice(0, 2).join(' ')).toBe(command);
   },
 );
@@ -58,12 +62,12 @@ it.each([
 ])('for an Expo app with the scripts %j, the commands are %j', async (scripts, commands) => {
   const dependencies = { expo: '1', 'react-native-web': '1' };
   const manifest = JSON.stringify({ scripts, dependencies });
-  const found = await readProjectCommands(filesOf({ 'package.json': manifest }));
+  const found = await readProjectCommands(createProjectFiles({ 'package.json': manifest }));
   expect(found).toMatchObject(commands);
 });
 
 it('builds a Next.js app without a build script with "next build"', async () => {
   const manifest = JSON.stringify({ scripts: { start: 'next dev' }, dependencies: { next: '16' } });
-  const { build } = await readProjectCommands(filesOf({ 'package.json': manifest }));
+  const { build } = await readProjectCommands(createProjectFiles({ 'package.json': manifest }));
   expect(build).toBe('next build');
 });

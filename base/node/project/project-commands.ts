@@ -1,17 +1,17 @@
 import { delimiter, join } from 'node:path';
-import { recordOf } from '../../common/is-record';
+import { recordOrEmpty } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
 import {
+  getDependencyNames,
+  getManagerPackage,
   hasLockfile,
   type PackageManager,
   type PackageManifest,
   packageManager,
-  packageOfManager,
-  packagesOf,
   readPackageManifest,
 } from './package-manager';
 import type { ProjectFiles } from './project-files';
-import { isNextDevelopmentServer, showsBuild } from './shows-build';
+import { isNextDevelopmentServer, isPreviewScript } from './shows-build';
 
 /**
  * The commands that install, build and start a project, according to its files. A command is null if it isn't needed.
@@ -47,7 +47,7 @@ const limitToThisComputer = (script: string) =>
   script.replace(/\bnext start\b(?!.*(?:\s-H|--hostname))/, 'next start -H "$HOST"');
 
 /** Returns the package manager that the project's commands use. */
-export async function chosenManager(
+export async function choosePackageManager(
   files: ProjectFiles,
   manifest: PackageManifest,
 ): Promise<PackageManager> {
@@ -63,17 +63,17 @@ export async function readProjectCommands(files: ProjectFiles): Promise<ProjectC
     }
     throw new Error('The file package.json of this project cannot be read.');
   }
-  const manager = await chosenManager(files, manifest);
-  const packages = packagesOf(manifest);
+  const manager = await choosePackageManager(files, manifest);
+  const packages = getDependencyNames(manifest);
   const hasPackages =
     manifest.workspaces !== undefined ||
     (await files.has('pnpm-workspace.yaml')) ||
     (await hasLockfile(files, manager)) ||
     packages.length > 0;
-  const scripts = recordOf(manifest.scripts);
+  const scripts = recordOrEmpty(manifest.scripts);
   const start = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
   // Expo's template has no build script, and its "start" script is for development on phones.
-  const isExpo = /\bexpo start\b/.test(start) && showsBuild(start, scripts);
+  const isExpo = /\bexpo start\b/.test(start) && isPreviewScript(start, scripts);
   let build: string | null = null;
   if (hasText(scripts.build)) build = `${manager} run build`;
   else if (isExpo && packages.includes('react-native-web')) build = 'expo export -p web';
@@ -85,7 +85,7 @@ export async function readProjectCommands(files: ProjectFiles): Promise<ProjectC
   };
   const isCalled = Object.values(commands).some((command) => command?.includes(manager));
   if (manager === 'npm' || !isCalled) return { prepare: null, ...commands };
-  const brought = await packageOfManager(files, manager, manifest);
+  const brought = await getManagerPackage(files, manager, manifest);
   return { prepare: `${INSTALL_MANAGER} --prefix ${MANAGER_FOLDER} ${brought}`, ...commands };
 }
 
@@ -93,7 +93,7 @@ export async function readProjectCommands(files: ProjectFiles): Promise<ProjectC
  * Returns the environment variables with which scripts find the project's installed programs. Running them through a
  * package manager would take seconds longer.
  */
-export const ownPrograms = (folder: string): NodeJS.ProcessEnv => ({
+export const getProgramEnvironment = (folder: string): NodeJS.ProcessEnv => ({
   PATH: [folder, join(folder, MANAGER_FOLDER)]
     .map((place) => join(place, 'node_modules', '.bin'))
     .concat(process.env.PATH ?? [])

@@ -1,7 +1,7 @@
 import type { ProjectFiles } from './project-files';
 
 /** Creates a project in memory that consists of the given files. */
-export const filesOf = (files: Record<string, string>): ProjectFiles => ({
+export const createProjectFiles = (files: Record<string, string>): ProjectFiles => ({
   has: async (path) => path in files,
   read: async (path) => files[path] ?? null,
   async names(folder) {
@@ -12,8 +12,8 @@ export const filesOf = (files: Record<string, string>): ProjectFiles => ({
 });
 
 /** Creates a project in memory with the given package.json and further, empty files. */
-export const projectWith = (manifest: object, ...others: string[]): ProjectFiles =>
-  filesOf({
+export const createProjectWithManifest = (manifest: object, ...others: string[]): ProjectFiles =>
+  createProjectFiles({
     'package.json': JSON.stringify(manifest),
     ...Object.fromEntries(others.map((path) => [path, ''])),
   });

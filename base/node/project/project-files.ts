@@ -1,6 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isThere } from '../is-there';
+import { pathExists } from '../is-there';
 
 /** Gives access to the files of a project, in a folder or in a commit. */
 export interface ProjectFiles {
@@ -11,8 +11,8 @@ export interface ProjectFiles {
   names(folder: string): Promise<string[]>;
 }
 
-export const filesIn = (folder: string): ProjectFiles => ({
-  has: (path) => isThere(join(folder, path)),
+export const getProjectFiles = (folder: string): ProjectFiles => ({
+  has: (path) => pathExists(join(folder, path)),
   read: (path) => readFile(join(folder, path), 'utf8').catch(() => null),
   names: (path) => readdir(join(folder, path)).catch(() => []),
 });

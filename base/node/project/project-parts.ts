@@ -1,17 +1,17 @@
 import { join } from 'node:path';
-import { recordOf } from '../../common/is-record';
+import { recordOrEmpty } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
-import { type PackageManifest, packagesOf, readPackageManifest } from './package-manager';
+import { getDependencyNames, type PackageManifest, readPackageManifest } from './package-manager';
 import type { ProjectFiles } from './project-files';
 
 /** A package of a monorepo. */
-export interface ProjectPart {
+export interface MonorepoPackage {
   folder: string;
   files: ProjectFiles;
   manifest: PackageManifest;
 }
 
-export const within = (files: ProjectFiles, folder: string): ProjectFiles => ({
+export const getFilesWithin = (files: ProjectFiles, folder: string): ProjectFiles => ({
   has: (path) => files.has(join(folder, path)),
   read: (path) => files.read(join(folder, path)),
   names: (path) => files.names(join(folder, path)),
@@ -23,7 +23,7 @@ export const within = (files: ProjectFiles, folder: string): ProjectFiles => ({
  */
 async function findPackageFolders(files: ProjectFiles): Promise<string[]> {
   const { workspaces } = (await readPackageManifest(files)) ?? {};
-  const named = Array.isArray(workspaces) ? workspaces : recordOf(workspaces).packages;
+  const named = Array.isArray(workspaces) ? workspaces : recordOrEmpty(workspaces).packages;
   const listed = (await files.read('pnpm-workspace.yaml')) ?? '';
   const lines = Array.from(listed.matchAll(/^\s*-\s+['"]?([^\s'"]+)/gm), ([, line]) => line);
   const folders: string[] = [];
@@ -36,10 +36,10 @@ async function findPackageFolders(files: ProjectFiles): Promise<string[]> {
 }
 
 /** Returns the packages of a monorepo, or an empty list for any other project. */
-export async function projectParts(files: ProjectFiles): Promise<ProjectPart[]> {
-  const parts: ProjectPart[] = [];
+export async function readMonorepoPackages(files: ProjectFiles): Promise<MonorepoPackage[]> {
+  const parts: MonorepoPackage[] = [];
   for (const folder of await findPackageFolders(files)) {
-    const own = within(files, folder);
+    const own = getFilesWithin(files, folder);
     const manifest = await readPackageManifest(own);
     if (manifest) parts.push({ folder, files: own, manifest });
   }
@@ -47,8 +47,8 @@ export async function projectParts(files: ProjectFiles): Promise<ProjectPart[]> 
 }
 
 export async function usesPackage(files: ProjectFiles, name: string): Promise<boolean> {
-  const parts = (await projectParts(files)).map(({ manifest }) => manifest);
+  const parts = (await readMonorepoPackages(files)).map(({ manifest }) => manifest);
   return [await readPackageManifest(files), ...parts].some((manifest) =>
-    packagesOf(manifest).includes(name),
+    getDependencyNames(manifest).includes(name),
   );
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { showsBuild } from './shows-build';
+import { isPreviewScript } from './shows-build';
 
 const scripts = {
   dev: 'vite --host',
@@ -29,6 +29,6 @@ it.each([
 ])(
   'detects whether the script "%s" only serves the project during development or after its build: %s',
   (script, isShown) => {
-    expect(showsBuild(script, scripts)).toBe(isShown);
+    expect(isPreviewScript(script, scripts)).toBe(isShown);
   },
 );

@@ -48,7 +48,10 @@ const CALL =
  * Returns whether a script only serves the project during development, or only serves the files that its build has
  * created.
  */
-export function showsBuild(script: string, scripts: Readonly<Record<string, unknown>>): boolean {
+export function isPreviewScript(
+  script: string,
+  scripts: Readonly<Record<string, unknown>>,
+): boolean {
   // A script that names the port is meant for publishing, unless it starts a development server.
   if (/\$\{?PORT\b/.test(script) && !/\bnext dev\b/.test(script)) return false;
   return script.split('&&').every((step) => {
@@ -57,7 +60,7 @@ export function showsBuild(script: string, scripts: Readonly<Record<string, unkn
     if (/[&|;]/.test(step)) return false;
     if (!manager || !hasText(called)) return PAGE_TOOLS.includes(name);
     // A build script is harmless here, because the project has already been built.
-    return name === 'build' || showsBuild(called, others);
+    return name === 'build' || isPreviewScript(called, others);
   });
 }
 
@@ -66,4 +69,4 @@ export const isNextDevelopmentServer = (
   script: string,
   scripts: Readonly<Record<string, unknown>>,
 ): boolean =>
-  showsBuild(script, scripts) && /\bnext dev\b/.test(withCalledScripts(script, scripts));
+  isPreviewScript(script, scripts) && /\bnext dev\b/.test(withCalledScripts(script, scripts));

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { filesOf, projectWith } from './project-files-fixture';
-import { findApp, whatMakesApp } from './what-makes-app';
+import { createProjectFiles, createProjectWithManifest } from './project-files-fixture';
+import { checkPublishability, findApp } from './what-makes-app';
 
 const start = (script: string) => ({ scripts: { start: script } });
 const using = (name: string) => ({ devDependencies: { [name]: '1' } });
@@ -54,8 +54,8 @@ it.each([
   'for package.json %j, committed files %j and built files %j, findApp returns %j',
   async (manifest, committed, written, app) => {
     const found = await findApp(
-      projectWith(manifest, ...committed, ...written),
-      projectWith(manifest, ...written),
+      createProjectWithManifest(manifest, ...committed, ...written),
+      createProjectWithManifest(manifest, ...written),
     );
     expect(found).toEqual(typeof app === 'string' ? { script: `node ${app}` } : app);
   },
@@ -66,7 +66,7 @@ it('finds the built version of the page in the top folder by its title, in any f
   const source = { 'index.html': page('Shop') };
   const built = { 'handbook/index.html': page('Handbook'), 'web/docs/index.html': page('Shop') };
   const found = (written: Record<string, string>) =>
-    findApp(filesOf({ ...source, ...written }), filesOf(written));
+    findApp(createProjectFiles({ ...source, ...written }), createProjectFiles(written));
   expect(await found(built)).toEqual({ pages: 'web/docs' });
   for (const docs of ['docs', 'dist/docs']) {
     const written = { 'style.css': '', [`${docs}/index.html`]: page('Docs') };
@@ -82,14 +82,17 @@ it.each([
   ['astro preview', ['dist/client/index.html', 'dist/server/entry.mjs']],
   ['MODE=live next start -H "$HOST"', ['.next/BUILD_ID']],
 ])('uses the start script "%s" if the build has created the files %j', async (script, written) => {
-  const files = projectWith(start(script), 'dist/index.html');
-  expect(await findApp(files, projectWith(start(script), ...written))).toEqual({ script });
+  const files = createProjectWithManifest(start(script), 'dist/index.html');
+  expect(await findApp(files, createProjectWithManifest(start(script), ...written))).toEqual({
+    script,
+  });
 });
 
 it('reports before the build that new SvelteKit and Hydrogen projects have no server', async () => {
   const scripts = { build: 'vite build' };
   const auto = { '@sveltejs/adapter-auto': '1' };
-  const made = (devDependencies: object) => whatMakesApp(projectWith({ scripts, devDependencies }));
+  const made = (devDependencies: object) =>
+    checkPublishability(createProjectWithManifest({ scripts, devDependencies }));
   expect(await made(auto)).toBe(null);
   expect(await made({ '@shopify/mini-oxygen': '4' })).toBe(null);
   expect(await made({ ...auto, '@sveltejs/adapter-static': '1' })).toBe('build');
@@ -97,7 +100,13 @@ it('reports before the build that new SvelteKit and Hydrogen projects have no se
 
 it('reports before the build that new Qwik projects have no server', async () => {
   const starter = { ...start('vite --open --mode ssr'), ...using('@builder.io/qwik-city') };
-  expect(await whatMakesApp(projectWith(starter))).toBe(null);
-  expect(await whatMakesApp(projectWith(starter, 'adapters/static/vite.config.ts'))).toBe('files');
-  expect(await whatMakesApp(projectWith({ ...starter, ...start('node server.js') }))).toBe('files');
+  expect(await checkPublishability(createProjectWithManifest(starter))).toBe(null);
+  expect(
+    await checkPublishability(createProjectWithManifest(starter, 'adapters/static/vite.config.ts')),
+  ).toBe('files');
+  expect(
+    await checkPublishability(
+      createProjectWithManifest({ ...starter, ...start('node server.js') }),
+    ),
+  ).toBe('files');
 });

@@ -1,10 +1,10 @@
 import { join } from 'node:path';
-import { recordOf } from '../../common/is-record';
+import { recordOrEmpty } from '../../common/is-record';
 import { findServer } from './find-server';
-import { packagesOf, readPackageManifest } from './package-manager';
+import { getDependencyNames, readPackageManifest } from './package-manager';
 import { readProjectCommands } from './project-commands';
 import type { ProjectFiles } from './project-files';
-import { isNextDevelopmentServer, showsBuild } from './shows-build';
+import { isNextDevelopmentServer, isPreviewScript } from './shows-build';
 
 /**
  * The source of a published app's responses: the server that `script` starts, or the static pages in the folder
@@ -71,11 +71,11 @@ async function expandPattern(files: ProjectFiles, place: string): Promise<string
 }
 
 /** Returns the first server or folder with pages that exists in the project, or null if there is none. */
-export async function appAmong(
+export async function findFirstApp(
   files: ProjectFiles,
   places: readonly string[] = PAGE_FOLDERS,
 ): Promise<App | null> {
-  const packages = packagesOf(await readPackageManifest(files));
+  const packages = getDependencyNames(await readPackageManifest(files));
   for (const { file, madeBy, script } of SERVERS) {
     if (madeBy && !packages.includes(madeBy)) continue;
     for (const server of await expandPattern(files, file)) {
@@ -128,10 +128,10 @@ async function findBuiltPage(
 export async function findApp(files: ProjectFiles, built: ProjectFiles): Promise<App | null> {
   const { start } = await readProjectCommands(files);
   const own = start === null ? null : { script: start };
-  const scripts = recordOf((await readPackageManifest(files))?.scripts);
-  if (own && !showsBuild(own.script, scripts)) return own;
+  const scripts = recordOrEmpty((await readPackageManifest(files))?.scripts);
+  if (own && !isPreviewScript(own.script, scripts)) return own;
   const title = titleOf((await files.read('index.html')) ?? '');
-  const builtApp = await appAmong(built, BUILT_PAGE_FOLDERS);
+  const builtApp = await findFirstApp(built, BUILT_PAGE_FOLDERS);
   // Next.js also writes this file if it exports pages, which `next start` doesn't serve.
   const hasNextBuild = !builtApp && (await built.has('.next/BUILD_ID'));
   if (hasNextBuild && own && isNextDevelopmentServer(own.script, scripts)) {
@@ -139,11 +139,13 @@ export async function findApp(files: ProjectFiles, built: ProjectFiles): Promise
   }
   const builtPages =
     builtApp ??
-    (title ? await findBuiltPage(files, built, title) : await appAmong(built, FALLBACK_FOLDERS));
+    (title
+      ? await findBuiltPage(files, built, title)
+      : await findFirstApp(built, FALLBACK_FOLDERS));
   return (
     builtPages ??
     own ??
-    (await appAmong(files, COMMITTED_PAGE_FOLDERS)) ??
+    (await findFirstApp(files, COMMITTED_PAGE_FOLDERS)) ??
     findBuiltPage(files, built)
   );
 }
@@ -162,9 +164,9 @@ const lacksServer = (packages: readonly string[]) =>
  */
 export async function lacksQwikServer(files: ProjectFiles): Promise<boolean> {
   const manifest = await readPackageManifest(files);
-  if (!packagesOf(manifest).includes('@builder.io/qwik-city')) return false;
+  if (!getDependencyNames(manifest).includes('@builder.io/qwik-city')) return false;
   const { start } = await readProjectCommands(files);
-  const isShown = start === null || showsBuild(start, recordOf(manifest?.scripts));
+  const isShown = start === null || isPreviewScript(start, recordOrEmpty(manifest?.scripts));
   return isShown && (await files.names('adapters')).length === 0;
 }
 
@@ -172,9 +174,11 @@ export async function lacksQwikServer(files: ProjectFiles): Promise<boolean> {
  * Returns whether a project can be published: "files" if its files show that it can, "build" if this is only known
  * after its build, or null if it can't.
  */
-export async function whatMakesApp(files: ProjectFiles): Promise<'files' | 'build' | null> {
+export async function checkPublishability(files: ProjectFiles): Promise<'files' | 'build' | null> {
   if (await lacksQwikServer(files)) return null;
   const { start, build } = await readProjectCommands(files);
-  if (start || (await appAmong(files, COMMITTED_PAGE_FOLDERS))) return 'files';
-  return build && !lacksServer(packagesOf(await readPackageManifest(files))) ? 'build' : null;
+  if (start || (await findFirstApp(files, COMMITTED_PAGE_FOLDERS))) return 'files';
+  return build && !lacksServer(getDependencyNames(await readPackageManifest(files)))
+    ? 'build'
+    : null;
 }

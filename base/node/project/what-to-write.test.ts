@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { filesOf } from './project-files-fixture';
-import { tellServer, whatToWrite } from './what-to-write';
+import { createProjectFiles } from './project-files-fixture';
+import { explainHowToPublish, explainServerSetup } from './what-to-write';
 
 const web = (scripts: object) => ({ 'apps/web/package.json': { name: 'web', scripts } });
 const docs = { 'apps/docs/package.json': { name: 'docs', scripts: { start: 'next start' } } };
@@ -82,7 +82,9 @@ it.each([
       path,
       typeof content === 'string' ? content : JSON.stringify(content),
     ]);
-    expect(await whatToWrite(filesOf(Object.fromEntries(files)))).toContain(advice);
+    expect(await explainHowToPublish(createProjectFiles(Object.fromEntries(files)))).toContain(
+      advice,
+    );
   },
 );
 
@@ -134,7 +136,9 @@ it.each([
     'write "start": "tsx server.ts" into the scripts of package.json, and "tsx": "^4" into its dependencies',
   ],
 ])('explains how to publish a project with the files %j', async (files, advice) => {
-  expect(await whatToWrite(filesOf(files as Record<string, string>))).toContain(advice);
+  expect(await explainHowToPublish(createProjectFiles(files as Record<string, string>))).toContain(
+    advice,
+  );
 });
 
 it.each([
@@ -172,6 +176,9 @@ it.each([
   ],
 ])('explains how to start a server in a subfolder: %j', async (files, file, advice) => {
   const language = file.endsWith('.py') ? 'python' : 'node';
-  const told = await tellServer(filesOf(files as Record<string, string>), { file, language });
+  const told = await explainServerSetup(createProjectFiles(files as Record<string, string>), {
+    file,
+    language,
+  });
   for (const part of advice) expect(told).toContain(part);
 });

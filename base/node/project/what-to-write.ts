@@ -1,18 +1,18 @@
 import { dirname } from 'node:path';
-import { recordOf } from '../../common/is-record';
+import { recordOrEmpty } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
-import { findAnyServer, findOnlyServer, findServer, type ProjectServer } from './find-server';
-import { howServerStarts } from './how-server-starts';
-import { adviseRoot } from './monorepo-scripts';
+import { findAnyServer, findServer, findStandaloneServer, type ProjectServer } from './find-server';
+import { getServerStart } from './how-server-starts';
+import { suggestRootScripts } from './monorepo-scripts';
 import {
+  getDependencyNames,
   type PackageManager,
   type PackageManifest,
-  packagesOf,
   readPackageManifest,
 } from './package-manager';
-import { chosenManager } from './project-commands';
+import { choosePackageManager } from './project-commands';
 import type { ProjectFiles } from './project-files';
-import { within } from './project-parts';
+import { getFilesWithin } from './project-parts';
 import { lacksQwikServer } from './what-makes-app';
 
 const NO_APP =
@@ -68,9 +68,9 @@ async function findInnerPages(
   files: ProjectFiles,
 ): Promise<{ folder: string; build: string } | null> {
   for (const folder of await files.names('')) {
-    const inner = within(files, folder);
+    const inner = getFilesWithin(files, folder);
     if (folder.includes('.') || !(await inner.has('index.html'))) continue;
-    const { build } = recordOf((await readPackageManifest(inner))?.scripts);
+    const { build } = recordOrEmpty((await readPackageManifest(inner))?.scripts);
     if (!hasText(build)) continue;
     return { folder, build: `npm install --prefix ${folder} && npm run build --prefix ${folder}` };
   }
@@ -81,7 +81,7 @@ async function findInnerPages(
  * Returns instructions for making a server of the project the published app. `hasBuiltPages` means that the project
  * has pages once it is built.
  */
-export async function tellServer(
+export async function explainServerSetup(
   files: ProjectFiles,
   { file, language }: ProjectServer,
   hasBuiltPages = false,
@@ -93,10 +93,10 @@ export async function tellServer(
     readPackageManifest(files),
     hasBuiltPages || files.has('index.html'),
   ]);
-  const { start, build, isGivenPort, packages } = await howServerStarts(files, { file, language });
+  const { start, build, isGivenPort, packages } = await getServerStart(files, { file, language });
   const isPhp = language === 'php';
   const folder = isPhp ? '.' : dirname(file);
-  const { build: before } = recordOf(manifest?.scripts);
+  const { build: before } = recordOrEmpty(manifest?.scripts);
   const inner = hasPage || isPhp ? null : await findInnerPages(files);
   const builds = [before ?? inner?.build, build].filter(hasText);
   const scripts = {
@@ -114,7 +114,9 @@ export async function tellServer(
 }
 
 function explainAdapter({ dependencies, devDependencies }: PackageManifest): string {
-  const kit = { ...recordOf(dependencies), ...recordOf(devDependencies) }['@sveltejs/kit'];
+  const kit = { ...recordOrEmpty(dependencies), ...recordOrEmpty(devDependencies) }[
+    '@sveltejs/kit'
+  ];
   const [generation = ''] = /\d+/.exec(String(kit)) ?? [];
   const version = NODE_ADAPTERS[generation] ?? 'latest';
   return `This project needs "@sveltejs/adapter-node": "${version}" in place of "@sveltejs/adapter-auto", in package.json and where it is imported.`;
@@ -122,8 +124,8 @@ function explainAdapter({ dependencies, devDependencies }: PackageManifest): str
 
 /** Returns the instructions for a project without pages in its top folder. */
 async function explainWithoutPages(files: ProjectFiles): Promise<string> {
-  const server = (await findOnlyServer(files)) ?? (await findAnyServer(files));
-  if (server) return tellServer(files, server);
+  const server = (await findStandaloneServer(files)) ?? (await findAnyServer(files));
+  if (server) return explainServerSetup(files, server);
   const inner = await findInnerPages(files);
   if (!inner) return NO_APP;
   const scripts = { build: `${inner.build} && cp -r ${inner.folder}/dist .` };
@@ -131,20 +133,21 @@ async function explainWithoutPages(files: ProjectFiles): Promise<string> {
 }
 
 /** Returns instructions for the author of a project that can't be published yet: what to change so that it can. */
-export async function whatToWrite(files: ProjectFiles): Promise<string> {
+export async function explainHowToPublish(files: ProjectFiles): Promise<string> {
   const [manifest, server] = await Promise.all([readPackageManifest(files), findServer(files)]);
-  if (server) return tellServer(files, server);
+  if (server) return explainServerSetup(files, server);
   if (!manifest) return explainWithoutPages(files);
-  const packages = packagesOf(manifest);
+  const packages = getDependencyNames(manifest);
   if (packages.includes('@sveltejs/adapter-auto')) return explainAdapter(manifest);
   if (packages.includes('@shopify/mini-oxygen')) return NO_HYDROGEN_SERVER;
   if (packages.includes('@11ty/eleventy')) return explainBuildScript('eleventy');
   if (packages.includes('expo') && !packages.includes('react-native-web')) return NO_EXPO_PAGES;
-  const { build, ...scripts } = recordOf(manifest.scripts);
+  const { build, ...scripts } = recordOrEmpty(manifest.scripts);
   const buildPages = scripts['docs:build'] ?? scripts['build-storybook'];
   if (!build && hasText(buildPages)) return explainBuildScript(buildPages);
-  if (await lacksQwikServer(files)) return explainQwikServer(await chosenManager(files, manifest));
-  const advice = await adviseRoot(files, manifest);
+  if (await lacksQwikServer(files))
+    return explainQwikServer(await choosePackageManager(files, manifest));
+  const advice = await suggestRootScripts(files, manifest);
   if (!advice) return explainWithoutPages(files);
   const duty = advice.pages ? `, and have it ${explainShowingPages(advice.pages)}` : '';
   return `This project has several packages. To make one of them the app, write ${formatScripts(advice.scripts)} into the scripts of the package.json at its top${duty}.`;

@@ -12,9 +12,12 @@ export const CONNECTION_TABLES = ['/proc/net/tcp', '/proc/net/tcp6'];
  * closed the connection, or hasn't accepted it yet. `away` means that the tables don't contain the other end, for
  * example because it is in a container. `unknown` means that the system has no such tables.
  */
-export type OtherEnd = 'self' | 'other-user' | 'nobody' | 'away' | 'unknown';
+export type PeerOwner = 'self' | 'other-user' | 'nobody' | 'away' | 'unknown';
 
-export type Ends = Pick<Socket, 'remoteAddress' | 'remotePort' | 'localAddress' | 'localPort'>;
+export type ConnectionEnds = Pick<
+  Socket,
+  'remoteAddress' | 'remotePort' | 'localAddress' | 'localPort'
+>;
 
 /** The prefix of IPv4 addresses in the IPv6 table. */
 const IPV4_PREFIX = '0000000000000000FFFF0000';
@@ -54,10 +57,10 @@ function formatEntry(address: string, port: number): string {
  * Returns a function that finds the owner of the connection's other end in a connection table, or in a part of one.
  * The function parses only the row of this connection, because it may run for every connection to a server.
  */
-export function otherEndOf(
-  { remoteAddress, remotePort, localAddress, localPort }: Ends,
+export function createPeerOwnerFinder(
+  { remoteAddress, remotePort, localAddress, localPort }: ConnectionEnds,
   uid: number | undefined,
-): (table: string) => OtherEnd {
+): (table: string) => PeerOwner {
   if (!remoteAddress || !remotePort || !localAddress || !localPort) return () => 'nobody';
   const [remoteEntry, localEntry] = [
     formatEntry(remoteAddress, remotePort),

@@ -1,10 +1,10 @@
 import { readdirSync, readlinkSync } from 'node:fs';
 import { readFile, realpath } from 'node:fs/promises';
-import { inPieces, type Pieces } from '../../common/in-pieces';
+import { type PausableWork, runWithPauses } from '../../common/in-pieces';
 import { readLinuxStat } from '../processes';
 import { procAddress } from './connection-table';
 import type { OperatingSystem, PreviewListener } from './operating-system';
-import { unixProcesses } from './unix-processes';
+import { createUnixFunctions } from './unix-processes';
 
 const LISTENING = '0A';
 
@@ -50,7 +50,7 @@ const namesIn = (folder: string): string[] => {
   }
 };
 
-function* findHolders(inodes: ReadonlySet<string>): Pieces<Map<string, Holder[]>> {
+function* findHolders(inodes: ReadonlySet<string>): PausableWork<Map<string, Holder[]>> {
   const found = new Map([...inodes].map((inode) => [inode, [] as Holder[]]));
   for (const pid of namesIn('/proc').filter((name) => /^\d+$/.test(name))) {
     yield;
@@ -86,7 +86,7 @@ export function createLinuxSystem(): OperatingSystem {
   };
 
   return {
-    ...unixProcesses(async (pid) => Number(statOf(pid)[1] ?? 0)),
+    ...createUnixFunctions(async (pid) => Number(statOf(pid)[1] ?? 0)),
 
     async previewListeners(port) {
       const tables = await Promise.all([
@@ -98,7 +98,7 @@ export function createLinuxSystem(): OperatingSystem {
       ]);
       const sockets = tables.flatMap((table) => parseSocketTable(table, port));
       if (!sockets.every(isKnown)) {
-        knownHolders = await inPieces(findHolders(new Set(sockets.map(({ inode }) => inode))));
+        knownHolders = await runWithPauses(findHolders(new Set(sockets.map(({ inode }) => inode))));
       }
       return sockets.flatMap(({ inode, address, port }): PreviewListener[] => {
         const holders = knownHolders.get(inode) ?? [];

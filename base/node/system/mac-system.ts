@@ -1,10 +1,10 @@
 import { realpath } from 'node:fs/promises';
 import { withoutBrackets } from '../../common/without-brackets';
-import { plainEnvironment } from '../processes';
+import { getNeutralLocaleEnvironment } from '../processes';
 import { runProgram } from '../run-program';
-import type { Ends } from './connection-table';
+import type { ConnectionEnds } from './connection-table';
 import type { OperatingSystem, PreviewListener } from './operating-system';
-import { unixProcesses } from './unix-processes';
+import { createUnixFunctions } from './unix-processes';
 
 const TIMEOUT_MS = 2000;
 const PS = '/bin/ps';
@@ -30,13 +30,13 @@ function parseListeners(text: string): Omit<PreviewListener, 'group'>[] {
 }
 
 /** Returns whether a program of the current user has the other end of a connection on this computer. */
-export async function hasOwnEnd(
-  { remoteAddress = '', remotePort, localAddress = '', localPort }: Ends,
+export async function isPeerOwnedByUser(
+  { remoteAddress = '', remotePort, localAddress = '', localPort }: ConnectionEnds,
   run = runProgram,
 ): Promise<boolean> {
   const at = (address: string) => (address.includes(':') ? `[${address}]` : address);
   const own = ['-a', '-u', String(process.getuid?.()), `-iTCP:${remotePort}`];
-  const options = { env: plainEnvironment(), timeoutMs: TIMEOUT_MS };
+  const options = { env: getNeutralLocaleEnvironment(), timeoutMs: TIMEOUT_MS };
   const { stdout } = await run(LSOF, ['-nP', ...own, '-Fn'], options);
   const wanted = `n${at(remoteAddress)}:${remotePort}->${at(localAddress)}:${localPort}`;
   return stdout.toString().split('\n').includes(wanted);
@@ -46,7 +46,7 @@ export async function hasOwnEnd(
 export function createMacSystem(run: typeof runProgram): OperatingSystem {
   const read = async (program: string, args: string[], isEmptyFine = false): Promise<string> => {
     const { code, stdout, stderr, failure } = await run(program, args, {
-      env: plainEnvironment(),
+      env: getNeutralLocaleEnvironment(),
       timeoutMs: TIMEOUT_MS,
     });
     const isEmpty = code === 1 && stdout.length === 0;
@@ -55,7 +55,7 @@ export function createMacSystem(run: typeof runProgram): OperatingSystem {
   };
 
   return {
-    ...unixProcesses(async (pid) => {
+    ...createUnixFunctions(async (pid) => {
       const parent = await read(PS, ['-p', String(pid), '-o', 'ppid=']).catch(() => '');
       return Number(parent) || 0;
     }),

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { otherEnd } from './other-end';
+import { findPeerOwner } from './other-end';
 
 const US = '0100007F:5208';
 const US_6 = '00000000000000000000000001000000:5208';
@@ -29,7 +29,7 @@ it('finds the owner of the other end of a connection, for IPv4 and IPv6 addresse
   writeFileSync(tcp6, rows6.join('\n'));
 
   const at = (remoteAddress: string, remotePort: number, tables = [tcp, tcp6]) =>
-    otherEnd(
+    findPeerOwner(
       {
         remoteAddress,
         remotePort,

@@ -5,7 +5,7 @@ import type { OperatingSystem } from './operating-system';
 import { createWindowsSystem } from './windows-system';
 
 /** Creates the functions for the operating system of this computer. */
-export function createOwnSystem(platform = process.platform): OperatingSystem {
+export function createOperatingSystem(platform = process.platform): OperatingSystem {
   if (platform === 'linux') return createLinuxSystem();
   return platform === 'win32' ? createWindowsSystem(runProgram) : createMacSystem(runProgram);
 }

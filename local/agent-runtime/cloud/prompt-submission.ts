@@ -2,7 +2,7 @@ import type {
   SubmitPromptRequest,
   SubmitPromptResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { metadataOfPrompt } from '../../../base/common/prompt-metadata';
+import { promptToMetadata } from '../../../base/common/prompt-metadata';
 import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import { RuntimeFailure } from '../runtime-failure';
 import { type CheckoutState, checkoutStateOf } from '../turns/checkout-state';
@@ -56,7 +56,7 @@ function commandOf(request: SubmitPromptRequest, authorId: string): Conversation
     created_at: request.actionStartedAt || new Date().toISOString(),
     expected_active_command_id: request.expectedActiveCommandId || undefined,
     target_command_id: request.targetCommandId || undefined,
-    metadata: metadataOfPrompt(request),
+    metadata: promptToMetadata(request),
   };
 }
 

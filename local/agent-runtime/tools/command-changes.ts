@@ -1,14 +1,14 @@
 import { join } from 'node:path';
-import { deedOfReading } from '../../../base/common/guest-rights';
+import { classifyFileRead } from '../../../base/common/guest-rights';
 import { flushFolder } from '../../../base/node/atomic-file';
 import {
-  flushFiles,
+  flushNewFolder,
   GIT_LIST_MAX_OUTPUT_BYTES,
-  isMadeForConversation,
+  isChatWorktree,
   listWithGit,
   runGit,
 } from '../../../base/node/git';
-import { isThere } from '../../../base/node/is-there';
+import { pathExists } from '../../../base/node/is-there';
 import { readBytes } from './project-files';
 import { runtimeGitPath } from './runtime-git-path';
 
@@ -70,7 +70,7 @@ const readAll = async (folder: string, paths: Iterable<string>) =>
     await Promise.all(
       [...paths].map(async (path) => {
         const content = readBytes(folder, path).catch(async () =>
-          (await isThere(join(folder, path))) ? UNREADABLE : null,
+          (await pathExists(join(folder, path))) ? UNREADABLE : null,
         );
         return [path, await content] as const;
       }),
@@ -109,7 +109,7 @@ export async function readFormerFiles(
   folder: string,
   patienceMs: number,
 ): Promise<FormerFiles | null> {
-  if (!isMadeForConversation(folder)) return null;
+  if (!isChatWorktree(folder)) return null;
   try {
     const commit = await runGit(['rev-parse', '--verify', 'HEAD'], folder, limits(patienceMs));
     const place = { folder, commit, patienceMs };
@@ -141,7 +141,7 @@ export async function findChanges(
       const before = open.has(path) ? open.get(path) : blobs.get(listed.get(path) ?? '');
       const after = now.get(path) ?? null;
       if (before ? after?.equals(before) : after === null) return [];
-      const holdsSecrets = deedOfReading(path) === 'read_secret';
+      const holdsSecrets = classifyFileRead(path) === 'read_secret';
       return { path, before: before ?? null, after, holdsSecrets };
     });
     const written = changes.filter(({ after }) => after && after !== UNREADABLE);
@@ -149,7 +149,7 @@ export async function findChanges(
     return changes;
   } catch {
     // Too many to wait for.
-    void flushFiles(folder).catch(() => {});
+    void flushNewFolder(folder).catch(() => {});
     return [];
   }
 }

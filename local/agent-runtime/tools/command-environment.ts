@@ -1,7 +1,11 @@
 import { delimiter, dirname, isAbsolute } from 'node:path';
 import { SETTING } from '../../../base/common/setting-names';
 import { findProgram } from '../../../base/node/find-program';
-import { settingsForCommands, settingsIn, withGitSettings } from '../../../base/node/git';
+import {
+  gitSettingsForAgents,
+  gitSettingsFromEnvironment,
+  withGitSettings,
+} from '../../../base/node/git';
 
 /** Names the command that a process belongs to, wherever it went since. */
 const MARK = 'VOSTREL_COMMAND';
@@ -41,8 +45,8 @@ export function commandEnvironment(
   const inherited = Object.entries(environment).filter(([name]) => !own.test(name));
   return {
     ...withGitSettings(Object.fromEntries(inherited), [
-      ...settingsForCommands(),
-      ...settingsIn(gitSettings),
+      ...gitSettingsForAgents(),
+      ...gitSettingsFromEnvironment(gitSettings),
     ]),
     PATH: searchPath(environment),
     ...NO_EDITOR,

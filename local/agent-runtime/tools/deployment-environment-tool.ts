@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { MOST_SECRETS } from '../../../base/node/redaction';
+import { MAX_SECRETS } from '../../../base/node/redaction';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import { type AgentTool, defineTool } from './agent-tool';
 import { ToolRefusal } from './contained-path';
@@ -19,7 +19,7 @@ export const deploymentEnvironmentTool = (
     worksInFolder: false,
     description:
       'Name environment variables that the published app can use, so that the user can fill them in. Only names: never ask for values, and never write them down. What the app can’t do without belongs into .env.example as "NAME=" instead; then publishing asks for it.',
-    input: z.object({ names: z.array(variableName).min(1).max(MOST_SECRETS) }),
+    input: z.object({ names: z.array(variableName).min(1).max(MAX_SECRETS) }),
     view: ({ names }) => ({
       verb: 'Ask for',
       target: `values of the published app: ${names.join(', ')}`,

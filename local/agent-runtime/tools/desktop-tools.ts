@@ -1,7 +1,7 @@
 import { relative, resolve } from 'node:path';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { recordOf } from '../../../base/common/is-record';
-import { launchLine } from '../../../base/common/quote-for-shell';
+import { recordOrEmpty } from '../../../base/common/is-record';
+import { formatLaunchCommand } from '../../../base/common/quote-for-shell';
 import type { EventStream } from '../event-stream';
 import { modelPicture } from '../models/model-picture';
 import { onlyLooks, reachOfDesktopTool } from '../turns/permission-rules';
@@ -70,7 +70,7 @@ function commandOf(
   const words = [command, ...(Array.isArray(args) ? args.map(String) : [])];
   const place = resolve(folder, String(cwd));
   const root = isInside(folder, place) ? folder : project;
-  return launchLine(words, recordOf(env), relative(root, place));
+  return formatLaunchCommand(words, recordOrEmpty(env), relative(root, place));
 }
 
 /** The same program as the desktop names it once it is set up. */
@@ -79,7 +79,7 @@ function lineOnDesktop(input: Arguments, use: ToolUse): string {
   if (typeof command !== 'string' || typeof cwd !== 'string') return '';
   const program = isInside(cwd, command) ? `./${relative(cwd, command)}` : command;
   const words = [program, ...(Array.isArray(args) ? args.map(String) : [])];
-  return launchLine(words, recordOf(env), relative(use.folder, cwd));
+  return formatLaunchCommand(words, recordOrEmpty(env), relative(use.folder, cwd));
 }
 
 /** What else a call says, each in lines that pass for nobody else's. */
@@ -145,7 +145,7 @@ export class DesktopTools {
 
   #toolOf({ name, description, capability, input_schema }: DesktopToolDefinition): AgentTool {
     const type = capability?.type ?? '';
-    const names = Object.keys(recordOf(input_schema?.properties));
+    const names = Object.keys(recordOrEmpty(input_schema?.properties));
     // The wire knows more, such as for whom the call is, and other ways to write the same.
     const known = (input: Arguments): Arguments =>
       Object.fromEntries(names.flatMap((key) => (key in input ? [[key, input[key]]] : [])));

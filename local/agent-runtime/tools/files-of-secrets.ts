@@ -1,8 +1,8 @@
 import type { Dirent } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { inPieces, type Pieces } from '../../../base/common/in-pieces';
-import { someAtOnce } from '../../../base/common/some-at-once';
+import { type PausableWork, runWithPauses } from '../../../base/common/in-pieces';
+import { mapWithConcurrency } from '../../../base/common/some-at-once';
 import { hasSecretName } from './secret-of-call';
 
 /** Git's own files, and packages, which anybody can install. */
@@ -18,7 +18,7 @@ interface Contents {
   secrets: string[];
 }
 
-function* contentsOf(folder: string, entries: readonly Dirent[]): Pieces<Contents> {
+function* contentsOf(folder: string, entries: readonly Dirent[]): PausableWork<Contents> {
   const found: Contents = { folders: [], secrets: [] };
   for (const entry of entries) {
     const path = join(folder, entry.name);
@@ -39,7 +39,7 @@ export class FilesOfSecrets {
     const secrets: string[][] = [];
     let folders = [root];
     while (folders.length > 0) {
-      const found = await someAtOnce(MOST_AT_ONCE, folders, (folder) => this.#look(folder));
+      const found = await mapWithConcurrency(MOST_AT_ONCE, folders, (folder) => this.#look(folder));
       secrets.push(...found.map((contents) => contents.secrets));
       folders = found.flatMap((contents) => contents.folders);
     }
@@ -54,7 +54,7 @@ export class FilesOfSecrets {
       if (known?.changedAt === changedAt) return known;
       const isSettled = changedAt < Date.now() - SETTLED_MS;
       const entries = await readdir(folder, { withFileTypes: true });
-      const contents = await inPieces(contentsOf(folder, entries));
+      const contents = await runWithPauses(contentsOf(folder, entries));
       if (isSettled) this.#known.set(folder, { ...contents, changedAt });
       return contents;
     } catch {

@@ -1,8 +1,8 @@
 import { realpath } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
-import { SHOWN_TO_GUESTS } from '../../../base/common/guest-rights';
+import { IGNORE_CHANGE_WARNING } from '../../../base/common/guest-rights';
 import { RULES_FILE } from '../../../base/common/rules-file';
-import { ifNothing, isGuestWorktree, runGit } from '../../../base/node/git';
+import { isGuestWorktree, returnOnGitError, runGit } from '../../../base/node/git';
 import { isInside, resolveInside } from './contained-path';
 import { runtimeGitPath } from './runtime-git-path';
 
@@ -12,7 +12,9 @@ const CALLERS = '_';
 /** Whether git would run the file as one of the repository's own hooks. */
 async function isHookFile(folder: string, path: string): Promise<boolean> {
   const ask = ['config', '--type=path', '--get', 'core.hooksPath'];
-  const configured = await runGit(ask, folder, { gitPath: runtimeGitPath() }).catch(ifNothing(''));
+  const configured = await runGit(ask, folder, { gitPath: runtimeGitPath() }).catch(
+    returnOnGitError(''),
+  );
   if (!configured) return false;
   const place = resolve(folder, configured);
   const hooks = await realpath(place).catch(() => place);
@@ -46,7 +48,7 @@ export async function powerOfFile(
     return 'Agents follow what this file says, in your own prompts, too.';
   }
   if (isForGuest && (await showsFiles(folder, path))) {
-    return SHOWN_TO_GUESTS;
+    return IGNORE_CHANGE_WARNING;
   }
   return '';
 }

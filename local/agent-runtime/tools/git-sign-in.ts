@@ -1,4 +1,8 @@
-import { type GitSetting, settingsIn, withGitSettings } from '../../../base/node/git';
+import {
+  type GitSetting,
+  gitSettingsFromEnvironment,
+  withGitSettings,
+} from '../../../base/node/git';
 
 const HELPER = /^credential\.(https:.+)\.helper$/;
 
@@ -7,15 +11,17 @@ const HELPER = /^credential\.(https:.+)\.helper$/;
  * the user's own ways to sign in elsewhere. An agent's command may need those.
  */
 export function onlyForRepository(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const settings = settingsIn(environment).flatMap(({ key, value }): GitSetting[] => {
-    const [, url] = HELPER.exec(key) ?? [];
-    if (!url) return /^(?:http|url)\.https:/.test(key) ? [{ key, value }] : [];
-    return [
-      // The empty one keeps the user's own helpers out.
-      { key, value: '' },
-      { key, value },
-      { key: `credential.${url}.useHttpPath`, value: 'true' },
-    ];
-  });
+  const settings = gitSettingsFromEnvironment(environment).flatMap(
+    ({ key, value }): GitSetting[] => {
+      const [, url] = HELPER.exec(key) ?? [];
+      if (!url) return /^(?:http|url)\.https:/.test(key) ? [{ key, value }] : [];
+      return [
+        // The empty one keeps the user's own helpers out.
+        { key, value: '' },
+        { key, value },
+        { key: `credential.${url}.useHttpPath`, value: 'true' },
+      ];
+    },
+  );
   return withGitSettings({}, settings);
 }

@@ -1,6 +1,6 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
-import { draftSuffix, writeFileAtomically } from '../../../base/node/atomic-file';
+import { createTemporarySuffix, writeFileAtomically } from '../../../base/node/atomic-file';
 import { makeFolder } from '../../../base/node/make-folder';
 import { openInside, resolveWritable, ToolRefusal } from './contained-path';
 import { readStoredText, withPlainLineEnds } from './text-form';
@@ -47,7 +47,7 @@ export async function writeProjectFile(
   const existing = await lstat(place).catch(() => null);
   const mode = existing ? existing.mode & 0o7777 : 0o666 & ~process.umask();
   // Hidden from programs that watch the project.
-  const draft = join(dirname(place), `.${basename(place)}${draftSuffix()}`);
+  const draft = join(dirname(place), `.${basename(place)}${createTemporarySuffix()}`);
   const mayReplace = async () => {
     const now = await readReplaced(folder, path);
     if (before === null ? now === null : now?.equals(before)) return;

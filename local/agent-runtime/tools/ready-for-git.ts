@@ -1,13 +1,13 @@
 import {
-  bringSubmodulesAlong,
+  excludeEnvFilesNamedIn,
+  excludeNewEnvFiles,
   flushAfterGit,
-  leaveOutNamedSecrets,
-  leaveOutSecrets,
-  mendAfterCut,
-  removeDeadLocks,
-  stageLeftOver,
-  tellOfSecrets,
+  removeStaleLocks,
+  repairAfterPowerCut,
+  restageLeftoverFiles,
+  takeExcludedFilesMessage,
   topLevelOf,
+  updateOutdatedSubmodules,
 } from '../../../base/node/git';
 import { takeAutostash } from './shared-stash';
 
@@ -32,17 +32,17 @@ export async function readyForGit(command: string, folder: string): Promise<Read
     return { leftOut: '', end: () => flushAfterGit(folder, since).then(() => '') };
   }
   let stageAgain = async () => {};
-  await mendAfterCut(folder);
-  await removeDeadLocks(folder);
-  await stageLeftOver(folder);
+  await repairAfterPowerCut(folder);
+  await removeStaleLocks(folder);
+  await restageLeftoverFiles(folder);
   // Where that is not possible, git itself says what is wrong there.
   if (STAGES.test(command)) {
-    await bringSubmodulesAlong(topLevelOf(folder)).catch(() => false);
-    stageAgain = await leaveOutSecrets(folder).catch(() => stageAgain);
+    await updateOutdatedSubmodules(topLevelOf(folder)).catch(() => false);
+    stageAgain = await excludeNewEnvFiles(folder).catch(() => stageAgain);
     // Also those that the command itself is about to write.
-    await leaveOutNamedSecrets(folder, command).catch(() => {});
+    await excludeEnvFilesNamedIn(folder, command).catch(() => {});
   }
-  const leftOut = tellOfSecrets(folder, 'Leave it so.');
+  const leftOut = takeExcludedFilesMessage(folder, 'Leave it so.');
   const end = async () => {
     await stageAgain().catch(() => {});
     await flushAfterGit(folder, since);

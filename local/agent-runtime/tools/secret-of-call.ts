@@ -1,4 +1,4 @@
-import { deedOfReading } from '../../../base/common/guest-rights';
+import { classifyFileRead } from '../../../base/common/guest-rights';
 
 /** What shows the content of the files that it names, or writes it. */
 const PRINTS =
@@ -17,7 +17,7 @@ function secretName(path: string): string | null {
       .split(/[\\/]/)
       .at(-1)
       ?.replace(/[*?]+$/, '') ?? '';
-  return name !== '.git' && deedOfReading(name) === 'read_secret' ? name : null;
+  return name !== '.git' && classifyFileRead(name) === 'read_secret' ? name : null;
 }
 
 export const hasSecretName = (path: string): boolean => secretName(path) !== null;

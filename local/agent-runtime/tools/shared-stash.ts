@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import {
-  commonFolderOf,
+  commonGitFolderOf,
   gitFolderOf,
-  ifNothing,
-  isMadeForConversation,
+  isChatWorktree,
   parseGitSettings,
+  returnOnGitError,
   runGit,
 } from '../../../base/node/git';
 import type { ToolAnswer } from './agent-tool';
@@ -51,7 +51,7 @@ export async function bringWorkBack(folder: string): Promise<string> {
  * the chat's own out of there, and answers where it lies.
  */
 export async function takeAutostash(folder: string): Promise<string> {
-  if (!isMadeForConversation(folder)) return '';
+  if (!isChatWorktree(folder)) return '';
   const git = (...args: string[]) => runGit(args, folder, { gitPath: runtimeGitPath() });
   const list = ['log', '--walk-reflogs', '--format=%H %s', 'refs/stash', '--'];
   const stashes = (await git(...list).catch(() => '')).split('\n');
@@ -147,7 +147,7 @@ function placesOfStash(command: string, folder: string, aliases: Aliases): strin
 async function readAliases(folder: string): Promise<Aliases> {
   const ask = ['config', '--null', '--get-regexp', '^alias\\.'];
   const options = { gitPath: runtimeGitPath(), preserveOutput: true };
-  const listed = await runGit(ask, folder, options).catch(ifNothing(''));
+  const listed = await runGit(ask, folder, options).catch(returnOnGitError(''));
   return new Map(parseGitSettings(listed).map(({ key, value }) => [key.slice(6), value]));
 }
 
@@ -155,7 +155,7 @@ async function readAliases(folder: string): Promise<Aliases> {
 async function isShared(place: string, repository: string): Promise<boolean> {
   const own = gitFolderOf(place);
   if (!own) return false;
-  const common = await commonFolderOf(own);
+  const common = await commonGitFolderOf(own);
   return common !== own || isInside(repository, common);
 }
 
@@ -166,7 +166,7 @@ async function isShared(place: string, repository: string): Promise<boolean> {
 export async function changesSharedStash(command: string, folder: string): Promise<boolean> {
   const own = gitFolderOf(folder);
   if (!own || !/\bgit\b/.test(command)) return false;
-  const repository = await commonFolderOf(own);
+  const repository = await commonGitFolderOf(own);
   for (const place of placesOfStash(command, folder, await readAliases(folder))) {
     if (await isShared(place, repository)) return true;
   }

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
-import { plainLabel } from '../../../base/common/plain-label';
+import { createSlug } from '../../../base/common/plain-label';
 
 /** Wireframes are HTML files of the project; the first line of each says what it is. */
 export const WIREFRAME_FOLDER = 'wireframes';
@@ -50,4 +50,4 @@ export function writeWireframe(header: WireframeHeader, html: string): string {
   return `<!-- wireframe ${json} -->\n${html}`;
 }
 
-export const artifactIdFrom = (title: string): string => plainLabel(title, 60) || 'wireframe';
+export const artifactIdFrom = (title: string): string => createSlug(title, 60) || 'wireframe';

@@ -1,9 +1,9 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { deedOfReading } from '../../../base/common/guest-rights';
+import { classifyFileRead } from '../../../base/common/guest-rights';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
 import { hasGitEntry, runGit, topLevelOf } from '../../../base/node/git';
-import { MOST_SECRET_BYTES, Redaction } from '../../../base/node/redaction';
+import { MAX_SECRET_BYTES, Redaction } from '../../../base/node/redaction';
 import { FilesOfSecrets } from '../tools/files-of-secrets';
 import { readStoredText } from '../tools/text-form';
 import { valuesOfSecrets } from '../tools/values-of-secrets';
@@ -20,7 +20,7 @@ const SEARCH_MS = 10_000;
 const filesOfSecrets = new FilesOfSecrets();
 
 const isSecret = (value: string) =>
-  value.length >= SHORTEST && Buffer.byteLength(value) <= MOST_SECRET_BYTES;
+  value.length >= SHORTEST && Buffer.byteLength(value) <= MAX_SECRET_BYTES;
 
 async function valuesIn(path: string): Promise<string[]> {
   // It may be gone by now, or be no file.
@@ -48,7 +48,7 @@ async function findPublic(values: readonly string[], folder: string): Promise<st
   const found = await runGit(search, folder, options).catch(() => '');
   const texts = found.split('\n').flatMap((line) => {
     const [path = '', text = ''] = line.split('\0');
-    return text && deedOfReading(path) === 'read' ? [text] : [];
+    return text && classifyFileRead(path) === 'read' ? [text] : [];
   });
   const all = [...new Set(texts)].join('\n');
   return values.filter((value) => all.includes(value));

@@ -1,5 +1,5 @@
 import { permissionModeFor } from '../../../base/common/guest-rights';
-import { whileTakingPart } from '../../../base/common/while-taking-part';
+import { askWhileParticipating } from '../../../base/common/while-taking-part';
 import type { PermissionMode } from '../../runtime-link';
 import type { EventStream, RuntimeEventRecord } from '../event-stream';
 import type { AskedCall } from '../tools/agent-tool';
@@ -159,7 +159,7 @@ export class PermissionRequests {
     if (!askedBy) return HAS_LEFT;
     const takesPart = async () => (await guest.findName(signal)) !== null;
     try {
-      return await whileTakingPart(takesPart, signal, (until) =>
+      return await askWhileParticipating(takesPart, signal, (until) =>
         this.#ask(question, { ...change, askedBy }, until),
       );
     } catch {

@@ -1,7 +1,7 @@
 import { setMaxListeners } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { UserContent, UserModelMessage } from 'ai';
-import { lossOfCheckout } from '../../../base/node/git';
+import { findCheckoutProblem } from '../../../base/node/git';
 import {
   type ConversationCommand,
   type PastTurn,
@@ -301,7 +301,7 @@ export class RunningTurn {
     // A worktree that is gone comes back with the next change: until then the project is looked at.
     const find = async (place: string | null) => place && (await paths.find(place));
     const { isWorktree, baseBranch, folder: bound } = conversation;
-    const lost = isWorktree && bound && lossOfCheckout(bound, true) ? bound : null;
+    const lost = isWorktree && bound && findCheckoutProblem(bound, true) ? bound : null;
     const own = lost ? null : await find(bound);
     const folder = own ?? (await find(conversation.project));
     if (folder) {

@@ -1,7 +1,7 @@
 import type { ToolResultPart } from 'ai';
 import { AWAITS_HOST, AWAITS_PERMISSION } from '../../../base/common/awaited-answer';
 import {
-  listFilesShownByCommit,
+  listHiddenFilesInCommit,
   unmarkGuestWorktree,
   withoutGitHooks,
 } from '../../../base/node/git';
@@ -129,7 +129,7 @@ async function weigh(
   isForGuest: boolean,
 ): Promise<ToolCallView & { reason: string }> {
   const hides = view.showsFolder && isForGuest && (await place?.hiddenFromGuest());
-  const hidden = hides && place ? await listFilesShownByCommit(place.folder, 'all', hides) : [];
+  const hidden = hides && place ? await listHiddenFilesInCommit(place.folder, 'all', hides) : [];
   if (hidden.length > 0) {
     const verb = `${view.verb} ${view.target}, with files of your own`;
     const reason = 'Whoever gets this work can then read these files.';

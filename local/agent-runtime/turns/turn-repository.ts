@@ -5,10 +5,10 @@ import { githubAddresses } from '../../../base/common/github-addresses';
 import { messageOf } from '../../../base/common/message-of';
 import { quoteForShell } from '../../../base/common/quote-for-shell';
 import {
+  getHookSettings,
+  getMissingFsyncSettings,
   type IdentityPart,
-  isMadeForConversation,
-  settingsForDisk,
-  settingsForHooks,
+  isChatWorktree,
   withGitSettings,
 } from '../../../base/node/git';
 import { type AgentTool, defineTool, shorten, type ToolAnswer } from '../tools/agent-tool';
@@ -176,8 +176,8 @@ export class TurnRepository {
     const [signIn, missing, hooks, disk] = await Promise.all([
       this.signInFor(command, signal),
       findIdentityPartsToAdd(command, folder),
-      settingsForHooks(folder, runtimeGitPath()),
-      settingsForDisk(folder, runtimeGitPath()),
+      getHookSettings(folder, runtimeGitPath()),
+      getMissingFsyncSettings(folder, runtimeGitPath()),
     ]);
     if (missing.length > 0) this.#identity ??= this.#askForIdentity(signal);
     const identity = missing.length > 0 && (await this.#identity);
@@ -187,7 +187,7 @@ export class TurnRepository {
     return withGitSettings(signIn, [
       ...hooks,
       ...disk,
-      ...(isMadeForConversation(folder) ? SUBMODULES : []),
+      ...(isChatWorktree(folder) ? SUBMODULES : []),
       ...user,
     ]);
   };

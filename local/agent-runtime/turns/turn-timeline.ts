@@ -1,4 +1,4 @@
-import { asSent } from '../../../base/common/as-sent';
+import { toSentText } from '../../../base/common/as-sent';
 import type { MessageUnit, TurnError } from '../../runtime-link';
 
 export type CallStatus = 'running' | 'completed' | 'failed' | 'canceled' | 'interrupted';
@@ -216,7 +216,7 @@ export class TurnTimeline {
   }
 
   suggest(steps: NextStep[]): void {
-    this.#nextSteps = steps.map((step) => ({ ...step, prompt: asSent(step.prompt) }));
+    this.#nextSteps = steps.map((step) => ({ ...step, prompt: toSentText(step.prompt) }));
   }
 
   handOver(document: HandedOverDocument): void {

@@ -4,7 +4,11 @@ import {
   HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { isHiddenFromGuest } from '../../../base/common/guest-rights';
-import { isGuestWorktree, lossOfCheckout, takeMendedNote } from '../../../base/node/git';
+import {
+  findCheckoutProblem,
+  isGuestWorktree,
+  takeRepairNoteForAgent,
+} from '../../../base/node/git';
 import type { HidingRule } from '../../../base/node/hidden-file';
 import { type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import { ToolRefusal } from '../tools/contained-path';
@@ -199,11 +203,11 @@ export class WorkingPlace {
     if (!folder) throw new ToolRefusal('Nothing was changed: this chat’s folder is not trusted.');
     const isNew = folder !== this.folder;
     const left = this.isOwn && this.folder !== this.project ? this.folder : null;
-    const lost = left && lossOfCheckout(left, true) ? left : this.lost;
+    const lost = left && findCheckoutProblem(left, true) ? left : this.lost;
     this.binding = { ...binding, folder };
     this.isOwn = true;
     this.lost = null;
-    if (!isNew) return takeMendedNote(folder);
+    if (!isNew) return takeRepairNoteForAgent(folder);
     const fresh = left ? FRESH_PLACE : guest ? GUEST_PLACE : NEW_PLACE;
     const place = lost ? (lost === folder ? RESTORED_PLACE : placeAfterLoss(lost)) : fresh;
     const news = [place, note].filter(Boolean).join(' ');

@@ -1,4 +1,4 @@
-import { awaitsAnswer } from '../../../base/common/awaited-answer';
+import { isAwaitingPermission } from '../../../base/common/awaited-answer';
 import type { MessageUnit } from '../../runtime-link';
 import { records } from './abandoned-units';
 
@@ -7,4 +7,4 @@ export const isAskedIn = (units: readonly MessageUnit[]): boolean =>
   units
     .filter(({ type, data }) => type === 'timeline_block' && data.status === 'running')
     .flatMap(({ data }) => records(data.groups).flatMap((group) => records(group.tool_calls)))
-    .some(({ status_text }) => awaitsAnswer(String(status_text ?? '')));
+    .some(({ status_text }) => isAwaitingPermission(String(status_text ?? '')));

@@ -1,4 +1,4 @@
-import { asSent } from '../../../base/common/as-sent';
+import { toSentText } from '../../../base/common/as-sent';
 import type { ConversationCommand } from '../../runtime-link';
 import { type ActorStore, toRecord } from './actor-store';
 import { END } from './projections';
@@ -15,7 +15,7 @@ function suggests(snapshot: string | null, words: string): boolean {
   if (!snapshot?.includes('"prompt":')) return false;
   let isSuggested = false;
   JSON.parse(snapshot, (key, value) => {
-    isSuggested ||= key === 'prompt' && typeof value === 'string' && asSent(value) === words;
+    isSuggested ||= key === 'prompt' && typeof value === 'string' && toSentText(value) === words;
     return value;
   });
   return isSuggested;
@@ -34,7 +34,7 @@ export function hostSpeaksFor(
     const turns = store.turnsBefore(id, END, TURNS_IN_SIGHT);
     const idOf = (turn: (typeof turns)[number]) => toRecord(turn).command.command_id;
     const [, pressed] = NEXT_STEP.exec(command_id) ?? [];
-    const words = asSent(content);
+    const words = toSentText(content);
     // The words alone are a sign, too: they can be put into the field, and sent from there.
     const turn =
       turns.findLast((one) => pressed && idOf(one).split(':').at(-1) === pressed) ??

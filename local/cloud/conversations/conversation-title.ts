@@ -1,11 +1,11 @@
-import { shortened } from '../../../base/common/cut-text';
-import { plainWords } from '../../../base/common/plain-words';
+import { shortenText } from '../../../base/common/cut-text';
+import { markdownToPlainText } from '../../../base/common/plain-words';
 
 const LONGEST = 60;
 
 /** A name for a chat, from the first line of its first prompt; null when it has no words. */
 export function titleFromPrompt(prompt: string): string | null {
-  const lines = plainWords(prompt)
+  const lines = markdownToPlainText(prompt)
     .split('\n')
     .map((line) =>
       line
@@ -15,5 +15,5 @@ export function titleFromPrompt(prompt: string): string | null {
     );
   // "---" or "{" says little, unless there is nothing else.
   const text = lines.find((line) => /[\p{L}\p{N}]/u.test(line)) ?? lines.find((line) => line);
-  return text ? shortened(text, LONGEST) : null;
+  return text ? shortenText(text, LONGEST) : null;
 }

@@ -1,10 +1,10 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { recordOf } from '../../../base/common/is-record';
+import { recordOrEmpty } from '../../../base/common/is-record';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
-import { filesIn } from '../../../base/node/project/project-files';
+import { getProjectFiles } from '../../../base/node/project/project-files';
 import { usesPackage } from '../../../base/node/project/project-parts';
-import { MOST_SECRETS } from '../../../base/node/redaction';
+import { MAX_SECRETS } from '../../../base/node/redaction';
 import { onceUnlocked } from '../locked-database';
 import { openText, sealText } from '../sealed-text';
 import { DATA_VARIABLE, type DeclaredVariable, readDeclaredVariables } from './declared-variables';
@@ -69,9 +69,9 @@ export function createAppEnvironments(options: EnvironmentOptions) {
    * Hugo writes it into the links of each page.
    */
   async function originOf({ id, project_id }: Deployment): Promise<Values> {
-    const files = filesIn(join(versions, id));
+    const files = getProjectFiles(join(versions, id));
     const address = options.addressOf(project_id);
-    const { build } = recordOf((await readPackageManifest(files))?.scripts);
+    const { build } = recordOrEmpty((await readPackageManifest(files))?.scripts);
     if (/\bhugo\b/.test(String(build))) return { HUGO_BASEURL: address };
     if (await usesPackage(files, '@sveltejs/adapter-node')) return { ORIGIN: address };
     if (!(await usesPackage(files, '@angular/ssr'))) return {};
@@ -144,9 +144,9 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       const held = { ...(await originOf(run)), ...values };
       const missing = declared.filter(({ name, isRequired }) => isRequired && !(name in held));
       const count = Object.keys(values).length + missing.length;
-      if (count > MOST_SECRETS) {
+      if (count > MAX_SECRETS) {
         throw new Error(
-          `An app has at most ${MOST_SECRETS} values, and this one would have ${count}. In .env.example, write “# NAME=” for those that it can do without.`,
+          `An app has at most ${MAX_SECRETS} values, and this one would have ${count}. In .env.example, write “# NAME=” for those that it can do without.`,
         );
       }
       if (missing.length > 0) {

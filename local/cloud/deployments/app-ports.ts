@@ -1,6 +1,6 @@
-import { createOwnSystem } from '../../../base/node/system/own-system';
+import { createOperatingSystem } from '../../../base/node/system/own-system';
 
-const system = createOwnSystem();
+const system = createOperatingSystem();
 
 /** On which a program listens, with all that it has started. */
 export async function portsOf(pid: number | undefined): Promise<number[]> {

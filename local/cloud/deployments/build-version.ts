@@ -1,6 +1,9 @@
-import { namedError } from '../../../base/common/named-error';
-import { ownPrograms, readProjectCommands } from '../../../base/node/project/project-commands';
-import { filesIn } from '../../../base/node/project/project-files';
+import { findErrorReason } from '../../../base/common/named-error';
+import {
+  getProgramEnvironment,
+  readProjectCommands,
+} from '../../../base/node/project/project-commands';
+import { getProjectFiles } from '../../../base/node/project/project-files';
 import type { RunLog } from './run-log';
 import type { StartCommand } from './version-commands';
 
@@ -39,15 +42,15 @@ async function runToItsEnd(script: string, env: NodeJS.ProcessEnv, options: Buil
       `${script} did not end within ${minutes} minutes. A build has to end by itself.`,
     );
   }
-  const reason = namedError(log.text.slice(begin))?.replaceAll(`${folder}/`, '');
+  const reason = findErrorReason(log.text.slice(begin))?.replaceAll(`${folder}/`, '');
   const ending = code === null ? 'was ended' : `ended with exit code ${code}`;
   throw new Error(`${script} ${ending}${reason ? `: ${reason}` : '.'}`);
 }
 
 /** Installs a version's packages and builds it, as far as its own files ask for that. */
 export async function buildVersion(options: BuildOptions): Promise<void> {
-  const { prepare, install, build } = await readProjectCommands(filesIn(options.folder));
-  const programs = ownPrograms(options.folder);
+  const { prepare, install, build } = await readProjectCommands(getProjectFiles(options.folder));
+  const programs = getProgramEnvironment(options.folder);
   if (prepare) await runToItsEnd(prepare, {}, options);
   // Production would leave out the packages that build it.
   if (install) await runToItsEnd(install, programs, options);

@@ -2,8 +2,8 @@ import { lstat, readdir, readFile, realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { writeFileAtomically } from '../../../base/node/atomic-file';
 import { digestOfFile } from '../../../base/node/file-digest';
-import { filesIn, type ProjectFiles } from '../../../base/node/project/project-files';
-import { statusOf } from '../../../base/node/status-of';
+import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
+import { readFileStatus } from '../../../base/node/status-of';
 
 /** A file that came into a version after its checkout, as it lay there before the app was started. */
 interface BuiltFile {
@@ -109,7 +109,7 @@ export async function noteFirstStart(folder: string, former: string | null): Pro
 
 /** Whether a file is as the build has left it, or would leave it again. */
 export async function isAsBuilt(folder: string, path: string, built: BuiltFile): Promise<boolean> {
-  const now = await statusOf(join(folder, path));
+  const now = await readFileStatus(join(folder, path));
   if (now?.size !== built.size) return false;
   if (now.mtimeMs === built.modified) return true;
   return built.digest !== undefined && (await digestOf(folder, path)) === built.digest;
@@ -141,7 +141,7 @@ export async function builtPart(folder: string): Promise<ProjectFiles> {
   // A build may leave a mere link to its pages.
   const placeOf = (path: string) => realpath(join(root, path)).catch(() => root);
   return {
-    ...filesIn(folder),
+    ...getProjectFiles(folder),
     async has(path) {
       const file = built.get(relative(root, await placeOf(path)));
       return file !== undefined && !file.isBrought;

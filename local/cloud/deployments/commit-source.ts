@@ -1,6 +1,6 @@
 import { canonicalFolder, canonicalPathKey } from '../../../base/node/canonical-path';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
-import { commonFolderOf, gitFolderOf, topLevelOf } from '../../../base/node/git';
+import { commonGitFolderOf, gitFolderOf, topLevelOf } from '../../../base/node/git';
 import { createRepositories, repositoriesIn } from '../git-host/repositories';
 import type { ProjectStore } from '../projects/project-store';
 import type { Deployment } from './deployment-store';
@@ -16,7 +16,7 @@ interface CommitSource {
 /** Git's own folder of the repository that a folder is part of, the same for each of its worktrees. */
 async function repositoryAt(folder: string): Promise<string | null> {
   const gitFolder = gitFolderOf(folder);
-  return gitFolder && canonicalPathKey(await commonFolderOf(gitFolder));
+  return gitFolder && canonicalPathKey(await commonGitFolderOf(gitFolder));
 }
 
 /** Finds the repository that has the commit of a run. */

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { SharedFlights } from '../../../base/common/single-flight';
-import { filesIn } from '../../../base/node/project/project-files';
+import { getProjectFiles } from '../../../base/node/project/project-files';
 import { onceUnlocked } from '../locked-database';
 import type { AppEnvironments } from './app-environments';
 import type { AppOutput } from './app-output';
@@ -122,7 +122,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
         return orEnd(site, async () => {
           await enter('verifying');
           await noteFirstStart(version, former && folders.of(former.id));
-          const files = filesIn(version);
+          const files = getProjectFiles(version);
           const found = [
             await firstPage.check(site, files, limit),
             await lostSessions(version),

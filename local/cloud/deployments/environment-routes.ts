@@ -1,6 +1,6 @@
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
-import { MOST_SECRET_BYTES, MOST_SECRETS } from '../../../base/node/redaction';
+import { MAX_SECRET_BYTES, MAX_SECRETS } from '../../../base/node/redaction';
 import { type CloudEnvironment, CloudError } from '../area';
 import { readBody, readQuery } from '../request-body';
 import type { AppEnvironments, Values } from './app-environments';
@@ -36,7 +36,7 @@ function nameFault(name: string): string | null {
 /** No sentence has the value: it may be shown and logged. */
 function valueFault(name: string, value: string): string | null {
   if (value === '') return `${name} has no value.`;
-  if (Buffer.byteLength(value) > MOST_SECRET_BYTES) return `The value of ${name} is over 8 KB.`;
+  if (Buffer.byteLength(value) > MAX_SECRET_BYTES) return `The value of ${name} is over 8 KB.`;
   if (/[\r\n]/.test(value)) return `${name} has several lines. Encode its value with base64.`;
   // No program can be given one, and the refusal of the system would quote the value.
   return value.includes('\0') ? `The value of ${name} has a character that can’t be used.` : null;
@@ -56,7 +56,7 @@ const values = z.record(z.string(), z.string());
 const inputBody = z.object({ values });
 const namesBody = z.object({
   project_id: z.string(),
-  names: z.array(z.string()).min(1).max(MOST_SECRETS),
+  names: z.array(z.string()).min(1).max(MAX_SECRETS),
 });
 const updateBody = z.object({
   project_id: z.string(),
@@ -102,8 +102,8 @@ export function addEnvironmentRoutes(
     const unknown = Object.keys(given).find((one) => ![...declared, ...added].includes(one));
     if (unknown) throw refuse('unknown_name', `The app has no variable ${unknown}.`);
     const names = new Set([...environments.givenNames(live), ...Object.keys(given)]);
-    if (names.size > MOST_SECRETS) {
-      throw refuse('too_many_values', `An app has at most ${MOST_SECRETS} values.`);
+    if (names.size > MAX_SECRETS) {
+      throw refuse('too_many_values', `An app has at most ${MAX_SECRETS} values.`);
     }
   }
 

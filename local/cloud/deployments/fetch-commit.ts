@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isAgreed, runGit } from '../../../base/node/git';
+import { isConfirmedByGit, runGit } from '../../../base/node/git';
 import { removeTree } from '../../../base/node/remove-tree';
 import { hostGitEnvironment, hostGitPath } from '../git-host/host-git';
 
@@ -14,7 +14,7 @@ export async function hasCommit(
 ): Promise<boolean> {
   const place = isBare ? [`--git-dir=${repository}`] : [];
   const args = [...place, 'cat-file', '-e', `${commit}^{commit}`];
-  return isAgreed(runGit(args, repository, { gitPath: hostGitPath() }));
+  return isConfirmedByGit(runGit(args, repository, { gitPath: hostGitPath() }));
 }
 
 /** Puts the files of one commit into a new folder. Nobody's hooks, filters or settings take part. */

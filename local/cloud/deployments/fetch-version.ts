@@ -3,13 +3,13 @@ import { copyFile, readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import {
   hasGitEntry,
-  ifNothing,
   listWithGit,
   parseWorktrees,
+  returnOnGitError,
   runCommand,
   runGit,
 } from '../../../base/node/git';
-import { isThere } from '../../../base/node/is-there';
+import { pathExists } from '../../../base/node/is-there';
 import { hostGitPath } from '../git-host/host-git';
 import { fetchCommit, hasCommit } from './fetch-commit';
 
@@ -19,7 +19,7 @@ const LFS_POINTER = 'version https://git-lfs.github.com/spec/v1';
 async function withWorktrees(folders: readonly string[]): Promise<string[]> {
   const listed = folders.filter(hasGitEntry).map(async (folder) => {
     const args = ['worktree', 'list', '--porcelain', '-z'];
-    const list = await runGit(args, folder, { preserveOutput: true }).catch(ifNothing(''));
+    const list = await runGit(args, folder, { preserveOutput: true }).catch(returnOnGitError(''));
     return [folder, ...parseWorktrees(list).map(({ path }) => path)];
   });
   return [...new Set((await Promise.all(listed)).flat())].filter(hasGitEntry);
@@ -53,7 +53,7 @@ async function bringLargeFiles(version: string, checkouts: readonly string[]): P
     if (!id || !text.startsWith(LFS_POINTER)) continue;
     for (const store of new Set(stores)) {
       const file = join(store, id.slice(0, 2), id.slice(2, 4), id);
-      if (!(await isThere(file))) continue;
+      if (!(await pathExists(file))) continue;
       await copyFile(file, join(version, path), constants.COPYFILE_FICLONE);
       break;
     }

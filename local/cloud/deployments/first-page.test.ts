@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { getMimeType } from 'hono/utils/mime';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { BROWSER_SETTING } from '../../../base/node/find-browser';
-import { filesOf } from '../../../base/node/project/project-files-fixture';
+import { createProjectFiles } from '../../../base/node/project/project-files-fixture';
 import { startPublishingService } from './deployment-fixture';
 import { prepareFirstPageCheck } from './first-page';
 
@@ -41,7 +41,7 @@ function check(files: Files, requests: string[] = [], use = firstPage): Promise<
       else response.end(text);
     },
   };
-  const sources = filesOf({ 'data/sales.csv': '' });
+  const sources = createProjectFiles({ 'data/sales.csv': '' });
   return use.check(site, sources, new AbortController().signal);
 }
 

@@ -4,7 +4,7 @@ import { createServer, type RequestListener } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { expect, it, onTestFinished } from 'vitest';
-import { freePort } from '../../../base/node/free-port';
+import { findFreePort } from '../../../base/node/free-port';
 import { forwardRequest, forwardUpgrade, HERE } from './forward';
 
 async function listen(answer: RequestListener): Promise<number> {
@@ -30,7 +30,7 @@ it('brings the whole page of an app that writes it in pieces', async () => {
 it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   'brings nothing to another user who has taken the port of an app that has ended',
   async () => {
-    const port = await freePort();
+    const port = await findFreePort();
     const script = `require('node:http').createServer((_, answer) => answer.end('his page'))
       .listen(${port}, '${HERE}', () => console.log('ready'))`;
     const thief = spawn(process.execPath, ['-e', script], { uid: 65534, gid: 65534, cwd: '/' });

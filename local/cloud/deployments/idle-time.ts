@@ -1,4 +1,4 @@
-import { treeOf } from '../../../base/node/process-tree';
+import { getProcessTree } from '../../../base/node/process-tree';
 import { listProcesses } from '../../../base/node/processes';
 
 /** Programs that only wait, and wake up once a second, use less than this share of the time. */
@@ -18,7 +18,7 @@ export class IdleTime {
   /** Whether the program has been idle for so long. */
   async hasLasted(milliseconds: number): Promise<boolean> {
     const processes = await listProcesses().catch(() => null);
-    const tree = processes && this.pid ? treeOf(this.pid, processes) : [];
+    const tree = processes && this.pid ? getProcessTree(this.pid, processes) : [];
     const processorMs = tree.reduce((sum, one) => sum + one.processorMs, 0);
     // The sum also falls when a process ends whose time nobody takes over.
     const isWaiting = Math.abs(processorMs - this.processorMs) <= milliseconds * WAITING_SHARE;

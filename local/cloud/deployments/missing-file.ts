@@ -1,11 +1,14 @@
 import { realpath } from 'node:fs/promises';
 import { relative, resolve, sep } from 'node:path';
-import { recordOf } from '../../../base/common/is-record';
+import { recordOrEmpty } from '../../../base/common/is-record';
 import { hasText } from '../../../base/common/non-empty-text';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
-import { packagesOf, readPackageManifest } from '../../../base/node/project/package-manager';
-import { filesIn } from '../../../base/node/project/project-files';
-import { statusOf } from '../../../base/node/status-of';
+import {
+  getDependencyNames,
+  readPackageManifest,
+} from '../../../base/node/project/package-manager';
+import { getProjectFiles } from '../../../base/node/project/project-files';
+import { readFileStatus } from '../../../base/node/status-of';
 
 /** As Node.js says it. */
 const NOT_THERE = /ENOENT: no such file or directory, \w+ '([^'\n]+)'/g;
@@ -19,11 +22,12 @@ export async function missingBuild(folder: string, log: string): Promise<string 
   if (!program) return null;
   const path = relative(await realpath(folder), program);
   // AdonisJS builds an app that has to run in its own folder.
-  if (await statusOf(resolve(folder, 'build', path))) {
+  if (await readFileStatus(resolve(folder, 'build', path))) {
     return `The build puts “${path}” into the folder “build”: write "start": "cd build && node ${path}" into the scripts of package.json.`;
   }
-  const manifest = await readPackageManifest(filesIn(folder));
-  return packagesOf(manifest).includes('typescript') && !hasText(recordOf(manifest?.scripts).build)
+  const manifest = await readPackageManifest(getProjectFiles(folder));
+  return getDependencyNames(manifest).includes('typescript') &&
+    !hasText(recordOrEmpty(manifest?.scripts).build)
     ? `“${path}” has to be built first: write "build": "tsc" into the scripts of package.json.`
     : null;
 }
@@ -43,7 +47,7 @@ export async function missingFile(folder: string, log: string): Promise<string |
   if (names.includes('node_modules')) return null;
   for (const [index] of names.entries()) {
     const place = names.slice(0, index + 1).join('/');
-    if (await statusOf(resolve(root, place))) continue;
+    if (await readFileStatus(resolve(root, place))) continue;
     return `It looks for “${place}”, which was not published: git leaves out empty folders, and what .gitignore names. Have the app make it where it is missing, or put a file such as .gitkeep into the folder.`;
   }
   return null;

@@ -1,7 +1,7 @@
-import { recordOf } from '../../../base/common/is-record';
+import { recordOrEmpty } from '../../../base/common/is-record';
 import { runCommand } from '../../../base/node/git';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
-import { filesIn } from '../../../base/node/project/project-files';
+import { getProjectFiles } from '../../../base/node/project/project-files';
 
 /** As npm, pnpm and yarn say which Node.js a package is made for. */
 const ASKED_FOR = [
@@ -22,10 +22,10 @@ export async function neededNode(folder: string, log: string): Promise<string | 
   const { stdout } = await runCommand('node', ['--version'], folder);
   const installed = semver.clean(stdout);
   if (!installed) return null;
-  const { engines } = (await readPackageManifest(filesIn(folder))) ?? {};
+  const { engines } = (await readPackageManifest(getProjectFiles(folder))) ?? {};
   const printed = ASKED_FOR.flatMap((form) => Array.from(log.matchAll(form), ([, one]) => one));
   const lacking = LACKS.flatMap(([form, range]) => (form.test(log) ? range : []));
-  const wanted = [recordOf(engines).node, ...printed, ...lacking].flatMap((range) => {
+  const wanted = [recordOrEmpty(engines).node, ...printed, ...lacking].flatMap((range) => {
     if (typeof range !== 'string' || !semver.validRange(range)) return [];
     if (semver.satisfies(installed, range)) return [];
     const least = range.split('||').flatMap((one) => semver.minVersion(one) ?? []);

@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { recordOf } from '../../../base/common/is-record';
+import { recordOrEmpty } from '../../../base/common/is-record';
 import { hasText } from '../../../base/common/non-empty-text';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
-import { filesIn } from '../../../base/node/project/project-files';
-import { projectParts } from '../../../base/node/project/project-parts';
+import { getProjectFiles } from '../../../base/node/project/project-files';
+import { readMonorepoPackages } from '../../../base/node/project/project-parts';
 
 /** At which frameworks show a project while it is developed. */
 const USUAL_PORTS = ['3000', '5173', '4321'];
@@ -14,10 +14,10 @@ const HERE = /\b(http|ws)s?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1\]):(\
 
 /** Tells addresses at which a project is developed from those of other programs on this computer. */
 export async function ownAddresses(folder: string, liveAddress: string) {
-  const files = filesIn(folder);
-  const parts = (await projectParts(files)).map(({ manifest }) => manifest);
+  const files = getProjectFiles(folder);
+  const parts = (await readMonorepoPackages(files)).map(({ manifest }) => manifest);
   const manifests = [await readPackageManifest(files), ...parts];
-  const scripts = manifests.flatMap((manifest) => Object.values(recordOf(manifest?.scripts)));
+  const scripts = manifests.flatMap((manifest) => Object.values(recordOrEmpty(manifest?.scripts)));
   const example = await readFile(join(folder, '.env.example'), 'utf8').catch(() => '');
   const named = [
     ...scripts.filter(hasText).flatMap((script) => [...script.matchAll(IN_SCRIPT)]),

@@ -1,7 +1,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, join, normalize } from 'node:path';
-import { isSensitiveOnceCommitted } from '../../../base/common/sensitive-project-path';
-import { someAtOnce } from '../../../base/common/some-at-once';
+import { isSensitiveEvenIfCommitted } from '../../../base/common/sensitive-project-path';
+import { mapWithConcurrency } from '../../../base/common/some-at-once';
 import { isServerSource } from '../../../base/node/project/find-server';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 
@@ -42,7 +42,7 @@ export const plainName = (path: string) => basename(path).normalize('NFKC').toLo
 /** Whether a name is that of a secret or a database. */
 export function hasPrivateName(name: string): boolean {
   const path = name.replace(APPENDED, '');
-  return HIDDEN.test(path) || DATABASE.test(path) || isSensitiveOnceCommitted(path);
+  return HIDDEN.test(path) || DATABASE.test(path) || isSensitiveEvenIfCommitted(path);
 }
 
 /** Lists files, links, and hidden folders, but not what hidden folders contain. */
@@ -101,7 +101,7 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
         if (SOURCE.test(file)) await follow(file, await read(file));
       }
     };
-    await someAtOnce(READ_AT_ONCE, [...files], async (path) => {
+    await mapWithConcurrency(READ_AT_ONCE, [...files], async (path) => {
       const isTemplate = TEMPLATE.test(path);
       const isStarted = started.includes(path) && !PAGE.test(path);
       const isProgram = isTemplate || isStarted || PROGRAM.test(path);
@@ -136,14 +136,14 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
       }
     };
     const pages = [...files].filter((path) => PAGE.test(path));
-    await someAtOnce(READ_AT_ONCE, pages, (path) => follow(path, dirname(path)));
+    await mapWithConcurrency(READ_AT_ONCE, pages, (path) => follow(path, dirname(path)));
     return named;
   });
 
   /** Judges a symbolic link by its own path. */
   async function isPrivate(fullPath: string): Promise<boolean> {
     const path = fullPath.replace(APPENDED, '');
-    if (HIDDEN.test(path) || PROGRAM.test(path) || isSensitiveOnceCommitted(path)) return true;
+    if (HIDDEN.test(path) || PROGRAM.test(path) || isSensitiveEvenIfCommitted(path)) return true;
     // Pages without any server code can have such names, too.
     if (TEMPLATE.test(path)) return /<[?%]|^$/.test(await read(path));
     const { servers, loaded, dataNames } = await serverParts();

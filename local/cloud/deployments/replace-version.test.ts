@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, it } from 'vitest';
-import { freePort } from '../../../base/node/free-port';
+import { findFreePort } from '../../../base/node/free-port';
 import { startPublishingService, visit } from './deployment-fixture';
 
 const { service, open, close } = await startPublishingService();
@@ -49,7 +49,7 @@ it('loses no request while a new version takes the place of one that answers slo
 });
 
 it('ends the live version first where the new one needs its port or database, and brings it back if that was no help', async () => {
-  const port = await freePort();
+  const port = await findFreePort();
   /** Its page asks a second server, which always has the same port, and gives up in silence without it. */
   const withApi = (words: string) =>
     app('node api.js & node server.js', {

@@ -1,6 +1,6 @@
-import { saysDiskIsFull } from '../../../base/common/full-disk';
+import { isDiskFullMessage } from '../../../base/common/full-disk';
 import { messageOf } from '../../../base/common/message-of';
-import { namedError } from '../../../base/common/named-error';
+import { findErrorReason } from '../../../base/common/named-error';
 import { EMPTY_PAGE } from './first-page';
 import { LOG_SAYS_MORE } from './lost-start';
 import { missingBuild, missingFile } from './missing-file';
@@ -40,7 +40,7 @@ async function missingNode({ folder, log, live }: FailedVersion): Promise<string
 /** Of the last command that was run, as its own words say it. */
 function reasonOfEnd(folder: string, log: string): string | null {
   const begin = `\n${log}`.lastIndexOf('\n$ ');
-  const reason = begin < 0 ? null : namedError(log.slice(begin));
+  const reason = begin < 0 ? null : findErrorReason(log.slice(begin));
   return reason && `${reason.replaceAll(`${folder}/`, '')}.`.replace(/(?<=[.!?])\.$/, '');
 }
 
@@ -51,7 +51,7 @@ export async function describeRunFailure(error: unknown, failed: FailedVersion):
   const reason = said.endsWith(LOG_SAYS_MORE) && reasonOfEnd(folder, log);
   const message = reason ? said.replace(LOG_SAYS_MORE, () => reason) : said;
   const end = log.slice(-4096);
-  if (saysDiskIsFull(message) || saysDiskIsFull(end)) return DISK_FULL;
+  if (isDiskFullMessage(message) || isDiskFullMessage(end)) return DISK_FULL;
   const program = missingProgram(message, end);
   if (program) return `${program} is not installed. Install it, then publish again.`;
   const isEmptyPage = message.startsWith(EMPTY_PAGE);

@@ -1,9 +1,9 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { ifNothing, listWithGit } from '../../../base/node/git';
-import { filesIn } from '../../../base/node/project/project-files';
+import { listWithGit, returnOnGitError } from '../../../base/node/git';
+import { getProjectFiles } from '../../../base/node/project/project-files';
 import { findApp } from '../../../base/node/project/what-makes-app';
-import { isNothingThere } from '../../../base/node/status-of';
+import { isNotFoundError } from '../../../base/node/status-of';
 import { hostGitEnvironment, hostGitPath } from '../git-host/host-git';
 import { builtPart, CACHES, isAsBuilt, PACKAGE_FOLDERS, readBuildNote } from './built-files';
 
@@ -22,7 +22,7 @@ async function ownFiles(version: string): Promise<string[]> {
   async function look(place: string): Promise<void> {
     const entries = await readdir(join(version, place), { withFileTypes: true }).catch((error) => {
       // The app may be running.
-      if (isNothingThere(error)) return [];
+      if (isNotFoundError(error)) return [];
       throw error;
     });
     // An environment of Python's, whatever its name.
@@ -42,7 +42,9 @@ async function ownFiles(version: string): Promise<string[]> {
 async function committedFiles(version: string): Promise<Set<string>> {
   const env = hostGitEnvironment(join(version, '.git', 'no-hooks'));
   const list = (...args: string[]) =>
-    listWithGit([...args, '-z'], version, { gitPath: hostGitPath(), env }).catch(ifNothing([]));
+    listWithGit([...args, '-z'], version, { gitPath: hostGitPath(), env }).catch(
+      returnOnGitError([]),
+    );
   const [all, changed] = await Promise.all([
     list('ls-files'),
     list('diff', '--name-only', '--no-ext-diff', '--no-textconv', '--ignore-submodules', 'HEAD'),
@@ -57,7 +59,7 @@ async function committedFiles(version: string): Promise<Set<string>> {
  * told from the app's own counts as one: it is better kept for nothing than lost.
  */
 export async function findSavedFiles(version: string): Promise<string[]> {
-  const app = await findApp(filesIn(version), await builtPart(version)).catch(() => null);
+  const app = await findApp(getProjectFiles(version), await builtPart(version)).catch(() => null);
   // Nothing writes beside mere pages.
   if (app && 'pages' in app) return [];
   const [files, built, committed] = await Promise.all([

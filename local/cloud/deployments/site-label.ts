@@ -1,9 +1,9 @@
-import { plainLabel } from '../../../base/common/plain-label';
+import { createSlug } from '../../../base/common/plain-label';
 
 const LONGEST = 40;
 
 /** A project's name as a part of an address. */
-export const labelFrom = (name: string): string => plainLabel(name, LONGEST) || 'app';
+export const labelFrom = (name: string): string => createSlug(name, LONGEST) || 'app';
 
 /** The site for which a request is meant, or null when it is for the service itself. */
 export function labelOfHost(host = '', port: number): string | null {

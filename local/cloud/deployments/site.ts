@@ -2,11 +2,11 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
-import { freePort } from '../../../base/node/free-port';
-import { ownPrograms } from '../../../base/node/project/project-commands';
-import { filesIn, type ProjectFiles } from '../../../base/node/project/project-files';
+import { findFreePort } from '../../../base/node/free-port';
+import { getProgramEnvironment } from '../../../base/node/project/project-commands';
+import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
 import { findApp } from '../../../base/node/project/what-makes-app';
-import { whatToWrite } from '../../../base/node/project/what-to-write';
+import { explainHowToPublish } from '../../../base/node/project/what-to-write';
 import { isOwnProgram } from '../is-own-program';
 import { portsOf } from './app-ports';
 import { builtPart } from './built-files';
@@ -48,7 +48,7 @@ const LOOK_EVERY_MS = 50;
 
 async function startApp(script: string, built: ProjectFiles, options: SiteStart): Promise<Site> {
   const { folder, startCommand, signal, onOutput, lostAfterMs = LOST_AFTER_MS } = options;
-  const port = await freePort();
+  const port = await findFreePort();
   let start: LostStart | null = null;
   onOutput(`$ ${script}\n`);
   const app = startCommand({
@@ -60,7 +60,7 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
     },
     env: {
       ...options.variables,
-      ...ownPrograms(folder),
+      ...getProgramEnvironment(folder),
       NODE_ENV: 'production',
       HOST: HERE,
       PORT: String(port),
@@ -107,11 +107,11 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
 
 /** Brings a built version to life: by its own server, or by its files. */
 export async function startSite(options: SiteStart): Promise<Site> {
-  const files = filesIn(options.folder);
+  const files = getProjectFiles(options.folder);
   const built = await builtPart(options.folder);
   const shown = options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
   const app = (await findApp(files, built)) ?? shown;
-  if (!app) throw new Error(await whatToWrite(files));
+  if (!app) throw new Error(await explainHowToPublish(files));
   if ('script' in app) return startApp(app.script, built, options);
   const pages = join(options.folder, app.pages);
   const privateFiles = createPrivateFiles(pages, {

@@ -1,13 +1,13 @@
 import { expect, it } from 'vitest';
-import { filesOf } from '../../../base/node/project/project-files-fixture';
+import { createProjectFiles } from '../../../base/node/project/project-files-fixture';
 import { unstartedServer } from './unstarted-server';
 
 it('tells of a server beside mere pages, which nobody starts', async () => {
-  const files = filesOf({
+  const files = createProjectFiles({
     'package.json': '{}',
     'backend/api.js': "require('express')().get('/api/goods', list).listen(3001)",
   });
-  const nothing = filesOf({});
+  const nothing = createProjectFiles({});
   expect(await unstartedServer({ isMerePages: true }, files, nothing)).toMatch(
     /^Only the pages are shown\. .*"start": "cd backend && node api.js" .* answer “\/” with index\.html\.$/,
   );
@@ -20,12 +20,12 @@ it('tells how json-server, which no source names, answers with the pages', async
     dev: 'concurrently "vite" "json-server --watch db.json --port 3001 --routes routes.json"',
   };
   const built = { 'dist/index.html': '' };
-  const files = filesOf({
+  const files = createProjectFiles({
     'index.html': '',
     'package.json': JSON.stringify({ scripts }),
     ...built,
   });
-  expect(await unstartedServer({ isMerePages: true }, files, filesOf(built))).toContain(
+  expect(await unstartedServer({ isMerePages: true }, files, createProjectFiles(built))).toContain(
     '"start": "json-server --watch db.json --routes routes.json --static dist --port $PORT"',
   );
 });

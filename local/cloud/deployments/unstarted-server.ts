@@ -1,10 +1,10 @@
-import { recordOf } from '../../../base/common/is-record';
+import { recordOrEmpty } from '../../../base/common/is-record';
 import { hasText } from '../../../base/common/non-empty-text';
 import { findAnyServer } from '../../../base/node/project/find-server';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 import { findApp } from '../../../base/node/project/what-makes-app';
-import { tellServer } from '../../../base/node/project/what-to-write';
+import { explainServerSetup } from '../../../base/node/project/what-to-write';
 import type { Site } from './site';
 
 /** A server without a source: a script gives it a file of data. Another script may start it beside others. */
@@ -12,7 +12,7 @@ const JSON_SERVER = /(?:\bnpx +)?\bjson-server +[^"'&|;]+/;
 const ITS_PORT = / +(?:-p|--port)[ =]*\d+/;
 
 async function tellJsonServer(files: ProjectFiles, built: ProjectFiles): Promise<string | null> {
-  const scripts = Object.values(recordOf((await readPackageManifest(files))?.scripts));
+  const scripts = Object.values(recordOrEmpty((await readPackageManifest(files))?.scripts));
   const [command] = JSON_SERVER.exec(scripts.filter(hasText).join(' ; ')) ?? [];
   const app = command ? await findApp(files, built) : null;
   if (!command || !app || !('pages' in app)) return null;
@@ -32,7 +32,7 @@ export async function unstartedServer(
   if (!isMerePages) return null;
   const server = await findAnyServer(files, built.has);
   const advice = server
-    ? await tellServer(files, server, true)
+    ? await explainServerSetup(files, server, true)
     : await tellJsonServer(files, built);
   return advice && `Only the pages are shown. ${advice}`;
 }

@@ -1,4 +1,4 @@
-import { guardedNodeOptions } from '../../../base/node/visitor-guard';
+import { getGuardedNodeOptions } from '../../../base/node/visitor-guard';
 
 /** The way to packages, and the language; nothing that is the user's own, such as keys. */
 const PASSED_ON =
@@ -14,5 +14,5 @@ export const versionEnvironment = (
   NO_COLOR: '1',
   ...own,
   // Where "localhost" has two addresses, an app that listens there is looked for at the older one.
-  NODE_OPTIONS: guardedNodeOptions('--dns-result-order=ipv4first', own.NODE_OPTIONS),
+  NODE_OPTIONS: getGuardedNodeOptions('--dns-result-order=ipv4first', own.NODE_OPTIONS),
 });

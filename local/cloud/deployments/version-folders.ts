@@ -1,6 +1,6 @@
 import { mkdir, readdir, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isThere } from '../../../base/node/is-there';
+import { pathExists } from '../../../base/node/is-there';
 import { noteFormerFiles, readBuildNote } from './built-files';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import { removeFolder, removeForgotten } from './remove-folder';
@@ -50,7 +50,7 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
 
     /** Of a version whose program has ended. Where something can't be put aside, all of it stays. */
     async remove(id: string): Promise<void> {
-      const isLeft = () => isThere(folderOf(id));
+      const isLeft = () => pathExists(folderOf(id));
       if (!(await isLeft())) return;
       await leave(id).catch(async (error) => {
         // A service that was just ending may have done it.

@@ -1,6 +1,6 @@
 import { devNull } from 'node:os';
 import { SETTING } from '../../../base/common/setting-names';
-import { settingsForHost, withGitSettings } from '../../../base/node/git';
+import { gitSettingsForHost, withGitSettings } from '../../../base/node/git';
 
 export const hostGitPath = () => process.env[SETTING.gitPath] || 'git';
 
@@ -16,5 +16,5 @@ export function hostGitEnvironment(hooks: string): NodeJS.ProcessEnv {
     GIT_CONFIG_GLOBAL: devNull,
     GIT_ATTR_NOSYSTEM: '1',
   };
-  return withGitSettings(env, settingsForHost(hooks));
+  return withGitSettings(env, gitSettingsForHost(hooks));
 }

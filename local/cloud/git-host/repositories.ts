@@ -3,11 +3,11 @@ import { writeFileAtomically } from '../../../base/node/atomic-file';
 import {
   type GitRunOptions,
   type MergeRepository,
-  removeDeadLocksIn,
+  removeStaleLocksIn,
   runCommand,
   runGit,
 } from '../../../base/node/git';
-import { isThere } from '../../../base/node/is-there';
+import { pathExists } from '../../../base/node/is-there';
 import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
@@ -37,7 +37,7 @@ export function createRepositories(folder: string) {
   const hooks = join(folder, 'hooks');
   const pathOf = (projectId: string) => join(folder, `${projectId}.git`);
 
-  const exists = (projectId: string) => isThere(join(pathOf(projectId), 'HEAD'));
+  const exists = (projectId: string) => pathExists(join(pathOf(projectId), 'HEAD'));
   const hostGit = () => ({
     gitPath: hostGitPath(),
     env: hostGitEnvironment(hooks),
@@ -82,7 +82,7 @@ export function createRepositories(folder: string) {
     /** Makes a project's repository, or completes one whose making was interrupted. */
     async prepare(projectId: string, projectName: string): Promise<void> {
       const path = pathOf(projectId);
-      if (await exists(projectId)) await removeDeadLocksIn(path);
+      if (await exists(projectId)) await removeStaleLocksIn(path);
       const init = ['init', '--quiet', '--bare', '--template=', '--initial-branch=main'];
       await runGit([`--git-dir=${path}`, ...init], folder, hostGit());
       // So that people find their project among the folders.

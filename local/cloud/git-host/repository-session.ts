@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { forgeRemoteUrl } from '../../../base/common/forge-remote';
 import { githubAddresses } from '../../../base/common/github-addresses';
-import { isSameName } from '../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../base/common/repository-name';
 import { type Caller, type CloudContext, CloudError } from '../area';
 import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
@@ -68,7 +68,7 @@ export function createRepositorySessions(services: RepositorySessionServices) {
       return { username: 'x-access-token', password, expires_at, expires_in };
     }
     // A checkout that knows only the former name has to be told first.
-    const fullName = isSameName(now, name) ? name : now;
+    const fullName = isSameRepositoryName(now, name) ? name : now;
     return {
       repository_context: {
         canonical_url: `https://${githubAddresses(process.env).host}/${fullName}.git`,

@@ -1,5 +1,5 @@
 import type Database from 'libsql';
-import { formsOf } from '../../../base/common/search-pattern';
+import { unicodeFormsOf } from '../../../base/common/search-pattern';
 import { createStatements } from '../statements';
 
 /** Enough to tell most messages apart; each further one only makes the question longer. */
@@ -90,7 +90,7 @@ export function createCandidateMessages(database: Database.Database) {
     *pages(text: string): Generator<Message[]> {
       yield underWay();
       // The index knows each text as it stands.
-      const questions = [...formsOf(text)].map(questionFor).filter(Boolean);
+      const questions = [...unicodeFormsOf(text)].map(questionFor).filter(Boolean);
       const question = questions.map((one) => `(${one})`).join(' OR ');
       if (question === '') return;
       let page = readPage(question, Number.MAX_SAFE_INTEGER, FIRST_PAGE);

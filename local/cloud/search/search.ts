@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { z } from 'zod';
-import { holds, inUsualForm } from '../../../base/common/search-pattern';
+import { containsMatch, normalizeCharacters } from '../../../base/common/search-pattern';
 import { type CloudArea, type CloudContext, CloudError } from '../area';
 import type { ConversationRecords } from '../conversations/conversation-records';
 import type { ConversationStore } from '../conversations/conversation-store';
@@ -21,10 +21,10 @@ interface Found {
 function findIn(message: Message, pattern: RegExp): Found | null {
   const { conversation_id: conversationId, prompt, answer } = message;
   // What another agent reported stands in no row of the chat.
-  if (message.actor_origin === null && holds(prompt, pattern)) {
+  if (message.actor_origin === null && containsMatch(prompt, pattern)) {
     return { conversationId, messageId: message.user_message_id, text: prompt };
   }
-  return answer !== null && holds(answer, pattern)
+  return answer !== null && containsMatch(answer, pattern)
     ? { conversationId, messageId: message.assistant_message_id, text: answer }
     : null;
 }
@@ -61,7 +61,7 @@ export function createSearch(
     const said = await findMessages(readerId, words, pattern);
     const titled = conversations
       .titles(readerId)
-      .filter(({ title }) => holds(title, pattern))
+      .filter(({ title }) => containsMatch(title, pattern))
       .slice(0, MOST_HITS);
     const hit = (id: string, match: Record<string, unknown>) => {
       const row = conversations.conversation(id);
@@ -88,7 +88,7 @@ export function createSearch(
     routes(app) {
       app.post('/chat/search', async (c) => {
         const { query } = readBody(c, searchBody);
-        const words = inUsualForm(query)
+        const words = normalizeCharacters(query)
           .replace(/[\s\0]+/g, ' ')
           .trim();
         if (words.length < 2 || words.length > 256) {

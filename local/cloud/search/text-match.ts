@@ -1,6 +1,6 @@
-import { plainWords } from '../../../base/common/plain-words';
-import { holds, wordsPattern } from '../../../base/common/search-pattern';
-import { MARK, withoutMarks } from '../../../base/common/without-marks';
+import { markdownToPlainText } from '../../../base/common/plain-words';
+import { containsMatch, createPhrasePattern } from '../../../base/common/search-pattern';
+import { MARKDOWN_MARK, removeMarkdownMarks } from '../../../base/common/without-marks';
 
 const LENGTH = 160;
 const LEAD = 40;
@@ -11,16 +11,16 @@ export interface Snippet {
   highlights: { start: number; end: number }[];
 }
 
-const ANY_MARKS = `(?:${MARK.source})*`;
-const BETWEEN_WORDS = `${ANY_MARKS}\\s(?:\\s|${MARK.source})*`;
+const ANY_MARKS = `(?:${MARKDOWN_MARK.source})*`;
+const BETWEEN_WORDS = `${ANY_MARKS}\\s(?:\\s|${MARKDOWN_MARK.source})*`;
 
 /**
  * Finds words in all their forms, whatever marks of markdown and line ends stand between them.
  */
 export function patternOf(words: string): RegExp {
   // Who looks for marks alone means them.
-  const sought = withoutMarks(words).trim() || words;
-  const sources = sought.split(' ').map((word) => wordsPattern(word, ANY_MARKS));
+  const sought = removeMarkdownMarks(words).trim() || words;
+  const sources = sought.split(' ').map((word) => createPhrasePattern(word, ANY_MARKS));
   return new RegExp(sources.join(BETWEEN_WORDS), 'giu');
 }
 
@@ -34,9 +34,9 @@ export function snippetAround(message: string, pattern: RegExp): Snippet {
   const place = Math.max(0, message.search(pattern));
   const [start, end] = [Math.max(0, place - NEAR), place + NEAR];
   const near = message.slice(start, end);
-  const words = plainWords(near);
+  const words = markdownToPlainText(near);
   // An address behind a link's words can be what was found.
-  const text = (holds(words, pattern) ? words : near).replace(/\s+/gu, ' ').trim();
+  const text = (containsMatch(words, pattern) ? words : near).replace(/\s+/gu, ' ').trim();
   const points = [...text];
   const first = codePoints(text.slice(0, Math.max(0, text.search(pattern))));
   const from = first > LENGTH - LEAD ? first - LEAD : 0;

@@ -1,5 +1,5 @@
 import { type GitSetting, withGitSettings } from '../../../base/node/git';
-import { secureGitHubAddress } from '../../../base/node/github-repository-name';
+import { getGitHubHttpsAddress } from '../../../base/node/github-repository-name';
 import { RepositoryFailure } from '../repository-failure';
 import type { RepositoryGitCredentialHelper } from './git-credential-helper';
 
@@ -18,7 +18,7 @@ function settingsFor(spelling: string, canonical: URL, helperCommand: string): G
     if ([`git@${host}:${pathname.slice(1)}`, `ssh://git@${host}${pathname}`].includes(spelling)) {
       return [{ key: `url.${href}.insteadOf`, value: spelling }];
     }
-    const secure = secureGitHubAddress(spelling)?.toLowerCase();
+    const secure = getGitHubHttpsAddress(spelling)?.toLowerCase();
     const same = [href, href.replace(/\.git$/, '')].find((one) => one.toLowerCase() === secure);
     if (same) return [{ key: `url.${same}.insteadOf`, value: spelling }];
   }

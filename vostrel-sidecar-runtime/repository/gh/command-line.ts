@@ -10,7 +10,7 @@ const FORBIDDEN_COMMANDS = ['auth', 'config', 'alias', 'extension', 'extensions'
 const HOSTNAME = '--hostname';
 
 /** Creates the error for a command line that is refused before it runs. */
-export const refusedLine = (code: RepositoryFailureCode, message: string) =>
+export const createRefusedCommandFailure = (code: RepositoryFailureCode, message: string) =>
   new RepositoryFailure(code, message, { outcome: 'not_started' });
 
 const isText = (word: unknown): word is string => typeof word === 'string' && !word.includes('\0');
@@ -19,15 +19,18 @@ const isText = (word: unknown): word is string => typeof word === 'string' && !w
 export function checkGitHubInvocation(argv: readonly unknown[]): void {
   const size = Buffer.byteLength(JSON.stringify(argv));
   if (!argv.every(isText) || size > LARGEST_GH_INPUT_BYTES) {
-    throw refusedLine('INVALID_ARGUMENT', 'Invalid CLI arguments.');
+    throw createRefusedCommandFailure('INVALID_ARGUMENT', 'Invalid CLI arguments.');
   }
   const [first = ''] = argv;
   if (first.startsWith('-') && !(argv.length === 1 && STANDALONE_OPTIONS.includes(first))) {
-    throw refusedLine('ACCESS_DENIED', 'Put the native gh command before its flags.');
+    throw createRefusedCommandFailure(
+      'ACCESS_DENIED',
+      'Put the native gh command before its flags.',
+    );
   }
   if (FORBIDDEN_COMMANDS.includes(first)) {
     const message = 'Authentication, configuration and helper execution are managed by Vostrel.';
-    throw refusedLine('ACCESS_DENIED', message);
+    throw createRefusedCommandFailure('ACCESS_DENIED', message);
   }
   const { host } = githubAddresses(process.env);
   const hasOtherHost = argv.some((word, place) =>
@@ -36,6 +39,9 @@ export function checkGitHubInvocation(argv: readonly unknown[]): void {
       : word.startsWith(`${HOSTNAME}=`) && word !== `${HOSTNAME}=${host}`,
   );
   if (hasOtherHost) {
-    throw refusedLine('ACCESS_DENIED', 'The GitHub host is fixed by the connection.');
+    throw createRefusedCommandFailure(
+      'ACCESS_DENIED',
+      'The GitHub host is fixed by the connection.',
+    );
   }
 }

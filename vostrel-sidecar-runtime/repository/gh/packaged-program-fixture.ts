@@ -3,7 +3,10 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 /** Installs a program in an application folder as its packaged `gh`, and returns the program's path. */
-export async function packGh(resourceRoot: string, program: string | Uint8Array): Promise<string> {
+export async function installPackagedGh(
+  resourceRoot: string,
+  program: string | Uint8Array,
+): Promise<string> {
   const folder = join(resourceRoot, 'bin');
   await mkdir(folder, { recursive: true });
   const executablePath = join(folder, 'gh');

@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import { messageOf } from '../../../base/common/message-of';
 import { digestOfFile } from '../../../base/node/file-digest';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
-import { isThere } from '../../../base/node/is-there';
+import { pathExists } from '../../../base/node/is-there';
 import { RepositoryFailure } from '../repository-failure';
 
 /** Describes the `gh` that is packaged with the application, for each platform. */
@@ -12,7 +12,7 @@ interface Manifest {
   targets: Readonly<Record<string, { binary_sha256: string } | undefined>>;
 }
 
-export const unavailableProgram = (
+export const createUnavailableProgramFailure = (
   reason = 'The packaged GitHub executor or sandbox is unavailable.',
 ) => new RepositoryFailure('EXECUTION_UNAVAILABLE', reason, { outcome: 'not_started' });
 
@@ -36,7 +36,9 @@ export class GitHubCliProgram {
       return await this.verify();
     } catch (error) {
       console.warn('[repository] the packaged gh is unavailable:', messageOf(error));
-      throw unavailableProgram((await isThere(this.executablePath)) ? undefined : NOT_INSTALLED);
+      throw createUnavailableProgramFailure(
+        (await pathExists(this.executablePath)) ? undefined : NOT_INSTALLED,
+      );
     }
   }
 

@@ -38,7 +38,7 @@ function profileFor({ program, home, workspace, git, gitCommonDirectory }: GitHu
  * Returns the command line that starts `gh`, or null if the operating system isn't supported. On macOS, it runs `gh`
  * in a sandbox with access only to the files that it needs.
  */
-export async function commandFor(
+export async function createSandboxedCommand(
   places: GitHubCliPlaces,
   argv: readonly string[],
 ): Promise<[program: string, ...words: string[]] | null> {

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, open, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { inPieces, type Pieces } from '../../../base/common/in-pieces';
-import { InTurn } from '../../../base/common/in-turn';
+import { type PausableWork, runWithPauses } from '../../../base/common/in-pieces';
+import { KeyedQueue } from '../../../base/common/in-turn';
 
 interface Output {
   stdout: string;
@@ -26,7 +26,7 @@ function* partsOf(text: string): Generator<string> {
  * Returns the output as JSON with short lines. So agents can read a few lines at a time, and none is too long to be
  * shown completely.
  */
-function* contentOf({ stdout, stderr }: Output): Pieces<Buffer> {
+function* contentOf({ stdout, stderr }: Output): PausableWork<Buffer> {
   const lines: string[] = [];
   for (const [name, text] of [
     ['{\n  "stdout": [', stdout],
@@ -75,7 +75,7 @@ async function makeRoom(folder: string, bytes: number): Promise<void> {
 
 /** Saves output that is too long for a response to the chat's folder, where git ignores it. */
 export class SavedOutputs {
-  private readonly turns = new InTurn();
+  private readonly turns = new KeyedQueue();
 
   /** Saves the output, and returns the path and size of the file. `workspace` must not contain symbolic links. */
   save = (workspace: string, output: Output): Promise<{ path: string; size: number }> =>
@@ -83,7 +83,7 @@ export class SavedOutputs {
       const parent = await ownFolder(workspace, '.vostrel_tmp');
       const folder = await ownFolder(parent, 'repository-output');
       await writeFile(join(folder, '.gitignore'), '*\n', { flag: 'wx' }).catch(() => {});
-      const content = await inPieces(contentOf(output));
+      const content = await runWithPauses(contentOf(output));
       await makeRoom(folder, content.length);
       const path = join(folder, `${randomUUID()}.json`);
       const file = await open(path, 'wx', 0o600);

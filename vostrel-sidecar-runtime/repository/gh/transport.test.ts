@@ -16,7 +16,7 @@ import { eventually } from '../../../tests/eventually';
 import { isAlive } from '../../../tests/is-alive';
 import { parseGitHubCliResponse } from './api-response';
 import { checkGitHubInvocation } from './command-line';
-import { packGh } from './packaged-program-fixture';
+import { installPackagedGh } from './packaged-program-fixture';
 import {
   createGitHubCliTransport,
   type GitHubCliInvocation,
@@ -47,7 +47,7 @@ const run = (argv: string[], more: Partial<GitHubCliInvocation> = {}) =>
 
 beforeEach(async () => {
   folder = await realpath(await mkdtemp(join(tmpdir(), 'gh-')));
-  executablePath = await packGh(folder, PROGRAM);
+  executablePath = await installPackagedGh(folder, PROGRAM);
   workspace = join(folder, 'shop');
   await mkdir(workspace);
   await runGit(['init', '--quiet'], workspace);

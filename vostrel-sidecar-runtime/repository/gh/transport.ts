@@ -9,9 +9,13 @@ import { type RunResult, runProgram } from '../../../base/node/run-program';
 import { GITHUB_API_VERSION, type ProviderFetch } from '../github/http';
 import type { RepositoryInvocationResult } from '../invocation';
 import { parseGitHubCliResponse } from './api-response';
-import { checkGitHubInvocation, LARGEST_GH_INPUT_BYTES, refusedLine } from './command-line';
-import { GitHubCliProgram, unavailableProgram } from './packaged-program';
-import { commandFor } from './sandbox';
+import {
+  checkGitHubInvocation,
+  createRefusedCommandFailure,
+  LARGEST_GH_INPUT_BYTES,
+} from './command-line';
+import { createUnavailableProgramFailure, GitHubCliProgram } from './packaged-program';
+import { createSandboxedCommand } from './sandbox';
 import { SavedOutputs } from './saved-output';
 
 interface GitHubCliOptions {
@@ -168,8 +172,8 @@ export function createGitHubCliTransport({
         resolve(invocation.gitCommonDirectory),
       ]);
       const places = { program: path, home, workspace, git, gitCommonDirectory };
-      const command = await commandFor(places, argv);
-      if (!command) throw unavailableProgram();
+      const command = await createSandboxedCommand(places, argv);
+      if (!command) throw createUnavailableProgramFailure();
       const [first, ...words] = command;
       const env = { ...environmentFor(invocation, home, git), ...guard.environment };
       return await runProgram(first, words, {
@@ -190,14 +194,14 @@ export function createGitHubCliTransport({
     const { argv, stdin = '', token } = invocation;
     checkGitHubInvocation(argv);
     if (!APP_TOKEN.test(token)) {
-      throw refusedLine('CONNECTION_REQUIRED', 'Connect the Vostrel GitHub App.');
+      throw createRefusedCommandFailure('CONNECTION_REQUIRED', 'Connect the Vostrel GitHub App.');
     }
     if (Buffer.byteLength(stdin) > LARGEST_GH_INPUT_BYTES) {
-      throw refusedLine('INVALID_ARGUMENT', 'CLI stdin exceeds the limit.');
+      throw createRefusedCommandFailure('INVALID_ARGUMENT', 'CLI stdin exceeds the limit.');
     }
     await sweep;
     const ended = await start(invocation);
-    if (ended.failure === 'not-started') throw unavailableProgram();
+    if (ended.failure === 'not-started') throw createUnavailableProgramFailure();
 
     const redact = (text: string) => text.replaceAll(token, '[REDACTED]');
     return {
@@ -237,7 +241,7 @@ export function createGitHubCliTransport({
         API_PATH.test(path.split('?')[0] ?? '') &&
         !(url.hash || url.username || url.password || NO_PATH.test(path)) &&
         METHODS.includes(method);
-      if (!isAllowed) throw unavailableProgram();
+      if (!isAllowed) throw createUnavailableProgramFailure();
       const words = ['api', '--hostname', host, '--include', '--method', method];
       const header = (text: string) => words.push('--header', text);
       header(`Accept: ${headers.Accept ?? 'application/vnd.github+json'}`);

@@ -1,17 +1,17 @@
-import { isSameName } from '../../../base/common/repository-name';
-import { confirmWrite } from '../confirm-write';
+import { isSameRepositoryName } from '../../../base/common/repository-name';
+import { writeAndConfirm } from '../confirm-write';
 import { createPullRequestOnce } from '../create-pull-request';
-import { checkEarlierFindings, checkFindings } from '../findings-comment';
+import { assertCanReplaceComment, assertIsFindingsComment } from '../findings-comment';
 import { LARGEST_GH_INPUT_BYTES } from '../gh/command-line';
 import { validateProductInput } from '../product-input';
 import { record, string, unavailable } from '../provider-answer';
 import {
+  createCompleteResult,
   type NormalizedComment,
   type NormalizedPullRequest,
   normalizeRestComment,
   normalizeRestPr,
   type RepositoryOperationResult,
-  whole,
 } from '../pull-request-records';
 import type {
   CreatedPullRequest,
@@ -21,10 +21,10 @@ import type {
   UpdatedPullRequest,
   UpdatePullRequest,
 } from '../repository-adapter';
-import { isRefusal, RepositoryFailure, unknownWrite } from '../repository-failure';
-import { longestBeginning, sizeOf } from '../result-budget';
-import { updateAndConfirm } from '../update-pull-request';
-import { mergeOnGitHub } from './merge';
+import { isRefusedOperation, RepositoryFailure, unknownWrite } from '../repository-failure';
+import { findLongestPrefix, getJsonSize } from '../result-budget';
+import { updatePullRequestAndConfirm } from '../update-pull-request';
+import { mergePullRequestOnGitHub } from './merge';
 import { GitHubRepositoryReader } from './reader';
 
 const toDraft = (isDraft: boolean) => {
@@ -55,7 +55,7 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
         },
       });
       if (pr.metadata.availability === 'supported' && pr.metadata.draft === draft) {
-        return whole(created);
+        return createCompleteResult(created);
       }
       const message =
         'The matching PR draft state differs from the request; change it through a separately authorized task.';
@@ -69,7 +69,7 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     validateProductInput(input);
     const { pr_number: number } = input;
     return this.write(() =>
-      updateAndConfirm(input, {
+      updatePullRequestAndConfirm(input, {
         read: () => this.readPullRequest(number),
         write: (change) => this.http.json(this.pathOf(number), 'PATCH', change),
       }),
@@ -85,12 +85,12 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     return this.write(async () => {
       const { raw } = await this.readPullRequest(number);
       const id = string(raw.node_id);
-      await confirmWrite({
+      await writeAndConfirm({
         write: () => this.http.graphql(toDraft(draft), { id }, true),
         readBack: async () => (await this.readPullRequest(number)).raw.draft === true,
         isDone: (isDraft) => isDraft === draft,
       });
-      return whole({ pr_number: number, draft });
+      return createCompleteResult({ pr_number: number, draft });
     });
   }
 
@@ -103,7 +103,7 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     const issue = this.http.apiUrl + this.issueOf(number);
     const read = (answer: unknown) => {
       const comment = normalizeRestComment(answer);
-      const isOnPullRequest = isSameName(string(record(answer).issue_url), issue);
+      const isOnPullRequest = isSameRepositoryName(string(record(answer).issue_url), issue);
       if (!isOnPullRequest || comment.body !== body) throw unknownWrite();
       return comment;
     };
@@ -116,27 +116,27 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
       const comment = read(await this.http.json(path));
       const isSame = comment.comment_id === posted.comment_id && comment.author === posted.author;
       if (!isSame) throw unknownWrite();
-      return whole({ pr_number: number, comment });
+      return createCompleteResult({ pr_number: number, comment });
     });
   }
 
   async writeFindings(number: number, body: string, commentId?: number): Promise<unknown> {
-    checkFindings(body);
+    assertIsFindingsComment(body);
     const include_comments = commentId !== undefined;
     const { data } = await this.getPullRequest({ pr_number: number, include_comments });
     if (commentId !== undefined) {
       const { providerLogin } = this.http.session;
       const earlier = data.comments?.find(
         ({ comment_id, author }) =>
-          comment_id === commentId && author !== '' && isSameName(author, providerLogin),
+          comment_id === commentId && author !== '' && isSameRepositoryName(author, providerLogin),
       );
-      checkEarlierFindings(earlier?.body);
+      assertCanReplaceComment(earlier?.body);
     }
-    const text = longestBeginning(
+    const text = findLongestPrefix(
       body,
-      (beginning) => sizeOf({ body: beginning }) <= LARGEST_GH_INPUT_BYTES,
+      (beginning) => getJsonSize({ body: beginning }) <= LARGEST_GH_INPUT_BYTES,
     );
-    return this.inDoubtUnknown(() =>
+    return this.reportUnknownOutcome(() =>
       commentId === undefined
         ? this.http.json(`${this.issueOf(number)}/comments`, 'POST', { body: text })
         : this.http.json(`${this.http.repositoryPath}/issues/comments/${commentId}`, 'PATCH', {
@@ -152,8 +152,8 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     validateProductInput(input);
     const { pr_number: number, expected_head: expectedHead } = input;
     return this.write(async () =>
-      whole(
-        await mergeOnGitHub({
+      createCompleteResult(
+        await mergePullRequestOnGitHub({
           number,
           expectedHead,
           ciCondition,
@@ -185,15 +185,15 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     const { id, full_name, html_url } = record(await this.http.json(repositoryPath));
     const isSameRepository =
       String(id) === session.repositoryId &&
-      isSameName(string(full_name), session.fullName) &&
-      isSameName(string(html_url), `${webUrl}/${session.fullName}`);
+      isSameRepositoryName(string(full_name), session.fullName) &&
+      isSameRepositoryName(string(html_url), `${webUrl}/${session.fullName}`);
     if (isSameRepository) return;
     const message = 'The canonical repository was renamed or transferred.';
     throw new RepositoryFailure('REMOTE_MISMATCH', message);
   }
 
   private write<Result>(work: () => Promise<Result>): Promise<Result> {
-    return this.inDoubtUnknown(async () => {
+    return this.reportUnknownOutcome(async () => {
       await this.checkIdentity();
       return work();
     });
@@ -203,12 +203,12 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
    * Runs an operation. If it fails after a write request was sent, the error says that the outcome is unknown, unless
    * GitHub has refused the request.
    */
-  private async inDoubtUnknown<Result>(work: () => Promise<Result>): Promise<Result> {
+  private async reportUnknownOutcome<Result>(work: () => Promise<Result>): Promise<Result> {
     const before = this.http.writeCount;
     try {
       return await work();
     } catch (error) {
-      throw this.http.writeCount > before && !isRefusal(error) ? unknownWrite() : error;
+      throw this.http.writeCount > before && !isRefusedOperation(error) ? unknownWrite() : error;
     }
   }
 }

@@ -3,7 +3,7 @@ import { GitHubRepositoryHttp, type ProviderRequest } from './http';
 /**
  * Creates a GitHub client whose responses come from `answer`. A number results in an error response with this status.
  */
-export function httpWith(
+export function createGitHubClientWithResponses(
   answer: (path: string, request: ProviderRequest) => unknown,
   login = 'ada',
 ) {

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { httpWith } from './answers-fixture';
+import { createGitHubClientWithResponses } from './answers-fixture';
 import { readGitHubCi } from './checks';
 
 const HEAD = 'a'.repeat(40);
@@ -43,7 +43,7 @@ describe('readGitHubCi', () => {
   const read = (pages: object[], required: string[] | null = []) => {
     const left = [...pages];
     return readGitHubCi(
-      httpWith(() => left.shift() ?? 500),
+      createGitHubClientWithResponses(() => left.shift() ?? 500),
       ...([1, HEAD, async () => required] as const),
     );
   };

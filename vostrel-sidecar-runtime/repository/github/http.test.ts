@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest';
-import { httpWith } from './answers-fixture';
+import { createGitHubClientWithResponses } from './answers-fixture';
 
 describe('GitHubRepositoryHttp', () => {
   it.each(['/repos/ada/shop/../other', '/repos/ada/shopping', '/users/eve', '/repos/ada/shop#a'])(
     'refuses to send a request to %s, which is outside of the repository',
     async (path) => {
-      await expect(httpWith(() => ({})).json(path)).rejects.toMatchObject({
+      await expect(createGitHubClientWithResponses(() => ({})).json(path)).rejects.toMatchObject({
         code: 'ACCESS_DENIED',
       });
     },
@@ -22,7 +22,7 @@ describe('GitHubRepositoryHttp', () => {
   ])(
     'sends a %s request, and if the response has the status %i, throws the error %s',
     async (method, status, code, outcome) => {
-      const http = httpWith(() => status);
+      const http = createGitHubClientWithResponses(() => status);
       const detail = outcome ? { outcome } : {};
       await expect(http.json('/repos/ada/shop', method)).rejects.toMatchObject({ code, detail });
     },

@@ -2,7 +2,7 @@ import { githubAddresses } from '../../../base/common/github-addresses';
 import { isRecord } from '../../../base/common/is-record';
 import { messageOf } from '../../../base/common/message-of';
 import { type ProviderRecord, record, unavailable } from '../provider-answer';
-import { isRefusal, RepositoryFailure, unknownWrite } from '../repository-failure';
+import { isRefusedOperation, RepositoryFailure, unknownWrite } from '../repository-failure';
 
 type Effect = 'read' | 'write';
 
@@ -178,7 +178,7 @@ export class GitHubRepositoryHttp {
       },
       ...(body !== undefined && { body: JSON.stringify(body) }),
     }).catch((error) => {
-      if (isRefusal(error)) throw error;
+      if (isRefusedOperation(error)) throw error;
       if (effect === 'write') throw unknownWrite();
       console.warn('[repository] GitHub could not be asked:', messageOf(error));
       const message = 'The provider is unavailable.';

@@ -19,7 +19,7 @@ const SENTENCES: Partial<Record<MergeBlock, string>> = {
   review_required: 'GitHub requires a review of this pull request first.',
 };
 
-export const mergeBlocked = (reason: MergeBlock): RepositoryFailure =>
+export const createMergeBlockedFailure = (reason: MergeBlock): RepositoryFailure =>
   new RepositoryFailure(
     'MERGE_BLOCKED',
     SENTENCES[reason] ?? `Vostrel can’t tell what GitHub requires for this merge. ${ON_GITHUB}`,

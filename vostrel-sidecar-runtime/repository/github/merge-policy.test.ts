@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { httpWith } from './answers-fixture';
+import { createGitHubClientWithResponses } from './answers-fixture';
 import { GitHubRepositoryPolicy } from './merge-policy';
 
 const BASE = 'b'.repeat(40);
@@ -75,7 +75,7 @@ describe('what a branch asks of merges', () => {
       ...([null, null] as const),
     ],
   ])('is %s', async (_name, answers, policy, required) => {
-    const http = httpWith((path) => answers[path] ?? 500);
+    const http = createGitHubClientWithResponses((path) => answers[path] ?? 500);
     const found = new GitHubRepositoryPolicy(http);
     const seen = await found.mergePolicy('main');
     if (policy) expect(seen).toMatchObject({ squashAllowed: true, baseSha: BASE, ...policy });

@@ -1,6 +1,6 @@
-import { confirmWrite } from '../confirm-write';
+import { writeAndConfirm } from '../confirm-write';
 import { type ProviderRecord, record, sha, string } from '../provider-answer';
-import type { SeenPullRequest } from '../pull-request-records';
+import type { FetchedPullRequest } from '../pull-request-records';
 import type { MergedPullRequest } from '../repository-adapter';
 import {
   type CiObservation,
@@ -11,7 +11,7 @@ import {
 } from '../repository-failure';
 import type { CiSnapshot } from './checks';
 import type { GitHubRepositoryHttp } from './http';
-import { mergeBlocked } from './merge-block';
+import { createMergeBlockedFailure } from './merge-block';
 import type { MergePolicyEvidence } from './merge-policy';
 
 interface GitHubMerge {
@@ -20,7 +20,7 @@ interface GitHubMerge {
   expectedHead: string;
   /** Which checks must have passed, if the user has set this condition. */
   ciCondition?: 'required' | 'overall';
-  read: () => Promise<SeenPullRequest>;
+  read: () => Promise<FetchedPullRequest>;
   readPolicy: (base: string) => Promise<MergePolicyEvidence | null>;
   readCi: () => Promise<CiSnapshot>;
 }
@@ -121,13 +121,13 @@ async function proveMerge(
 }
 
 /** Merges a pull request if its head is still `expectedHead` and nothing prevents the merge. */
-export async function mergeOnGitHub(merge: GitHubMerge): Promise<MergedPullRequest> {
+export async function mergePullRequestOnGitHub(merge: GitHubMerge): Promise<MergedPullRequest> {
   const { http, number, expectedHead, ciCondition, read, readPolicy, readCi } = merge;
   const { raw, summary } = await read();
   if (summary.head_sha !== expectedHead) throw headChanged(summary.head_sha);
   const policy = await readPolicy(summary.base);
   const found = CHECKS.find(([holds]) => holds({ raw, policy, state: summary.state }));
-  if (!policy || found) throw mergeBlocked(found?.[1] ?? 'policy_unverifiable');
+  if (!policy || found) throw createMergeBlockedFailure(found?.[1] ?? 'policy_unverifiable');
 
   const { checks: _, pr_number: __, ...seen } = await readCi();
   const ci: CiObservation = { availability: 'supported', ...seen };
@@ -136,12 +136,13 @@ export async function mergeOnGitHub(merge: GitHubMerge): Promise<MergedPullReque
     const reason = 'ci_condition_unmet';
     throw new RepositoryFailure('MERGE_BLOCKED', message, { reason, ci });
   }
-  if (raw.mergeable_state === 'blocked') throw mergeBlocked(reasonOfBlock(seen, policy));
+  if (raw.mergeable_state === 'blocked')
+    throw createMergeBlockedFailure(reasonOfBlock(seen, policy));
   const actor = http.session.providerLogin.toLowerCase();
-  if (!actor) throw mergeBlocked('policy_unverifiable');
+  if (!actor) throw createMergeBlockedFailure('policy_unverifiable');
   const isActor = (user: unknown) => string(record(user).login).toLowerCase() === actor;
 
-  const after = await confirmWrite({
+  const after = await writeAndConfirm({
     write: () => {
       const body = { sha: expectedHead, merge_method: 'squash' };
       return http.json(`${http.repositoryPath}/pulls/${number}/merge`, 'PUT', body);

@@ -1,6 +1,7 @@
 import { validateProductInput } from '../product-input';
-import { type ProviderRecord, record, textOrNothing, unavailable } from '../provider-answer';
+import { type ProviderRecord, readOptionalString, record, unavailable } from '../provider-answer';
 import {
+  type FetchedPullRequest,
   type NormalizedComment,
   type NormalizedFileChange,
   type NormalizedPullRequest,
@@ -8,11 +9,10 @@ import {
   normalizeRestFiles,
   normalizeRestPr,
   type RepositoryOperationResult,
-  type SeenPullRequest,
 } from '../pull-request-records';
 import type { ListPullRequests } from '../repository-adapter';
 import { RepositoryFailure } from '../repository-failure';
-import { boundedItems, boundedPatch, sizeOf } from '../result-budget';
+import { boundedItems, boundedPatch, getJsonSize } from '../result-budget';
 import { type CiSnapshot, readGitHubCi } from './checks';
 import type { GitHubRepositoryHttp } from './http';
 import type { GitHubRepositoryPolicy } from './merge-policy';
@@ -74,7 +74,7 @@ export class GitHubRepositoryReader {
     protected readonly policy: GitHubRepositoryPolicy,
   ) {}
 
-  async readPullRequest(number: number): Promise<SeenPullRequest> {
+  async readPullRequest(number: number): Promise<FetchedPullRequest> {
     const raw = record(await this.http.json(this.pathOf(number)));
     const summary = normalizeRestPr(raw, 'github', this.http.session.repositoryId);
     if (summary.pr_number === number) return { raw, summary };
@@ -106,9 +106,9 @@ export class GitHubRepositoryReader {
     validateProductInput(input);
     const { pr_number: number, include_comments } = input;
     const { raw, summary } = await this.readPullRequest(number);
-    const data = { pull_request: summary, body: textOrNothing(raw.body) };
+    const data = { pull_request: summary, body: readOptionalString(raw.body) };
     if (!include_comments) return { data, truncated: false };
-    const { comments, truncated } = await this.readComments(number, sizeOf(data));
+    const { comments, truncated } = await this.readComments(number, getJsonSize(data));
     return { data: { ...data, comments, comments_truncated: truncated }, truncated };
   }
 
@@ -140,7 +140,7 @@ export class GitHubRepositoryReader {
     validateProductInput(input);
     const ci = await this.readCi(input.pr_number, input.expected_head);
     const missing = boundedItems(ci.required.missing);
-    const checks = boundedItems(ci.checks, sizeOf(missing.items));
+    const checks = boundedItems(ci.checks, getJsonSize(missing.items));
     const required = { ...ci.required, missing: missing.items };
     return {
       data: { ...ci, required, checks: checks.items },

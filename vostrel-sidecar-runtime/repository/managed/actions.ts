@@ -31,7 +31,7 @@ export interface ManagedRepositorySession {
 }
 
 /** Returns whether this is the name of a project's repository on Vostrel Git. */
-export function isManagedRepository(name: string): boolean {
+export function isVostrelGitRepositoryName(name: string): boolean {
   const [, projectId] = name.split('/');
   return isProjectId(projectId) && forgeRepositoryPath(projectId) === `${name}.git`;
 }

@@ -1,14 +1,14 @@
-import { confirmWrite } from '../confirm-write';
+import { writeAndConfirm } from '../confirm-write';
 import { createPullRequestOnce } from '../create-pull-request';
-import { checkEarlierFindings, checkFindings } from '../findings-comment';
+import { assertCanReplaceComment, assertIsFindingsComment } from '../findings-comment';
 import { validateProductInput } from '../product-input';
-import { record, textOrNothing } from '../provider-answer';
+import { readOptionalString, record } from '../provider-answer';
 import {
+  createCompleteResult,
   type NormalizedComment,
   type NormalizedPullRequest,
   normalizeRestComment,
   type RepositoryOperationResult,
-  whole,
 } from '../pull-request-records';
 import type {
   CreatedPullRequest,
@@ -19,8 +19,8 @@ import type {
   UpdatePullRequest,
 } from '../repository-adapter';
 import { RepositoryFailure, unknownWrite } from '../repository-failure';
-import { updateAndConfirm } from '../update-pull-request';
-import { mergeManaged } from './merge';
+import { updatePullRequestAndConfirm } from '../update-pull-request';
+import { mergePullRequestOnVostrelGit } from './merge';
 import { ManagedRepositoryReader } from './reader';
 
 const createUnsupportedDraftFailure = () =>
@@ -39,9 +39,9 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
       findOpen: () => this.findOpen(head, base),
       create: () => this.session.call({ action: 'create', ...input }),
       readCreated: async (answer) =>
-        (await this.readPullRequest(this.see(answer).summary.pr_number)).summary,
+        (await this.readPullRequest(this.parsePullRequest(answer).summary.pr_number)).summary,
     });
-    return whole(created);
+    return createCompleteResult(created);
   }
 
   async setPullRequestDraft(_input: { pr_number: number; draft: boolean }): Promise<never> {
@@ -53,7 +53,7 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
   ): Promise<RepositoryOperationResult<UpdatedPullRequest>> {
     validateProductInput(input);
     const { pr_number: number } = input;
-    return updateAndConfirm(input, {
+    return updatePullRequestAndConfirm(input, {
       read: () => this.readPullRequest(number),
       write: (change) => this.session.call({ action: 'edit', number, ...change }),
     });
@@ -66,7 +66,7 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
     validateProductInput(input);
     const { pr_number: number, body } = input;
     await this.readPullRequest(number);
-    const comment = await confirmWrite({
+    const comment = await writeAndConfirm({
       write: async () => {
         const answer = await this.session.call({ action: 'comments.create', number, body });
         return normalizeRestComment(answer, true);
@@ -82,20 +82,20 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
         now.comment_id === posted.comment_id && now.body === body && now.author === posted.author,
     });
     const { posted: _, ...seen } = comment;
-    return whole({ pr_number: number, comment: seen });
+    return createCompleteResult({ pr_number: number, comment: seen });
   }
 
   /** Posts a comment with the findings of Vostrel's code review, or replaces the earlier one. */
   async writeFindings(number: number, body: string, comment_id?: number): Promise<unknown> {
-    checkFindings(body);
+    assertIsFindingsComment(body);
     await this.readPullRequest(number);
     if (comment_id !== undefined) {
       const earlier = record(
         await this.session.call({ action: 'comments.get', number, comment_id }),
       );
-      checkEarlierFindings(textOrNothing(earlier.body));
+      assertCanReplaceComment(readOptionalString(earlier.body));
     }
-    return confirmWrite({
+    return writeAndConfirm({
       write: () =>
         this.session.call({
           action: 'comments.upsert',
@@ -116,7 +116,9 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
     const { pr_number: number, expected_head: expectedHead } = input;
     const { session } = this;
     const read = () => this.readPullRequest(number);
-    return whole(await mergeManaged({ session, number, expectedHead, ciCondition, read }));
+    return createCompleteResult(
+      await mergePullRequestOnVostrelGit({ session, number, expectedHead, ciCondition, read }),
+    );
   }
 
   /** Returns the open pull request between these branches, or null. Throws an error if there are several. */
@@ -126,6 +128,6 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
       const message = 'The matching PR lookup is incomplete or ambiguous.';
       throw new RepositoryFailure('REPOSITORY_UNAVAILABLE', message);
     }
-    return answer.length === 0 ? null : this.see(answer[0]).summary;
+    return answer.length === 0 ? null : this.parsePullRequest(answer[0]).summary;
   }
 }

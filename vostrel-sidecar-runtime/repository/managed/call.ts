@@ -42,7 +42,7 @@ function toFailure(status: number, answer: unknown): RepositoryFailure {
  * Returns a function that sends requests about pull requests to Vostrel Git. It doesn't use `fetch`, which can't be
  * given a certificate to trust.
  */
-export const createManagedCall =
+export const createVostrelGitClient =
   ({ canonicalUrl, credential, certificate, signal, onUnauthorized }: ManagedCallOptions) =>
   async (action: ManagedPullRequestAction): Promise<unknown> => {
     const { username, password } = await credential();

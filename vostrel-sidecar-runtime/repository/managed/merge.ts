@@ -1,6 +1,6 @@
-import { confirmWrite } from '../confirm-write';
+import { writeAndConfirm } from '../confirm-write';
 import { type ProviderRecord, record, sha, string } from '../provider-answer';
-import type { SeenPullRequest } from '../pull-request-records';
+import type { FetchedPullRequest } from '../pull-request-records';
 import type { MergedPullRequest } from '../repository-adapter';
 import {
   type CiObservation,
@@ -16,7 +16,7 @@ interface ManagedMerge {
   expectedHead: string;
   /** Which checks must have passed, if the user has set this condition. */
   ciCondition?: 'required' | 'overall';
-  read: () => Promise<SeenPullRequest>;
+  read: () => Promise<FetchedPullRequest>;
 }
 
 const blocked = (message: string, reason: MergeBlock, ci?: CiObservation) =>
@@ -35,7 +35,7 @@ interface MergePolicy {
 
 function checkPolicy(
   policy: ProviderRecord,
-  { raw, summary }: SeenPullRequest,
+  { raw, summary }: FetchedPullRequest,
   expectedHead: string,
 ): MergePolicy {
   if (raw.mergeable === false) {
@@ -60,7 +60,7 @@ function checkPolicy(
 /** Returns whether the host's data about the merge proves that it is the requested one. */
 function isProven(
   proof: ProviderRecord,
-  { raw }: SeenPullRequest,
+  { raw }: FetchedPullRequest,
   { baseBefore, actor }: MergePolicy,
   expectedHead: string,
 ): boolean {
@@ -77,7 +77,7 @@ function isProven(
 }
 
 /** Merges a pull request on Vostrel Git if its head is still `expectedHead`. */
-export async function mergeManaged({
+export async function mergePullRequestOnVostrelGit({
   session,
   number,
   expectedHead,
@@ -100,7 +100,7 @@ export async function mergeManaged({
   const answer = await session.call({ action: 'merge.policy', number });
   const policy = checkPolicy(record(answer), before, expectedHead);
 
-  const after = await confirmWrite({
+  const after = await writeAndConfirm({
     write: () =>
       session.call({ action: 'merge', number, method: 'squash', expected_head: expectedHead }),
     readBack: read,

@@ -1,6 +1,7 @@
 import { validateProductInput } from '../product-input';
-import { record, textOrNothing, unavailable } from '../provider-answer';
+import { readOptionalString, record, unavailable } from '../provider-answer';
 import {
+  type FetchedPullRequest,
   type NormalizedComment,
   type NormalizedFileChange,
   type NormalizedPullRequest,
@@ -8,13 +9,12 @@ import {
   normalizeRestFiles,
   normalizeRestPr,
   type RepositoryOperationResult,
-  type SeenPullRequest,
 } from '../pull-request-records';
 import type { ListPullRequests } from '../repository-adapter';
 import { RepositoryFailure } from '../repository-failure';
-import { boundedItems, sizeOf } from '../result-budget';
+import { boundedItems, getJsonSize } from '../result-budget';
 import type { ManagedRepositorySession } from './actions';
-import { isManagedRepository } from './actions';
+import { isVostrelGitRepositoryName } from './actions';
 
 interface Page {
   page?: number;
@@ -41,13 +41,13 @@ function pageOf(answer: unknown, refusal: string, most = Number.POSITIVE_INFINIT
 /** Reads the pull requests of one repository on Vostrel Git. */
 export class ManagedRepositoryReader {
   constructor(protected readonly session: ManagedRepositorySession) {
-    if (!isManagedRepository(session.repository)) {
+    if (!isVostrelGitRepositoryName(session.repository)) {
       const message = 'The canonical managed repository is invalid.';
       throw new RepositoryFailure('REPOSITORY_UNAVAILABLE', message);
     }
   }
 
-  protected see(answer: unknown): SeenPullRequest {
+  protected parsePullRequest(answer: unknown): FetchedPullRequest {
     const raw = record(answer);
     const names = [raw.head, raw.base].map((side) => record(record(side).repo).full_name);
     if (names.some((name) => name !== this.session.repository)) {
@@ -58,8 +58,8 @@ export class ManagedRepositoryReader {
     return { raw, summary: { ...summary, url: this.session.prUrl(summary.pr_number) } };
   }
 
-  async readPullRequest(number: number): Promise<SeenPullRequest> {
-    const seen = this.see(await this.session.call({ action: 'get', number }));
+  async readPullRequest(number: number): Promise<FetchedPullRequest> {
+    const seen = this.parsePullRequest(await this.session.call({ action: 'get', number }));
     if (seen.summary.pr_number === number) return seen;
     throw new RepositoryFailure('ACCESS_DENIED', 'The requested pull request is unavailable.');
   }
@@ -84,7 +84,7 @@ export class ManagedRepositoryReader {
     const { items, truncated, next_page } = pageOf(answer, 'The managed PR list is incomplete.');
     const { state, head, base, limit } = asked;
     const found = items
-      .map((item) => this.see(item).summary)
+      .map((item) => this.parsePullRequest(item).summary)
       .filter(
         (pr) =>
           (state === 'open' || state === 'all' || pr.state === state) &&
@@ -109,7 +109,7 @@ export class ManagedRepositoryReader {
     validateProductInput(input);
     const { pr_number: number, include_comments, page } = input;
     const { raw, summary } = await this.readPullRequest(number);
-    const data = { pull_request: summary, body: textOrNothing(raw.body) };
+    const data = { pull_request: summary, body: readOptionalString(raw.body) };
     if (!include_comments) return { data, truncated: false };
 
     const limit = input.limit ?? (page === undefined ? MOST_COMMENTS : 50);
@@ -122,7 +122,7 @@ export class ManagedRepositoryReader {
     const refusal = 'The managed discussion is incomplete.';
     const { items, truncated, next_page } = pageOf(answer, refusal, MOST_COMMENTS);
     const comments = items.map((item) => normalizeRestComment(item, true));
-    if (boundedItems(comments, sizeOf(data)).truncated) throw unavailable(PAGE_TOO_LARGE);
+    if (boundedItems(comments, getJsonSize(data)).truncated) throw unavailable(PAGE_TOO_LARGE);
     return { data: { ...data, comments, comments_truncated: truncated }, truncated, next_page };
   }
 

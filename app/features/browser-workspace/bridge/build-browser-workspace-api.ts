@@ -1,5 +1,5 @@
 import type { BridgeEndpoint } from '../../../bridge/endpoint';
-import { buildFamily } from '../../../bridge/family';
+import { buildChannelApi } from '../../../bridge/family';
 import { BROWSER_ANNOTATION_IPC } from '../contract/annotations';
 import { BROWSER_WORKSPACE_IPC } from '../contract/browser-workspace';
 
@@ -15,7 +15,7 @@ export function buildBrowserWorkspaceApi(endpoint: BridgeEndpoint) {
     wishRefused,
     previewStateChanged,
     ...operations
-  } = buildFamily(endpoint, BROWSER_WORKSPACE_IPC);
+  } = buildChannelApi(endpoint, BROWSER_WORKSPACE_IPC);
   return {
     ...operations,
     registerWebView: registerGuest,
@@ -26,6 +26,6 @@ export function buildBrowserWorkspaceApi(endpoint: BridgeEndpoint) {
     onGuestInteraction: guestInteraction,
     onWishRefused: wishRefused,
     onPreviewStateChanged: previewStateChanged,
-    annotations: buildFamily(endpoint, BROWSER_ANNOTATION_IPC),
+    annotations: buildChannelApi(endpoint, BROWSER_ANNOTATION_IPC),
   };
 }

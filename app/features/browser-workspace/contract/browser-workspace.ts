@@ -1,4 +1,4 @@
-import { event, request, synchronous } from '../../../shared/channels/channel';
+import { event, request, synchronousRequest } from '../../../shared/channels/channel';
 import type {
   AskedEnvRequest,
   EnvRequestAnswer,
@@ -284,6 +284,6 @@ export const BROWSER_WORKSPACE_GUEST_CHANNELS = {
 } as const;
 
 /** Asks the main process whether the running call of a tool may still change the page. */
-export const BROWSER_MUTATION_AUTH_CHANNEL = synchronous<[token: unknown], boolean>(
+export const BROWSER_MUTATION_AUTH_CHANNEL = synchronousRequest<[token: unknown], boolean>(
   'browserWorkspace:authorize-mutation',
 );

@@ -2,13 +2,13 @@
  * Runs in each document of the in-app browser before the page's own scripts, in a world that they
  * cannot enter.
  */
-import { connectGuest } from '../../../shell/page/guest-transport';
+import { getGuestEndpoint } from '../../../shell/page/guest-transport';
 import { BROWSER_WORKSPACE_GUEST_CHANNELS } from '../contract/browser-workspace';
 import { provideAnnotations } from './annotations/provide-annotations';
 import { provideMutationAuthoriser } from './mutation-authoriser';
 import { provideWrittenFields } from './written-fields';
 
-const endpoint = connectGuest();
+const endpoint = getGuestEndpoint();
 provideMutationAuthoriser(endpoint);
 provideWrittenFields();
 // Before what follows: a press that marks something is not announced.

@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import { createMemoryShell } from '../../../shell/memory';
+import { createFakeShell } from '../../../shell/memory';
 import {
   loadBrowserFavicon,
   loadBrowserFaviconCandidates,
@@ -15,7 +15,7 @@ function icons(sizes: Record<string, number>) {
     const size = sizes[url];
     return size ? new Response(new Uint8Array(size)) : new Response(null, { status: 404 });
   });
-  return { images: createMemoryShell().images, fetch };
+  return { images: createFakeShell().images, fetch };
 }
 
 it('takes the first icon that loads, and tries each address once', async () => {

@@ -1,7 +1,7 @@
 import { CleanUps } from '../../../../base/common/clean-ups';
 import { messageOf } from '../../../../base/common/message-of';
 import { hasText } from '../../../../base/common/non-empty-text';
-import { refuse } from '../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../shared/ipc-failure';
 import type { ChannelRegistry, PageContents, Sender, Unsubscribe } from '../../../shell';
 import {
   BROWSER_MUTATION_AUTH_CHANNEL,
@@ -21,10 +21,10 @@ import {
 
 function browserWorkspaceFailure(error: unknown): ConversationWorkspaceAnswer {
   if (!(error instanceof BrowserWorkspaceBindingConflictError)) {
-    return refuse(messageOf(error) || 'Browser workspace failed.');
+    return createIpcFailure(messageOf(error) || 'Browser workspace failed.');
   }
   const { message, code, boundProjectPath, requestedProjectPath } = error;
-  return { ...refuse(message), code, boundProjectPath, requestedProjectPath };
+  return { ...createIpcFailure(message), code, boundProjectPath, requestedProjectPath };
 }
 
 const isCount = (value: unknown) => Number.isSafeInteger(value) && Number(value) > 0;
@@ -51,7 +51,7 @@ async function answerState(operation: Promise<State>): Promise<BrowserStateAnswe
   try {
     return stateAnswer(await operation);
   } catch (error) {
-    return refuse(messageOf(error));
+    return createIpcFailure(messageOf(error));
   }
 }
 
@@ -70,7 +70,7 @@ async function answer(operation: Promise<void>): Promise<BrowserAnswer> {
     await operation;
     return { success: true };
   } catch (error) {
-    return refuse(messageOf(error));
+    return createIpcFailure(messageOf(error));
   }
 }
 
@@ -80,7 +80,7 @@ const namesRequest = ({ conversationId, requestId }: EnvRequestDismissal) =>
   Boolean(conversationId && requestId);
 
 const REQUEST_NOT_NAMED: EnvRequestAnswer = {
-  ...refuse('conversationId and requestId are required'),
+  ...createIpcFailure('conversationId and requestId are required'),
   written: [],
   skipped: [],
 };
@@ -99,18 +99,20 @@ export function setupBrowserWorkspaceIpc(
     channels.handle(ipc.resolveForConversation, (_sender, request) =>
       request.conversationId
         ? answerConversation(conversations.resolveForConversation(request))
-        : refuse('conversationId is required'),
+        : createIpcFailure('conversationId is required'),
     ),
     channels.handle(ipc.rebindConversationToProject, (_sender, request) => {
       const { conversationId, projectPath, expectedBoundProjectPath } = request;
       return [conversationId, projectPath, expectedBoundProjectPath].every(hasText)
         ? answerConversation(conversations.rebindConversationToProject(request))
-        : refuse('conversationId, projectPath, and expectedBoundProjectPath are required');
+        : createIpcFailure(
+            'conversationId, projectPath, and expectedBoundProjectPath are required',
+          );
     }),
     channels.handle(ipc.getState, async (_sender, workspaceId) =>
       workspaceId
         ? stateAnswer(await service.getState(workspaceId))
-        : refuse('workspaceId is required'),
+        : createIpcFailure('workspaceId is required'),
     ),
     channels.handle(ipc.setVisible, async (_sender, { workspaceId, visible }) =>
       stateAnswer(await tabs.setVisible(workspaceId, visible)),
@@ -119,17 +121,17 @@ export function setupBrowserWorkspaceIpc(
     channels.handle(ipc.registerGuest, (sender, registration) =>
       isGuest(registration) && (isViewport(registration) || hasNoViewport(registration))
         ? answerState(service.registerGuest(registration, pageOf(sender)))
-        : refuse('workspaceId, tabId, and a valid webContentsId are required'),
+        : createIpcFailure('workspaceId, tabId, and a valid webContentsId are required'),
     ),
     channels.handle(ipc.unregisterGuest, (sender, registration) =>
       isGuest(registration)
         ? answerState(service.unregisterGuest(registration, pageOf(sender)))
-        : refuse('workspaceId, tabId, and a valid webContentsId are required'),
+        : createIpcFailure('workspaceId, tabId, and a valid webContentsId are required'),
     ),
     channels.handle(ipc.updateGuestViewport, (sender, viewport) =>
       isGuest(viewport) && isViewport(viewport)
         ? answer(service.updateGuestViewport(viewport, pageOf(sender)))
-        : refuse(
+        : createIpcFailure(
             'workspaceId, tabId, webContentsId, viewportWidth, and viewportHeight are required',
           ),
     ),
@@ -149,7 +151,7 @@ export function setupBrowserWorkspaceIpc(
     channels.handle(ipc.reorderTabs, (_sender, { workspaceId, tabIds }) =>
       workspaceId && Array.isArray(tabIds)
         ? answerState(tabs.reorderTabs(workspaceId, tabIds))
-        : refuse('workspaceId and tabIds are required'),
+        : createIpcFailure('workspaceId and tabIds are required'),
     ),
     channels.handle(ipc.navigateTab, (_sender, { workspaceId, tabId, url }) =>
       answerState(tabs.navigateTab(workspaceId, tabId, url)),
@@ -181,7 +183,7 @@ export function setupBrowserWorkspaceIpc(
       try {
         return { success: true, ...(await previews.requestShellApproval(request)) };
       } catch (error) {
-        return refuse(messageOf(error) || 'Failed to approve shell command.');
+        return createIpcFailure(messageOf(error) || 'Failed to approve shell command.');
       }
     }),
     channels.handle(
@@ -199,7 +201,7 @@ export function setupBrowserWorkspaceIpc(
     channels.handle(ipc.getPendingEnvRequest, async (_sender, conversationId) =>
       conversationId
         ? { success: true, request: await environment.getPendingEnvRequest(conversationId) }
-        : refuse('conversationId is required'),
+        : createIpcFailure('conversationId is required'),
     ),
     channels.handle(ipc.listEnvRequests, async () => ({
       success: true,
@@ -208,13 +210,13 @@ export function setupBrowserWorkspaceIpc(
     channels.handle(ipc.getPendingEnvResumption, async (_sender, conversationId) =>
       conversationId
         ? { success: true, resumption: await environment.getPendingEnvResumption(conversationId) }
-        : refuse('conversationId is required'),
+        : createIpcFailure('conversationId is required'),
     ),
     channels.handle(ipc.ackPendingEnvResumption, async (_sender, requestId) => {
-      if (!requestId) return refuse('requestId is required');
+      if (!requestId) return createIpcFailure('requestId is required');
       return (await environment.acknowledgePendingEnvResumption(requestId))
         ? succeeded
-        : refuse('Pending env resumption does not match the request id.');
+        : createIpcFailure('Pending env resumption does not match the request id.');
     }),
     channels.handle(ipc.submitPendingEnvRequest, (_sender, submission) =>
       namesRequest(submission)
@@ -232,19 +234,19 @@ export function setupBrowserWorkspaceIpc(
     channels.handle(ipc.restConversation, (_sender, conversationId) =>
       conversationId
         ? answer(service.restConversation(conversationId))
-        : refuse('conversationId is required'),
+        : createIpcFailure('conversationId is required'),
     ),
     channels.handle(ipc.teardownConversation, async (_sender, conversationId) => {
-      if (!conversationId) return refuse('conversationId is required');
+      if (!conversationId) return createIpcFailure('conversationId is required');
       await service.teardownConversation(conversationId);
       return succeeded;
     }),
     channels.handle(ipc.teardownProject, async (_sender, project) => {
-      if (!project.projectId) return refuse('projectId is required');
+      if (!project.projectId) return createIpcFailure('projectId is required');
       try {
         return { success: true, removedWorkspaceIds: await service.teardownProject(project) };
       } catch (error) {
-        return refuse(messageOf(error));
+        return createIpcFailure(messageOf(error));
       }
     }),
   );

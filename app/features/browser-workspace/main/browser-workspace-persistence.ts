@@ -1,6 +1,6 @@
 import { rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isRecord, recordOf } from '../../../../base/common/is-record';
+import { isRecord, recordOrEmpty } from '../../../../base/common/is-record';
 import { discardUnfinishedWrites } from '../../../../base/node/guarded-file';
 import {
   ensurePrivateDirectory,
@@ -45,13 +45,13 @@ const textOf = (value: unknown, missing = ''): string =>
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const textsOf = (value: unknown): Record<string, string> =>
   Object.fromEntries(
-    Object.entries(recordOf(value)).filter((entry): entry is [string, string] => {
+    Object.entries(recordOrEmpty(value)).filter((entry): entry is [string, string] => {
       return typeof entry[1] === 'string';
     }),
   );
 
 function readTab(saved: unknown): BrowserTabRecord[] {
-  const tab = recordOf(saved);
+  const tab = recordOrEmpty(saved);
   const tabId = textOf(tab.tabId);
   if (!tabId) return [];
   return [
@@ -75,7 +75,7 @@ function readTab(saved: unknown): BrowserTabRecord[] {
 
 /** A workspace as it comes back: its dev server has ended, so tabs on its address are blank. */
 function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
-  const workspace = recordOf(saved);
+  const workspace = recordOrEmpty(saved);
   const previewConfig = readSavedRecipe(workspace.previewConfig);
   const previewRuntime = readSavedRuntime(workspace.previewRuntime);
   const previewAddress = textOf(workspace.previewAddress) || undefined;
@@ -97,7 +97,9 @@ function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
     previewRuntime,
     previewAddress,
     hasMovedPreview: Boolean(workspace.hasMovedPreview),
-    hasMovedPages: listOf(workspace.tabs).some((tab) => textOf(recordOf(tab).partition) !== ''),
+    hasMovedPages: listOf(workspace.tabs).some(
+      (tab) => textOf(recordOrEmpty(tab).partition) !== '',
+    ),
     previewOpenRevision: 0,
     browserOpenRevision: 0,
     visible: Boolean(workspace.visible),

@@ -2,13 +2,13 @@ import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:f
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { MemoryShell } from '../../../shell/memory';
-import { createMemoryShell } from '../../../shell/memory';
+import type { FakeShell } from '../../../shell/memory';
+import { createFakeShell } from '../../../shell/memory';
 import type { BrowserWorkspaceStateSnapshot } from '../contract/browser-workspace';
 import { BrowserWorkspaceService } from './browser-workspace-service';
 
 let folder: string;
-let shell: MemoryShell;
+let shell: FakeShell;
 let service: BrowserWorkspaceService;
 let told: BrowserWorkspaceStateSnapshot[];
 
@@ -40,7 +40,7 @@ async function restart(): Promise<void> {
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'browser-workspaces-'));
   for (const name of ['shop', 'other', 'worktree']) await mkdir(path(name));
-  shell = createMemoryShell();
+  shell = createFakeShell();
   start();
 });
 afterEach(async () => {

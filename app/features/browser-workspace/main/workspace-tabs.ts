@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { atOrigin, sameLoopbackOrigin } from '../../../shared/loopback-url';
+import { replaceOrigin, sameLoopbackOrigin } from '../../../shared/loopback-url';
 import type { GuestContents } from '../../../shell';
 import { isBlankBrowserUrl, normalizeAndValidateBrowserUrl } from '../contract/browser-url';
 import type { BrowserWorkspaceStateSnapshot } from '../contract/browser-workspace';
@@ -197,7 +197,7 @@ export class WorkspaceTabs {
       const isThere = page && sameLoopbackOrigin(page, there);
       if (!page || !(isThere || sameLoopbackOrigin(page, left))) continue;
       // At once: the window looks for the app's tab as soon as it hears that it runs.
-      if (!isThere) tab.url = atOrigin(there, page);
+      if (!isThere) tab.url = replaceOrigin(there, page);
       // Without a guest its page comes once somebody wants to see it.
       const guest = this.guests.get(workspaceId, tab.tabId);
       if (workspace && guest) void this.guests.load(workspace, tab, guest, tab.url, 'nobody');

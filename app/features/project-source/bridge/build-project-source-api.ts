@@ -1,7 +1,7 @@
-import { type BridgeEndpoint, listen, type Unsubscribe } from '../../../bridge/endpoint';
-import { buildFamily, type Family } from '../../../bridge/family';
+import { type BridgeEndpoint, subscribeToEvent, type Unsubscribe } from '../../../bridge/endpoint';
+import { buildChannelApi, type ChannelApi } from '../../../bridge/family';
 import { watch } from '../../../bridge/watch-subscription';
-import { loadedWindowSettings } from '../../../shared/window-settings';
+import { getWindowSettings } from '../../../shared/window-settings';
 import { PROJECT_SOURCE_IPC } from '../contract';
 import type { SourceStorageProvider } from '../contract/custody';
 import { parseGitHubDeviceApproval } from '../contract/device-approval';
@@ -12,7 +12,7 @@ import { type GitActionViewNews, subscribeGitActionView } from './subscribe-git-
 
 function buildGitHubIntegrationApi(
   endpoint: BridgeEndpoint,
-  channels: Family<typeof PROJECT_SOURCE_IPC>,
+  channels: ChannelApi<typeof PROJECT_SOURCE_IPC>,
 ) {
   return {
     sourceStatus: channels.githubSourceStatus,
@@ -23,13 +23,13 @@ function buildGitHubIntegrationApi(
     select: channels.githubSelect,
     selectSourceProvider: channels.githubSelectSourceProvider,
     onSourceProviderChanged: (listener: (provider: SourceStorageProvider) => void): Unsubscribe =>
-      listen(endpoint, PROJECT_SOURCE_IPC.githubSourceProviderChanged, (provider) => {
+      subscribeToEvent(endpoint, PROJECT_SOURCE_IPC.githubSourceProviderChanged, (provider) => {
         if (provider === 'vostrel' || provider === 'github') listener(provider);
       }),
     onDisconnectCommitted: channels.githubDisconnectCommitted,
     onDeviceApproval: (listener: (approval: GitHubDeviceApproval) => void): Unsubscribe =>
-      listen(endpoint, PROJECT_SOURCE_IPC.githubDeviceApproval, (value) => {
-        const approval = parseGitHubDeviceApproval(value, loadedWindowSettings().githubHost);
+      subscribeToEvent(endpoint, PROJECT_SOURCE_IPC.githubDeviceApproval, (value) => {
+        const approval = parseGitHubDeviceApproval(value, getWindowSettings().githubHost);
         if (approval) listener(approval);
       }),
     disconnect: channels.githubDisconnect,
@@ -39,7 +39,7 @@ function buildGitHubIntegrationApi(
 }
 
 export function buildProjectSourceApi(endpoint: BridgeEndpoint) {
-  const channels = buildFamily(endpoint, PROJECT_SOURCE_IPC);
+  const channels = buildChannelApi(endpoint, PROJECT_SOURCE_IPC);
   return {
     linkProjectCheckout: channels.linkCheckout,
     getDeviceIdentity: (register = false) => channels.deviceIdentity(register),

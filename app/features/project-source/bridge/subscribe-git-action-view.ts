@@ -1,4 +1,4 @@
-import { ask, type BridgeEndpoint, listen } from '../../../bridge/endpoint';
+import { type BridgeEndpoint, sendRequest, subscribeToEvent } from '../../../bridge/endpoint';
 import { openSubscription, type WatchHandle } from '../../../bridge/watch-subscription';
 import { PROJECT_SOURCE_IPC } from '../contract';
 import type { GitActionViewEvent, GitActionViewRequest } from '../contract/git-actions';
@@ -21,10 +21,14 @@ export async function subscribeGitActionView(
   const deliver = ({ subscriptionId, ...view }: GitActionViewEvent) => {
     if (subscriptionId === ownId) onChange(view);
   };
-  const stopListening = listen(endpoint, PROJECT_SOURCE_IPC.gitActionViewEvent, (event) => {
-    if (ownId === null) early.push(event);
-    else deliver(event);
-  });
+  const stopListening = subscribeToEvent(
+    endpoint,
+    PROJECT_SOURCE_IPC.gitActionViewEvent,
+    (event) => {
+      if (ownId === null) early.push(event);
+      else deliver(event);
+    },
+  );
 
   try {
     ownId = await openSubscription(
@@ -45,7 +49,9 @@ export async function subscribeGitActionView(
   return {
     unsubscribe: () => {
       stopListening();
-      ask(endpoint, PROJECT_SOURCE_IPC.gitActionViewUnsubscribe, subscriptionId).catch(() => {});
+      sendRequest(endpoint, PROJECT_SOURCE_IPC.gitActionViewUnsubscribe, subscriptionId).catch(
+        () => {},
+      );
     },
   };
 }

@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '../../../../base/common/is-record';
+import { isRecord, recordOrEmpty } from '../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../base/common/non-empty-text';
 import { type CloudRequest, sendToCloud } from '../../../../base/node/cloud-request';
 import type {
@@ -90,6 +90,6 @@ export async function fetchRuntimeHandoffReadiness(
 /** What the cloud service says to the user, wherever it says it. */
 export function runtimeHandoffErrorMessage(body: HandoffAnswer['body'], fallback: string): string {
   const { detail, error } = body ?? {};
-  const said = [detail, recordOf(detail).message, recordOf(error).message];
+  const said = [detail, recordOrEmpty(detail).message, recordOrEmpty(error).message];
   return said.map((text) => nonEmptyText(text)).find((text) => text?.trim()) ?? fallback;
 }

@@ -6,7 +6,7 @@ import { isSameFolder } from '../../../../base/node/canonical-path';
 import { runGit } from '../../../../base/node/git';
 import {
   type HandoffRevision,
-  isReturned,
+  hasReturnedToComputer,
   RUNTIME_HANDOFF_PROTOCOL_VERSION,
   type RuntimeHandoffStatus,
 } from '../../../shared/runtime-handoff';
@@ -90,7 +90,7 @@ class LocalReturn {
     }
     const preview = await this.keepPreview(current);
     const saved = await this.prepare();
-    if (isReturned(saved)) return this.finish(saved);
+    if (hasReturnedToComputer(saved)) return this.finish(saved);
     const revision = this.revisionOf(saved);
     const secrets = await this.readSecrets();
     if (!this.isRestored(revision, secrets)) await this.restore(workspace, revision, secrets);
@@ -253,7 +253,7 @@ class LocalReturn {
     current: RuntimeHandoffStatus | null,
   ): Promise<PortablePreviewConfig | null> {
     const { return_preview_config: kept } = this.state;
-    if (kept !== undefined || (current && isReturned(current))) return kept ?? null;
+    if (kept !== undefined || (current && hasReturnedToComputer(current))) return kept ?? null;
     const { conversationId } = this.request;
     const preview = await this.options.captureCloudPreviewConfig(conversationId);
     await this.saveState({ return_preview_config: preview });
@@ -356,7 +356,7 @@ class LocalReturn {
     if (committed) return committed;
     // Where the answer can't be read, the record tells.
     const status = answer.ok ? await this.readStatus() : null;
-    if (status && isReturned(status)) return status;
+    if (status && hasReturnedToComputer(status)) return status;
     throw new Error(detailOf(answer, 'Could not complete the local resume.'));
   }
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { createMemoryShell } from '../../../shell/memory';
+import { createFakeShell } from '../../../shell/memory';
 import { RUNTIME_HANDOFF_IPC } from '../contract/runtime-handoff';
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
 import { setupRuntimeHandoffIpc } from './runtime-handoff-channels';
@@ -7,7 +7,7 @@ import { setupRuntimeHandoffIpc } from './runtime-handoff-channels';
 afterEach(() => vi.unstubAllGlobals());
 
 function setUp(options: Partial<RuntimeHandoffIpcOptions>) {
-  const shell = createMemoryShell();
+  const shell = createFakeShell();
   const all = {
     apiBaseUrl: 'http://cloud',
     getAccessToken: async () => 'token',

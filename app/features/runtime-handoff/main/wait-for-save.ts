@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { isReturned, type RuntimeHandoffStatus } from '../../../shared/runtime-handoff';
+import { hasReturnedToComputer, type RuntimeHandoffStatus } from '../../../shared/runtime-handoff';
 import { callHandoffService, handoffPath, statusOf } from './call-handoff-service';
 import type { MoveAccount } from './move-account';
 
@@ -8,7 +8,7 @@ const LOCAL_SAVE_TIMEOUT_MS = 300_000;
 
 /** Whether the cloud has saved its work, or has brought the whole return to its end already. */
 function isSaved(status: RuntimeHandoffStatus): boolean {
-  if (status.phase === 'resuming_local' || isReturned(status)) return true;
+  if (status.phase === 'resuming_local' || hasReturnedToComputer(status)) return true;
   if (status.phase === 'active_cloud') {
     throw new Error('Local resume was rolled back. Retry Work locally.');
   }

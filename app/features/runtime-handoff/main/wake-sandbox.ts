@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { CLOUD_WAKE, type CloudActivity, wakeFailure } from '../../../shared/runtime-handoff';
+import { CLOUD_WAKE, type CloudActivity, findWakeFailure } from '../../../shared/runtime-handoff';
 import { callHandoffService, handoffPath } from './call-handoff-service';
 import type { MoveAccount } from './move-account';
 
@@ -30,7 +30,7 @@ export async function wakeSandbox(
   let delay = CLOUD_WAKE.firstDelayMs;
   while (performance.now() < deadline) {
     const activity = await control('GET', 'activity');
-    const reason = wakeFailure(activity);
+    const reason = findWakeFailure(activity);
     if (reason) throw new Error(reason);
     if (activity.ready === true) return;
     await wait(delay);

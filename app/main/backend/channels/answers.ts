@@ -1,10 +1,10 @@
-import { failureOf } from '../../../shared/ipc-failure';
+import { toIpcFailure } from '../../../shared/ipc-failure';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { Backend } from '../backend';
 
 type Failure = Extract<IpcResult, { success: false }>;
 
-export const refuse = (error: string, more: Partial<Failure> = {}): Failure => ({
+export const createFailure = (error: string, more: Partial<Failure> = {}): Failure => ({
   success: false,
   error,
   ...more,
@@ -20,10 +20,10 @@ export async function attempt(
     await operation();
     return { success: true };
   } catch (error) {
-    return failureOf(error, fallback);
+    return toIpcFailure(error, fallback);
   }
 }
 
-export function readyBackend(backend: Backend | null): Backend | null {
+export function getReadyBackend(backend: Backend | null): Backend | null {
   return backend?.isReady() ? backend : null;
 }

@@ -4,7 +4,7 @@ import type { ChannelRegistry } from '../../../shell';
 import type { Backend } from '../backend';
 import type { HostCommandService } from '../prompts/host-command-service';
 import type { PromptContextService } from '../prompts/prompt-context-service';
-import { attempt, NOT_READY, readyBackend, refuse } from './answers';
+import { attempt, createFailure, getReadyBackend, NOT_READY } from './answers';
 
 export interface ConversationChannelOptions {
   getBackend: () => Backend | null;
@@ -30,7 +30,7 @@ export function handleConversationChannels(
   });
   handle(sidecarChannels.prepareConversation, async (_sender, rawId, gitUpdatedAt) => {
     const conversationId = typeof rawId === 'string' ? rawId.trim() : '';
-    const backend = readyBackend(getBackend());
+    const backend = getReadyBackend(getBackend());
     if (!conversationId || !backend) return { success: false };
     promptContextService.prefetch(conversationId, gitUpdatedAt);
     try {
@@ -48,17 +48,17 @@ export function handleConversationChannels(
     const { permissionMode } = request ?? {};
     const conversationId = String(request?.conversationId ?? '').trim();
     if (!conversationId || !PERMISSION_MODES.includes(permissionMode)) {
-      return refuse('conversationId and permissionMode are required');
+      return createFailure('conversationId and permissionMode are required');
     }
-    const backend = readyBackend(getBackend());
-    if (!backend) return refuse('Backend not ready', NOT_READY);
+    const backend = getReadyBackend(getBackend());
+    if (!backend) return createFailure('Backend not ready', NOT_READY);
     return attempt(
       () => backend.updateSidecarPermissionMode(conversationId, permissionMode),
       'Failed to update live permission mode',
     );
   });
   handle(sidecarChannels.cancelConversation, async (_sender, conversationId, targetCommandId) => {
-    if (!readyBackend(getBackend())) return refuse('Backend not ready');
+    if (!getReadyBackend(getBackend())) return createFailure('Backend not ready');
     return attempt(
       () => hostCommands.cancelConversation(conversationId, targetCommandId),
       'Failed to cancel conversation',

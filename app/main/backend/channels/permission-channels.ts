@@ -1,11 +1,11 @@
 import { backendChannels } from '../../../shared/channels/backend';
-import { failureOf } from '../../../shared/ipc-failure';
+import { toIpcFailure } from '../../../shared/ipc-failure';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { PermissionDecision } from '../../../shared/permission-prompt';
 import type { ChannelRegistry } from '../../../shell';
 import type { Backend } from '../backend';
 import type { Permissions } from '../permissions';
-import { refuse } from './answers';
+import { createFailure } from './answers';
 
 export interface PermissionChannelOptions {
   getBackend: () => Backend | null;
@@ -21,7 +21,7 @@ async function answerPermission(
 ): Promise<IpcResult<{ settled?: boolean }>> {
   const { broker, toolCallConversationOwners } = permissions;
   if (!requestId || decision?.requestId !== requestId) {
-    return refuse('Permission request identity mismatch');
+    return createFailure('Permission request identity mismatch');
   }
   const result = broker.reserve(requestId, conversationId);
   if (result.status !== 'acquired') {
@@ -36,7 +36,7 @@ async function answerPermission(
       const backend = getBackend();
       if (!backend?.isReady()) {
         broker.release(reservation);
-        return refuse('Backend not ready');
+        return createFailure('Backend not ready');
       }
       await backend.respondToPermission(prompt.correlationId, decision);
       toolCallConversationOwners.delete(prompt.correlationId);
@@ -45,7 +45,7 @@ async function answerPermission(
     return { success: true };
   } catch (error) {
     if (!broker.release(reservation)) toolCallConversationOwners.delete(prompt.correlationId);
-    return failureOf(error, 'Failed to answer permission request');
+    return toIpcFailure(error, 'Failed to answer permission request');
   }
 }
 
@@ -61,7 +61,7 @@ export function handlePermissionChannels(
   );
   handle(backendChannels.registerToolCallOwner, (_sender, toolCallId, conversationId) => {
     if (!toolCallId || !conversationId) {
-      return refuse('toolCallId and conversationId are required');
+      return createFailure('toolCallId and conversationId are required');
     }
     permissions.toolCallConversationOwners.set(toolCallId, conversationId);
     return { success: true };

@@ -1,12 +1,12 @@
-import { someAtOnce } from '../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../base/common/some-at-once';
 import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import type { TaskPullRequestObservationRecord } from '../../../shared/background-task';
 import { backendChannels } from '../../../shared/channels/backend';
-import { failureOf } from '../../../shared/ipc-failure';
+import { toIpcFailure } from '../../../shared/ipc-failure';
 import type { ChannelRegistry } from '../../../shell';
 import type { Backend } from '../backend';
 import { getReadySidecarClient } from '../ready-sidecar-client';
-import { attempt, refuse } from './answers';
+import { attempt, createFailure } from './answers';
 
 const NO_TASK_RUNTIME = 'No local task runtime connected';
 const NO_PULL_REQUEST_RUNTIME = 'No local Pull Request observation runtime connected';
@@ -32,7 +32,7 @@ export function handleTaskChannels(
 
   const handleTaskOutput =
     (isSubscribing: boolean) => async (_sender: unknown, taskId: string, id: string) => {
-      if (!taskId || !id) return refuse('taskId and conversationId are required');
+      if (!taskId || !id) return createFailure('taskId and conversationId are required');
       return attempt(async () => {
         const client = await getRuntimeClient(
           isSubscribing ? 'subscribe-task-output' : 'unsubscribe-task-output',
@@ -47,19 +47,19 @@ export function handleTaskChannels(
   handle(backendChannels.unsubscribeTaskOutput, handleTaskOutput(false));
   handle(backendChannels.listBackgroundTasks, async (_sender, projectPath, conversationId) => {
     if (!projectPath || !conversationId) {
-      return { ...refuse('projectPath and conversationId are required'), tasks: [] };
+      return { ...createFailure('projectPath and conversationId are required'), tasks: [] };
     }
     try {
       const client = await getRuntimeClient('list-background-tasks');
       const tasks = await client.listBackgroundTasks(projectPath, conversationId);
       return { success: true, tasks };
     } catch (error) {
-      return { ...failureOf(error, NO_TASK_RUNTIME), tasks: [] };
+      return { ...toIpcFailure(error, NO_TASK_RUNTIME), tasks: [] };
     }
   });
   handle(backendChannels.stopBackgroundTask, async (_sender, projectPath, taskId, id) => {
     if (!projectPath || !taskId || !id) {
-      return refuse('projectPath, taskId, and conversationId are required');
+      return createFailure('projectPath, taskId, and conversationId are required');
     }
     return attempt(async () => {
       const client = await getRuntimeClient('stop-background-task');
@@ -70,7 +70,7 @@ export function handleTaskChannels(
   });
   handle(PROJECT_SOURCE_IPC.observeTaskPullRequests, async (_sender, requests) => {
     if (!Array.isArray(requests)) {
-      return { ...refuse('Observation requests are required'), observations: [] };
+      return { ...createFailure('Observation requests are required'), observations: [] };
     }
     try {
       const client = await getRuntimeClient('observe-task-pull-requests');
@@ -94,14 +94,14 @@ export function handleTaskChannels(
         errorCode: textOrNull(observation.errorCode),
         message: textOrNull(observation.message),
       }));
-      const observations = await someAtOnce(
+      const observations = await mapWithConcurrency(
         MAX_CONCURRENT_REQUESTS,
         seen,
         observePrivatePullRequest,
       );
       return { success: true as const, observations };
     } catch (error) {
-      return { ...failureOf(error, NO_PULL_REQUEST_RUNTIME), observations: [] };
+      return { ...toIpcFailure(error, NO_PULL_REQUEST_RUNTIME), observations: [] };
     }
   });
 }

@@ -164,7 +164,7 @@ export class CredentialManager {
     ]);
     const readiness = buildReadiness(snapshot, machine);
     if (accountId && resolveAccountId(getAccessToken()) === accountId) {
-      await this.keep(accountId, readiness);
+      await this.saveSummary(accountId, readiness);
     }
     const kind = readiness.active_coding_source;
     const account = PROVIDER_LABELS.find(([provider]) => kind === `account-${provider}`);
@@ -173,7 +173,7 @@ export class CredentialManager {
     return apiKey ? { kind, readiness, apiKey } : { kind: 'none', readiness };
   }
 
-  private async keep(accountId: string, readiness: CredentialReadiness): Promise<void> {
+  private async saveSummary(accountId: string, readiness: CredentialReadiness): Promise<void> {
     const { active_coding_source, coding_ready, conversation_ready } = readiness;
     try {
       await this.options.writeMachineCacheState?.(accountId, {

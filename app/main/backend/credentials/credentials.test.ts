@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { createToken } from '../../session/test-tokens';
+import { createTestAccessToken } from '../../session/test-tokens';
 import { CredentialManager } from './credential-manager';
 import {
   emptyMachineCredentialState,
@@ -37,7 +37,7 @@ function save(provider: 'anthropic' | 'openai' | 'google', status: 'valid' | 'in
 
 describe('CredentialManager', () => {
   const writeMachineCacheState = vi.fn(async () => {});
-  const resolve = async (token: string | null = createToken({ sub: 'ada' })) => {
+  const resolve = async (token: string | null = createTestAccessToken({ sub: 'ada' })) => {
     const manager = new CredentialManager({
       getAccessToken: () => token,
       detectMachineCredentials: async () => machine,
@@ -103,7 +103,8 @@ describe('RuntimeCredentialSynchronizer', () => {
     return { status: 'ok', reason: null, ...token, ...outcome } as RefreshOutcome;
   });
 
-  const expiring = (seconds: number) => createToken({ sub: 'ada', expiresInSeconds: seconds });
+  const expiring = (seconds: number) =>
+    createTestAccessToken({ sub: 'ada', expiresInSeconds: seconds });
 
   beforeEach(() => {
     now = Date.now();

@@ -129,7 +129,7 @@ export class RuntimeCredentialSynchronizer {
   configureRuntime(prepare: () => Promise<RuntimeConfiguration>): Promise<void> {
     return this.enqueue(async () => {
       const client = this.requireReadySidecar();
-      const assertCurrent = this.fence(client);
+      const assertCurrent = this.createChangeCheck(client);
       const [configuration] = await Promise.all([prepare(), this.refreshLocalMetadata()]);
       const resolution = await this.resolveAccessToken();
       assertCurrent();
@@ -151,7 +151,7 @@ export class RuntimeCredentialSynchronizer {
    */
   async updateCredentials(force: boolean, refreshesMetadata = false): Promise<number> {
     if (refreshesMetadata) {
-      const assertCurrent = this.fence();
+      const assertCurrent = this.createChangeCheck();
       await this.refreshLocalMetadata();
       assertCurrent();
     }
@@ -163,7 +163,7 @@ export class RuntimeCredentialSynchronizer {
     forceMachineRecheck = true,
     retryOnFailure = false,
   } = {}): Promise<void> {
-    const assertCurrent = this.fence();
+    const assertCurrent = this.createChangeCheck();
     try {
       this.requireReadySidecar();
       await this.options.resolveCodingCredentials(forceMachineRecheck);
@@ -257,7 +257,7 @@ export class RuntimeCredentialSynchronizer {
       return this.metadataRefresh.task;
     }
     const refresh = { task: Promise.resolve(), isDirty: true };
-    const assertCurrent = this.fence();
+    const assertCurrent = this.createChangeCheck();
     const readAll = async () => {
       while (refresh.isDirty) {
         refresh.isDirty = false;
@@ -353,7 +353,7 @@ export class RuntimeCredentialSynchronizer {
     this.options.cloud.credentialProvider().accountId ?? this.options.getFallbackAccountId();
 
   /** Returns a function that throws if the account, session or client has changed since. Call it after each `await`. */
-  private fence(client?: DeliveryClient): () => void {
+  private createChangeCheck(client?: DeliveryClient): () => void {
     const isSame = createFence(() => this.epoch, this.currentAccountId);
     return () => {
       const { hasSession, isShuttingDown, getSidecarClient } = this.options;
@@ -375,7 +375,7 @@ export class RuntimeCredentialSynchronizer {
   }
 
   private enqueue<Result>(deliver: () => Promise<Result>): Promise<Result> {
-    const assertCurrent = this.fence();
+    const assertCurrent = this.createChangeCheck();
     const delivery = this.updateQueue.then(() => {
       assertCurrent();
       return deliver();
@@ -386,7 +386,7 @@ export class RuntimeCredentialSynchronizer {
 
   private async deliverUpdate(force: boolean): Promise<number> {
     const client = this.requireReadySidecar();
-    const assertCurrent = this.fence(client);
+    const assertCurrent = this.createChangeCheck(client);
     const resolution = await this.resolveAccessToken(force);
     assertCurrent();
     const payload = this.payload(resolution);

@@ -1,5 +1,5 @@
 import type { ConnectionOptions, NatsConnection } from 'nats';
-import { type NatsEndpoints, serverNameOf } from './host-action-credential';
+import { getTlsServerName, type NatsEndpoints } from './host-action-credential';
 
 export type NatsDial = (options: ConnectionOptions) => Promise<NatsConnection>;
 
@@ -19,7 +19,7 @@ export async function connectHostActionNats(
     const remainingMs = deadline - Date.now();
     if (remainingMs <= 0) break;
     // The NATS client passes these options to Node's `tls.connect`.
-    const tlsOptions = tls && { ...tls, servername: serverNameOf(endpoint) };
+    const tlsOptions = tls && { ...tls, servername: getTlsServerName(endpoint) };
     try {
       const connection = await dial({
         ...options,

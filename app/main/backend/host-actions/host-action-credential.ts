@@ -101,7 +101,7 @@ export function credentialRefreshDelay(expiry: number | null, now = Date.now()):
 }
 
 /** Returns the host name that the server's certificate must contain; undefined for an IP address. */
-export function serverNameOf(endpoint: string): string | undefined {
+export function getTlsServerName(endpoint: string): string | undefined {
   const host = withoutBrackets(new URL(endpoint).hostname);
   return isIP(host) ? undefined : host;
 }

@@ -10,20 +10,20 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { createMessageServer } from '../../../../local/cloud/host-actions/message-server';
 import { PATIENCE_MS } from '../../../../tests/patience';
-import { createMemoryShell } from '../../../shell/memory';
+import { createFakeShell } from '../../../shell/memory';
 import { connectHostActionNats, type NatsDial } from './connect-host-action-nats';
 import { ConnectionHealthMonitor } from './connection-health-monitor';
 import {
   credentialExpiryTime,
   credentialRefreshDelay,
+  getTlsServerName,
   type HostActionNatsCredential,
   normalizeNatsServers,
-  serverNameOf,
   validateCredentialIdentity,
 } from './host-action-credential';
 import { HostActionLink, type HostActionLinkOptions } from './host-action-link';
 import { HostOperationQueue } from './host-operation-queue';
-import { credentialRefusal } from './request-host-action-credential';
+import { getCredentialRequestError } from './request-host-action-credential';
 import { setupBackendWakeRecovery } from './wake-recovery';
 
 const IDENTITY = { runtimeId: 'r', generation: 2 };
@@ -98,7 +98,7 @@ describe('credentials for host actions', () => {
     expect(credentialExpiryTime(undefined)).toBeNull();
     expect(() => credentialExpiryTime(null)).toThrow('invalid expiration time');
     expect(() => credentialExpiryTime('2020-01-01')).toThrow('have already expired');
-    expect([serverNameOf('tls://a.b:1'), serverNameOf('tls://[::1]:1')]).toEqual([
+    expect([getTlsServerName('tls://a.b:1'), getTlsServerName('tls://[::1]:1')]).toEqual([
       'a.b',
       undefined,
     ]);
@@ -110,7 +110,7 @@ describe('credentials for host actions', () => {
   ])(
     'that the service refuses cause an error with its reason: HTTP %i, %j',
     (status, body, reason) => {
-      expect(credentialRefusal(status, body)).toContain(reason);
+      expect(getCredentialRequestError(status, body)).toContain(reason);
     },
   );
 });
@@ -190,7 +190,7 @@ describe('HostOperationQueue', () => {
 
 it('waking the computer twice in quick succession starts only one recovery', async () => {
   vi.useFakeTimers();
-  const { power } = createMemoryShell();
+  const { power } = createFakeShell();
   const recover = vi.fn(async () => {});
   const stop = setupBackendWakeRecovery(power, recover);
   power.emit('resume');

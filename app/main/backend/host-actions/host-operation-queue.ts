@@ -4,7 +4,7 @@ import {
   type HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
-import { InTurn } from '../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../base/common/in-turn';
 
 const HOST_OPERATION_FALLBACK_DEADLINE_MS = 185_000;
 const HOST_OPERATION_STUCK_RELEASE_MS = 300_000;
@@ -41,7 +41,7 @@ const createDeadlineError = (request: HostActionRequest) =>
  * blocks its conversation only for a limited time.
  */
 export class HostOperationQueue {
-  private readonly conversations = new InTurn();
+  private readonly conversations = new KeyedQueue();
 
   run(request: HostActionRequest, operation: Operation): Promise<HostActionResponse> {
     return new Promise((resolve) => {

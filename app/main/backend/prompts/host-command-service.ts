@@ -11,7 +11,7 @@ import type {
 } from '../../../shared/prompt-submission';
 import type { RuntimeAvailability } from '../runtime-availability';
 import type { PromptContextService } from './prompt-context-service';
-import { isCertainlyRefused, structuredPromptIpcError } from './structured-prompt-error';
+import { isDefinitelyRejected, structuredPromptIpcError } from './structured-prompt-error';
 
 /** A copy of the submitted prompt that no longer changes, with the git state of the conversation's checkout. */
 export type PreparedPromptSubmission = PromptSubmissionPayload & { promptContext?: PromptContext };
@@ -115,7 +115,7 @@ export function createHostCommandService({
         return { success: true, ...receipt };
       } catch (error) {
         const failure = structuredPromptIpcError(error);
-        if (isCertainlyRefused(failure)) forget();
+        if (isDefinitelyRejected(failure)) forget();
         return { success: false, ...failure };
       }
     },

@@ -3,13 +3,16 @@ import type { CloudRequests } from '../../../../local/agent-runtime/cloud/cloud-
 import { PromptSubmission } from '../../../../local/agent-runtime/cloud/prompt-submission';
 import type { PromptSubmissionPayload } from '../../../shared/prompt-submission';
 import { createHostCommandService } from './host-command-service';
-import { submitPromptRequest } from './submit-prompt-request';
+import { createSubmitPromptRequest } from './submit-prompt-request';
 
 /**
  * Sends a prompt through the main process and the agent runtime, and returns the result with the data that the
  * runtime posts to the cloud service.
  */
-export async function postThroughRuntime(payload: PromptSubmissionPayload, accountId: string) {
+export async function submitPromptThroughRuntime(
+  payload: PromptSubmissionPayload,
+  accountId: string,
+) {
   let posted: unknown;
   const runtime = new PromptSubmission({
     accountId: () => accountId,
@@ -33,7 +36,7 @@ export async function postThroughRuntime(payload: PromptSubmissionPayload, accou
       }),
       cancelSidecarConversation: async () => {},
       submitSidecarPrompt(submission) {
-        const wire = SubmitPromptRequest.encode(submitPromptRequest(submission)).finish();
+        const wire = SubmitPromptRequest.encode(createSubmitPromptRequest(submission)).finish();
         return runtime.submit(SubmitPromptRequest.decode(wire));
       },
     }),

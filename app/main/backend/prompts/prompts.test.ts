@@ -4,7 +4,7 @@ import type { PublishStatePromptSummary } from '../../../features/project-source
 import type { PromptSubmissionPayload } from '../../../shared/prompt-submission';
 import { createHostCommandService, type PreparedPromptSubmission } from './host-command-service';
 import { PromptContextService } from './prompt-context-service';
-import { submitPromptRequest } from './submit-prompt-request';
+import { createSubmitPromptRequest } from './submit-prompt-request';
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -141,7 +141,7 @@ describe('submitting a prompt', () => {
   });
 
   it('sends times in whole milliseconds, and omits missing values', () => {
-    const request = submitPromptRequest(
+    const request = createSubmitPromptRequest(
       payload({
         preparationElapsedMs: 1.6,
         effectivePreparationElapsedMs: -3,

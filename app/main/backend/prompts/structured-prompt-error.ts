@@ -1,6 +1,6 @@
 import {
-  isClassification,
-  isRuntimeRefusal,
+  isRefusedByRuntime,
+  isSubmissionErrorClassification,
 } from 'vostrel-sidecar-runtime/services/sidecar-readiness';
 import type { PromptSubmissionResult } from '../../../shared/prompt-submission';
 
@@ -67,9 +67,9 @@ function classify(
   { classification, retryable }: { classification?: unknown; retryable?: unknown },
 ): Classification {
   if (code === null) return 'submission_ambiguous';
-  if (isClassification(classification)) return classification;
+  if (isSubmissionErrorClassification(classification)) return classification;
   if (retryable === false) return 'terminal_actionable';
-  if (isRuntimeRefusal(code) || TEMPORARY_ERROR_CODES.has(code)) return 'transient_retryable';
+  if (isRefusedByRuntime(code) || TEMPORARY_ERROR_CODES.has(code)) return 'transient_retryable';
   return REFUSED_PROMPT_CODES.has(code) ? 'terminal_actionable' : 'submission_ambiguous';
 }
 
@@ -88,7 +88,7 @@ export function structuredPromptIpcError(error: unknown): Omit<Failure, 'success
     retryable: classification !== 'terminal_actionable',
     classification,
     admissionRejected:
-      code !== null && isRuntimeRefusal(code) && classification !== 'submission_ambiguous',
+      code !== null && isRefusedByRuntime(code) && classification !== 'submission_ambiguous',
   };
 }
 
@@ -96,7 +96,7 @@ export function structuredPromptIpcError(error: unknown): Omit<Failure, 'success
  * Returns whether the prompt was definitely rejected. The next attempt with the same IDs may then contain a
  * different prompt.
  */
-export const isCertainlyRefused = ({
+export const isDefinitelyRejected = ({
   admissionRejected,
   classification,
   code,

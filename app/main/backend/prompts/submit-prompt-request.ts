@@ -10,7 +10,7 @@ const roundMilliseconds = (value: number | undefined): number | undefined =>
  * Converts a prompt to a request for the agent runtime. The fields that aren't listed here have the same names
  * in both.
  */
-export function submitPromptRequest({
+export function createSubmitPromptRequest({
   intent,
   promptContext,
   ...payload

@@ -8,7 +8,7 @@ import type {
   MachineCredentialDetection,
 } from '../../../shared/channels/credentials';
 import { isFreePlan } from '../../codex-oauth/codex-oauth-protocol';
-import { isYounger } from './reuse-detection';
+import { isRecent } from './reuse-detection';
 
 /** The version of Codex that this build uses. */
 const CODEX_CATALOG_CLIENT_VERSION = '0.164.0';
@@ -70,7 +70,7 @@ function getSavedAccess(
   const { available_model_ids, model_discovery_status: status, checked_at } = codex;
   if (status !== 'success' && status !== 'cached') return null;
   const at = codex.last_successful_model_discovery_at ?? (status === 'success' ? checked_at : null);
-  if (!isYounger(at, CODEX_MODEL_DISCOVERY_CACHE_TTL_MS, now) || !available_model_ids?.length) {
+  if (!isRecent(at, CODEX_MODEL_DISCOVERY_CACHE_TTL_MS, now) || !available_model_ids?.length) {
     return null;
   }
   return {

@@ -19,16 +19,16 @@ export type ClaudeProbe = (path: string, env: Environment) => Promise<ClaudeAuth
 const TOKEN_NAMES = ['CLAUDE_CODE_OAUTH_TOKEN', 'CLAUDE_CODE_SESSION_TOKEN'] as const;
 
 /** Returns the tokens for Claude Code from the agents' environment, or else from that of this process. */
-export const claudeTokens = (env: Environment): Environment =>
+export const getClaudeTokens = (env: Environment): Environment =>
   Object.fromEntries(TOKEN_NAMES.map((name) => [name, env[name] || process.env[name]]));
 
-export const claudeCredentialFiles = (homeFolder: string): string[] => [
+export const getClaudeCredentialPaths = (homeFolder: string): string[] => [
   join(homeFolder, '.claude', '.credentials.json'),
   join(homeFolder, '.claude.json'),
   join(homeFolder, '.config', 'claude', '.credentials.json'),
 ];
 
-export const isReadableFile = (path: string): Promise<boolean> =>
+export const isExistingFile = (path: string): Promise<boolean> =>
   stat(path).then(
     (status) => status.isFile(),
     () => false,
@@ -80,8 +80,8 @@ export async function detectClaude(
   homeFolder: string,
   probe: ClaudeProbe = probeClaudeAuth,
 ): Promise<MachineSignIn> {
-  const hasToken = Object.values(claudeTokens(env)).some(hasText);
-  const files = await Promise.all(claudeCredentialFiles(homeFolder).map(isReadableFile));
+  const hasToken = Object.values(getClaudeTokens(env)).some(hasText);
+  const files = await Promise.all(getClaudeCredentialPaths(homeFolder).map(isExistingFile));
   const hasFile = files.includes(true);
   const cli = env.VOSTREL_CLAUDE_CLI_PATH?.trim() ?? '';
   const status = cli && isExecutableFile(cli) ? await probe(cli, env) : null;

@@ -7,7 +7,7 @@ import { hasText } from '../../../../base/common/non-empty-text';
 import type { Environment } from '../../../../base/common/setting-names';
 import type { CodexSignIn, MachineCredentialDetection } from '../../../shared/channels/credentials';
 import { type CodexModelAccess, resolveCodexModelAccess } from './codex-models';
-import { isReadableFile } from './detect-claude';
+import { isExistingFile } from './detect-claude';
 
 const NO_MODELS: Omit<CodexModelAccess, 'available_model_ids'> & { available_model_ids: null } = {
   available_model_ids: null,
@@ -15,7 +15,7 @@ const NO_MODELS: Omit<CodexModelAccess, 'available_model_ids'> & { available_mod
   last_successful_model_discovery_at: null,
 };
 
-export const codexAuthPath = (env: Environment, homeFolder: string): string =>
+export const getCodexAuthPath = (env: Environment, homeFolder: string): string =>
   join(env.CODEX_HOME?.trim() || join(homeFolder, '.codex'), 'auth.json');
 
 /** Returns the account's saved ChatGPT sign-in; null if there is none. */
@@ -34,7 +34,7 @@ function hasCredentials(auth: unknown): boolean {
 }
 
 export async function readCodexAuth(path: string): Promise<{ detected: boolean; valid: boolean }> {
-  if (!(await isReadableFile(path))) return { detected: false, valid: false };
+  if (!(await isExistingFile(path))) return { detected: false, valid: false };
   const text = await readFile(path, 'utf8').catch(() => null);
   if (text === null) return { detected: false, valid: false };
   try {
@@ -51,7 +51,7 @@ export async function detectCodex(
   homeFolder: string,
   readSaved: () => Promise<MachineCredentialDetection | null>,
 ): Promise<CodexSignIn> {
-  const path = codexAuthPath(env, homeFolder);
+  const path = getCodexAuthPath(env, homeFolder);
   const { detected, valid } = await readCodexAuth(path);
   const signIn = await readCodexSignIn(accountId, env);
   const models = signIn

@@ -7,8 +7,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { SETTING } from '../../../../base/common/setting-names';
-import { createToken } from '../../session/test-tokens';
-import { createAccountFolders } from '../account-folders';
+import { createTestAccessToken } from '../../session/test-tokens';
+import { createAccountPaths } from '../account-folders';
 import { createMachineStateFiles } from '../machine-state-files';
 import { codexModelIdsFromValidResponse } from './codex-models';
 import { MachineCredentials } from './machine-credentials';
@@ -47,7 +47,7 @@ afterEach(async () => {
   await rm(home, { recursive: true });
 });
 
-const files = () => createMachineStateFiles(createAccountFolders(home));
+const files = () => createMachineStateFiles(createAccountPaths(home));
 const detector = () => new MachineCredentials(home, files());
 const detect = () => detector().getMachineCredentials('ann', env);
 
@@ -60,7 +60,7 @@ async function connectChatGpt(plan = 'plus'): Promise<void> {
   const claims = { sub: 'x', 'https://api.openai.com/auth': { chatgpt_plan_type: plan } };
   await new CodexOAuthStore(join(home, 'codex-oauth')).replaceFromLogin('ann', {
     type: 'oauth',
-    access: createToken(claims),
+    access: createTestAccessToken(claims),
     refresh: 'refresh',
     expires: Date.now() + 3_600_000,
     accountId: 'chatgpt-1',

@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import type { Environment } from '../../../../base/common/setting-names';
 import type { MachineCredentialDetection } from '../../../shared/channels/credentials';
-import { connectionMethods } from '../../backend/credentials/credential-records';
+import { getConnectionMethods } from '../../backend/credentials/credential-records';
 import type { MachineStateFiles } from '../machine-state-files';
-import { claudeCredentialFiles, claudeTokens, detectClaude } from './detect-claude';
-import { codexAuthPath, detectCodex, readCodexSignIn } from './detect-codex';
+import { detectClaude, getClaudeCredentialPaths, getClaudeTokens } from './detect-claude';
+import { detectCodex, getCodexAuthPath, readCodexSignIn } from './detect-codex';
 import { canReuseMachineDetection } from './reuse-detection';
 
 /** Hashes of all files and settings that influence the result of a detection. */
@@ -16,7 +16,7 @@ interface DetectionInputs {
 }
 
 interface Detection {
-  grounds: DetectionInputs;
+  inputs: DetectionInputs;
   value: MachineCredentialDetection | null;
   pending: Promise<MachineCredentialDetection> | null;
   consecutiveDiscoveryFailures: number;
@@ -45,16 +45,16 @@ export class MachineCredentials {
     env: Environment,
     force = false,
   ): Promise<MachineCredentialDetection> {
-    const grounds = await this.readGrounds(accountId, env);
+    const grounds = await this.hashInputs(accountId, env);
     const latest = this.machineDetections.get(accountId);
-    const known = latest?.grounds.others === grounds.others ? latest : null;
+    const known = latest?.inputs.others === grounds.others ? latest : null;
     if (known?.pending) return known.pending;
     const failures = known?.consecutiveDiscoveryFailures ?? 0;
-    if (!force && known?.value && known.grounds.claudeFiles === grounds.claudeFiles) {
+    if (!force && known?.value && known.inputs.claudeFiles === grounds.claudeFiles) {
       if (canReuseMachineDetection(known.value, Date.now(), failures)) return known.value;
     }
     const detection: Detection = {
-      grounds,
+      inputs: grounds,
       value: null,
       pending: null,
       consecutiveDiscoveryFailures: failures,
@@ -82,19 +82,19 @@ export class MachineCredentials {
     detection: Detection,
   ): Promise<MachineCredentialDetection> {
     const found = await this.detectMachineCredentials(accountId, env);
-    let grounds = await this.readGrounds(accountId, env);
-    if (grounds.claudeFiles !== detection.grounds.claudeFiles) {
+    let grounds = await this.hashInputs(accountId, env);
+    if (grounds.claudeFiles !== detection.inputs.claudeFiles) {
       // Either the user has signed in meanwhile, or Claude Code has changed its files itself, as it may do at each
       // start. Asking it once more gives a result that belongs to the files as they are now.
       found.claude = await detectClaude(env, this.homeFolder);
-      grounds = await this.readGrounds(accountId, env);
+      grounds = await this.hashInputs(accountId, env);
     }
     // The user has signed in or out in the meantime, so the result is outdated.
-    if (grounds.others !== detection.grounds.others) {
+    if (grounds.others !== detection.inputs.others) {
       detection.pending = null;
       return this.getMachineCredentials(accountId, env);
     }
-    detection.grounds = grounds;
+    detection.inputs = grounds;
     const { model_discovery_status: status } = found.codex;
     detection.consecutiveDiscoveryFailures =
       status === 'failed' || status === 'cached'
@@ -120,12 +120,12 @@ export class MachineCredentials {
     return {
       claude,
       codex,
-      available_connection_methods: connectionMethods(env),
+      available_connection_methods: getConnectionMethods(env),
       checked_at: new Date().toISOString(),
     };
   }
 
-  private async readGrounds(accountId: string | null, env: Environment): Promise<DetectionInputs> {
+  private async hashInputs(accountId: string | null, env: Environment): Promise<DetectionInputs> {
     const digestOf = async (paths: string[], ...texts: string[]) => {
       const digest = createHash('sha256');
       for (const text of texts) digest.update(text);
@@ -134,11 +134,11 @@ export class MachineCredentials {
       }
       return digest.digest('hex');
     };
-    const settings = Object.entries({ ...env, ...claudeTokens(env) });
+    const settings = Object.entries({ ...env, ...getClaudeTokens(env) });
     const [claudeFiles, others] = await Promise.all([
-      digestOf(claudeCredentialFiles(this.homeFolder)),
+      digestOf(getClaudeCredentialPaths(this.homeFolder)),
       digestOf(
-        [codexAuthPath(env, this.homeFolder)],
+        [getCodexAuthPath(env, this.homeFolder)],
         JSON.stringify(await readCodexSignIn(accountId, env)),
         JSON.stringify(settings.sort(([one], [other]) => one.localeCompare(other))),
       ),

@@ -6,7 +6,7 @@ const CODEX_MODEL_DISCOVERY_RETRY_BASE_MS = 15_000;
 const CODEX_MODEL_DISCOVERY_RETRY_MAX_MS = 60_000;
 
 /** Returns whether a time is less than `limitMs` ago; false if it is missing or in the future. */
-export const isYounger = (time: string | null | undefined, limitMs: number, now: number) => {
+export const isRecent = (time: string | null | undefined, limitMs: number, now: number) => {
   const age = now - Date.parse(time ?? '');
   return age >= 0 && age < limitMs;
 };
@@ -30,12 +30,12 @@ export function canReuseMachineDetection(
   now: number,
   failures = 1,
 ): boolean {
-  if (!isYounger(claude.checked_at ?? checked_at, CLAUDE_AUTH_STATUS_CACHE_TTL_MS, now)) {
+  if (!isRecent(claude.checked_at ?? checked_at, CLAUDE_AUTH_STATUS_CACHE_TTL_MS, now)) {
     return false;
   }
   if (!codex.subscription_connected) return true;
   const { model_discovery_status: status, last_successful_model_discovery_at: succeededAt } = codex;
-  if (!isYounger(codex.checked_at ?? checked_at, getCodexReuseMs(status, failures), now))
+  if (!isRecent(codex.checked_at ?? checked_at, getCodexReuseMs(status, failures), now))
     return false;
-  return status !== 'cached' || isYounger(succeededAt, CODEX_SUBSCRIPTION_PROOF_REUSE_MS, now);
+  return status !== 'cached' || isRecent(succeededAt, CODEX_SUBSCRIPTION_PROOF_REUSE_MS, now);
 }

@@ -1,4 +1,4 @@
-import type { Pieces } from '../../../../base/common/in-pieces';
+import type { PausableWork } from '../../../../base/common/in-pieces';
 import { type DiffHunk, hunksInPieces } from '../../transcript/files/read-hunks';
 import { parseCombinedHeader } from './diff-header';
 import { readGitPath } from './git-quoted-path';
@@ -32,7 +32,7 @@ const withoutLastLineFeed = (text: string) => (text.endsWith('\n') ? text.slice(
 export function* parseChangeSetFromDiff(
   diff: string,
   untrackedPaths: readonly string[],
-): Pieces<ChangeSet> {
+): PausableWork<ChangeSet> {
   const files: FileDiff[] = [];
   const untracked: FileDiff[] = [];
   const conflicted: string[] = [];
@@ -78,7 +78,7 @@ function findConflict(diff: string, path: string): string | null {
 export function* fileDiffFromText(
   diff: string,
   { path, oldPath, status }: ChangedFile,
-): Pieces<FileDiff> {
+): PausableWork<FileDiff> {
   const nothing = { path, status, additions: 0, deletions: 0, patch: '', hunks: [] };
   if (!diff.trim()) return { ...nothing, isBinary: false };
   const { files, untracked } = yield* parseChangeSetFromDiff(

@@ -1,7 +1,7 @@
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
-import { atOnce } from '../../../../base/common/in-pieces';
+import { runWithoutPauses } from '../../../../base/common/in-pieces';
 import { runGit } from '../../../../base/node/git/patient-git-fixture';
 import {
   commitFile,
@@ -64,12 +64,12 @@ describe('a diff', () => {
 
   it('of another file is refused, and nothing means no change', () => {
     const wanted = { path: 'b', status: 'modified' as const };
-    expect(atOnce(fileDiffFromText(' \n', wanted))).toMatchObject({
+    expect(runWithoutPauses(fileDiffFromText(' \n', wanted))).toMatchObject({
       ...wanted,
       patch: '',
       additions: 0,
     });
-    expect(() => atOnce(fileDiffFromText('diff --git a/a b/a\n', wanted))).toThrow(
+    expect(() => runWithoutPauses(fileDiffFromText('diff --git a/a b/a\n', wanted))).toThrow(
       'Git returned a diff for a different file.',
     );
   });
@@ -121,13 +121,15 @@ describe('what git writes', () => {
     expect(conflict).toMatchObject({ newPath: 'é.txt', status: 'modified', additions: 0 });
     expect(conflict && linesOf(conflict)).toContain('meta|++<<<<<<< HEAD||');
     expect(other).toMatchObject({ newPath: 'readme.md', additions: 1 });
-    expect(atOnce(parseChangeSetFromDiff(diff, []))).toMatchObject({
+    expect(runWithoutPauses(parseChangeSetFromDiff(diff, []))).toMatchObject({
       conflicted: ['é.txt'],
       files: [{ path: 'readme.md' }],
     });
     const wanted = { path: 'é.txt', status: 'modified' as const };
-    expect(atOnce(fileDiffFromText(diff, wanted)).patch).toMatch(/^@@@ .*\+\+=======/s);
+    expect(runWithoutPauses(fileDiffFromText(diff, wanted)).patch).toMatch(/^@@@ .*\+\+=======/s);
     const staged = (await git('diff', '--cached')).toString();
-    expect(atOnce(fileDiffFromText(staged, wanted)).patch).toMatch(/^\* Unmerged path .*txt"?$/);
+    expect(runWithoutPauses(fileDiffFromText(staged, wanted)).patch).toMatch(
+      /^\* Unmerged path .*txt"?$/,
+    );
   });
 });

@@ -1,4 +1,8 @@
-import { atOnce, type Pieces, piecesOf } from '../../../../base/common/in-pieces';
+import {
+  type PausableWork,
+  runWithoutPauses,
+  splitIntoChunks,
+} from '../../../../base/common/in-pieces';
 import { type DiffHunk, type HunkLine, hunksInPieces } from '../../transcript/files/read-hunks';
 import { type DiffPaths, parseCombinedHeader, parseDiffGitHeader } from './diff-header';
 import { readGitPath } from './git-quoted-path';
@@ -57,7 +61,7 @@ function countOf(lines: readonly HunkLine[], wanted: HunkLine['kind']): number {
 }
 
 /** What one section says; null when it says of no file. */
-export function* fileInPieces(section: string): Pieces<DiffFile | null> {
+export function* fileInPieces(section: string): PausableWork<DiffFile | null> {
   const patch = patchOf(section);
   const [first = '', ...header] = section.slice(0, section.length - patch.length).split('\n');
   const conflicted = parseCombinedHeader(first);
@@ -75,7 +79,7 @@ export function* fileInPieces(section: string): Pieces<DiffFile | null> {
   let additions = 0;
   let deletions = 0;
   for (const { lines } of hunks) {
-    for (const piece of piecesOf(lines)) {
+    for (const piece of splitIntoChunks(lines)) {
       additions += countOf(piece, 'add');
       deletions += countOf(piece, 'remove');
       yield;
@@ -95,7 +99,7 @@ export function* fileInPieces(section: string): Pieces<DiffFile | null> {
 
 /** The files of a diff, in its order. */
 export const parseUnifiedDiff = (diff: string | null | undefined): DiffFile[] =>
-  splitDiffSections(diff ?? '').flatMap((section) => atOnce(fileInPieces(section)) ?? []);
+  splitDiffSections(diff ?? '').flatMap((section) => runWithoutPauses(fileInPieces(section)) ?? []);
 
 const LETTERS: Partial<Record<DiffFileStatus, string>> = {
   added: 'A',

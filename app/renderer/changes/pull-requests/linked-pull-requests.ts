@@ -1,4 +1,4 @@
-import { holds, searchPattern } from '../../../../base/common/search-pattern';
+import { containsMatch, createSearchPattern } from '../../../../base/common/search-pattern';
 import type { ConversationWorktrees } from '../../../features/project-source/contract/conversation-record';
 import type {
   PullRequestMetadata,
@@ -131,10 +131,10 @@ export function searchPullRequests(
   entries: readonly LinkedPullRequest[],
   searched: string,
 ): LinkedPullRequest[] {
-  const wanted = searchPattern(searched.trim());
+  const wanted = createSearchPattern(searched.trim());
   return entries
     .filter(({ title, number, state, author }) =>
-      holds([title, number, state, author ?? ''].join(' '), wanted),
+      containsMatch([title, number, state, author ?? ''].join(' '), wanted),
     )
     .sort(
       (one, other) =>

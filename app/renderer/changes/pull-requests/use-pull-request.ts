@@ -3,7 +3,7 @@ import type {
   RepositoryPullRequestDetails,
   RepositoryPullRequestFile,
 } from '../../../features/project-source/contract/pull-requests';
-import { SERVICE_AWAY } from '../../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../../shared/sentences';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import { timeChangesLoad } from '../lists/changes-performance';
@@ -50,7 +50,7 @@ const SERVICE_AGAIN_MS = 4000;
 /** Asks again what got no answer, so that it comes back with the connection. */
 export const againAfterFailure = ({ state }: { state: { error: Error | null } }) =>
   state.error !== null &&
-  (failureText(state.error, '') === SERVICE_AWAY ? SERVICE_AGAIN_MS : AGAIN_MS);
+  (failureText(state.error, '') === SERVICE_UNREACHABLE ? SERVICE_AGAIN_MS : AGAIN_MS);
 
 /** Checks end, and people review, while the user looks at what they keep from being merged. */
 const isWaiting = (details: PullRequestDetails | undefined): boolean =>

@@ -2,7 +2,7 @@ import { appendFile, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { messageOf } from '../../../../base/common/message-of';
-import { lossOfCheckout } from '../../../../base/node/git';
+import { findCheckoutProblem } from '../../../../base/node/git';
 import { runGit } from '../../../../base/node/git/patient-git-fixture';
 import {
   readProjectRoot,
@@ -41,7 +41,7 @@ export async function makeCheckout() {
     ...platformService,
     getGitDiff: (root, mode) => answer(readGitDiff(root, mode, roots)),
     getGitDiffList: async (root, mode) => {
-      const error = lossOfCheckout(root);
+      const error = findCheckoutProblem(root);
       if (error) return { success: false, code: 'WORKTREE_MISSING', error };
       return answer(readGitDiffList(root, mode, roots));
     },

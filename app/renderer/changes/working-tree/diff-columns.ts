@@ -1,4 +1,8 @@
-import { atOnce, type Pieces, piecesOf } from '../../../../base/common/in-pieces';
+import {
+  type PausableWork,
+  runWithoutPauses,
+  splitIntoChunks,
+} from '../../../../base/common/in-pieces';
 import type { DiffHunk, HunkLine } from '../../transcript/files/read-hunks';
 
 export type DiffViewMode = 'unified' | 'split';
@@ -32,7 +36,10 @@ function pairSplitLines(before: DiffRow[], after: DiffRow[]) {
   };
 }
 
-function* columnsInPieces(hunks: readonly DiffHunk[], viewMode: DiffViewMode): Pieces<DiffColumns> {
+function* columnsInPieces(
+  hunks: readonly DiffHunk[],
+  viewMode: DiffViewMode,
+): PausableWork<DiffColumns> {
   const isSplit = viewMode === 'split';
   const before: DiffRow[] = [];
   const after: DiffRow[] = [];
@@ -42,7 +49,7 @@ function* columnsInPieces(hunks: readonly DiffHunk[], viewMode: DiffViewMode): P
     const add = isSplit
       ? pairSplitLines(before, after)
       : (lines: readonly HunkLine[]) => before.push(...lines);
-    for (const lines of piecesOf(hunk.lines)) {
+    for (const lines of splitIntoChunks(hunk.lines)) {
       add(lines);
       yield;
     }
@@ -51,7 +58,7 @@ function* columnsInPieces(hunks: readonly DiffHunk[], viewMode: DiffViewMode): P
 }
 
 export const buildDiffColumns = (hunks: readonly DiffHunk[], viewMode: DiffViewMode): DiffColumns =>
-  atOnce(columnsInPieces(hunks, viewMode));
+  runWithoutPauses(columnsInPieces(hunks, viewMode));
 
 const known = new WeakMap<readonly DiffHunk[], Partial<Record<DiffViewMode, DiffColumns>>>();
 
@@ -66,7 +73,7 @@ export function columnsOf(hunks: readonly DiffHunk[], viewMode: DiffViewMode): D
 const LONG_FILE = 10_000;
 
 /** Lays a long file out before it is shown: to do it then would hold up the page. */
-export function* layOutLongFile(hunks: readonly DiffHunk[]): Pieces<void> {
+export function* layOutLongFile(hunks: readonly DiffHunk[]): PausableWork<void> {
   if (hunks.reduce((sum, { lines }) => sum + lines.length, 0) < LONG_FILE) return;
   const unified = yield* columnsInPieces(hunks, 'unified');
   known.set(hunks, { unified, split: yield* columnsInPieces(hunks, 'split') });

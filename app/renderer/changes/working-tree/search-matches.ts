@@ -1,5 +1,5 @@
-import type { Pieces } from '../../../../base/common/in-pieces';
-import { placesOf, searchPattern } from '../../../../base/common/search-pattern';
+import type { PausableWork } from '../../../../base/common/in-pieces';
+import { createSearchPattern, findMatchRanges } from '../../../../base/common/search-pattern';
 import type { HunkLine } from '../../transcript/files/read-hunks';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 
@@ -21,15 +21,15 @@ export interface Matches {
 export function* matchesInPieces(
   files: readonly WorkingTreeDiffFile[],
   searched: string,
-): Pieces<Matches> {
+): PausableWork<Matches> {
   const found: Matches = { searched, count: 0, first: null };
   let lineCount = 0;
   if (!searched) return found;
-  const pattern = searchPattern(searched);
+  const pattern = createSearchPattern(searched);
   for (const { key, hunks } of files) {
     for (const { lines } of hunks) {
       for (const line of lines) {
-        const { length } = placesOf(line.text, pattern);
+        const { length } = findMatchRanges(line.text, pattern);
         if (length > 0) found.first ??= { fileKey: key, line };
         found.count += length;
         if (++lineCount % PIECE_LINES === 0) yield;

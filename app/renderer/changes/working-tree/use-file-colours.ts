@@ -1,5 +1,5 @@
 import { useCallback, useMemo } from 'react';
-import type { Pieces } from '../../../../base/common/in-pieces';
+import type { PausableWork } from '../../../../base/common/in-pieces';
 import type { CodeWords } from '../../kit/code-words';
 import { useCodeWords } from '../../kit/use-code-words';
 import { diffSides, type PlaceInSide } from '../../transcript/files/diff-sides';
@@ -44,7 +44,10 @@ function* piecesOfLines(hunks: readonly DiffHunk[]): Generator<HunkLine[]> {
   yield piece;
 }
 
-export function* textsInPieces(hunks: readonly DiffHunk[], isColoured: boolean): Pieces<FileTexts> {
+export function* textsInPieces(
+  hunks: readonly DiffHunk[],
+  isColoured: boolean,
+): PausableWork<FileTexts> {
   const texts = { before: '', after: '' };
   const places = new Map<HunkLine, PlaceInSide>();
   const widths = { before: 0, after: 0 };

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import { inPieces, type Pieces } from '../../../../base/common/in-pieces';
+import { type PausableWork, runWithPauses } from '../../../../base/common/in-pieces';
 
 interface Found<Result> {
   /** Until long work is done, what the last such work came to. */
@@ -8,7 +8,7 @@ interface Found<Result> {
 }
 
 /** What the work comes to: at once if its first piece is all there is, else later. */
-export function useInPieces<Result>(begin: () => Pieces<Result>): Found<Result> {
+export function useInPieces<Result>(begin: () => PausableWork<Result>): Found<Result> {
   const first = useMemo(() => begin().next(), [begin]);
   const [late, setLate] = useState<{ begin: typeof begin; result: Result }>();
   const isDone = first.done || late?.begin === begin;
@@ -16,7 +16,7 @@ export function useInPieces<Result>(begin: () => Pieces<Result>): Found<Result> 
     if (isDone) return;
     const leaving = new AbortController();
     const { signal } = leaving;
-    inPieces(begin(), signal).then(
+    runWithPauses(begin(), signal).then(
       (result) => {
         if (!signal.aborted) setLate({ begin, result });
       },

@@ -1,4 +1,4 @@
-import type { Pieces } from '../../../../base/common/in-pieces';
+import type { PausableWork } from '../../../../base/common/in-pieces';
 import { type DiffFile, fileInPieces, splitDiffSections } from '../diff/parse-unified-diff';
 import { layOutLongFile } from './diff-columns';
 
@@ -30,7 +30,7 @@ export function* parseWorkingTreeDiff(
   diff: string,
   untrackedPaths: readonly string[],
   before: WorkingTreeDiff | null = null,
-): Pieces<WorkingTreeDiff> {
+): PausableWork<WorkingTreeDiff> {
   const known = new Map(before?.files.map((file) => [file.rawDiff, file]));
   const untracked = new Set(untrackedPaths);
   const files: WorkingTreeDiffFile[] = [];

@@ -1,7 +1,7 @@
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
-import { atOnce } from '../../../../base/common/in-pieces';
+import { runWithoutPauses } from '../../../../base/common/in-pieces';
 import { removeFolder } from '../../../../base/node/remove-folder-fixture';
 import { type ChangeSource, createChangeSource } from '../source/change-source';
 import { makeCheckout } from '../source/checkout-fixture';
@@ -145,14 +145,17 @@ it('splits a diff into files and joins them again', () => {
   const section = (name: string, line = 'x') =>
     `diff --git a/${name} b/${name}\n--- a/${name}\n+++ b/${name}\n@@ -0,0 +1 @@\n+${line}\n`;
   const text = section('a') + section('b');
-  const diff = atOnce(parseWorkingTreeDiff(text, ['b']));
+  const diff = runWithoutPauses(parseWorkingTreeDiff(text, ['b']));
   expect(joinWorkingTreeDiff(diff)).toBe(text);
   expect(diff.files.map(({ status }) => status)).toEqual(['modified', 'untracked']);
-  expect(atOnce(parseWorkingTreeDiff('', []))).toEqual({ files: [], rawFallback: '' });
-  expect(atOnce(parseWorkingTreeDiff('odd', []))).toEqual({ files: [], rawFallback: 'odd' });
+  expect(runWithoutPauses(parseWorkingTreeDiff('', []))).toEqual({ files: [], rawFallback: '' });
+  expect(runWithoutPauses(parseWorkingTreeDiff('odd', []))).toEqual({
+    files: [],
+    rawFallback: 'odd',
+  });
 
-  const [b = null] = atOnce(parseWorkingTreeDiff(section('b'), ['b'])).files;
-  const [c = null] = atOnce(parseWorkingTreeDiff(section('c'), [])).files;
+  const [b = null] = runWithoutPauses(parseWorkingTreeDiff(section('b'), ['b'])).files;
+  const [c = null] = runWithoutPauses(parseWorkingTreeDiff(section('c'), [])).files;
   const same = [
     { key: 'b', entry: b },
     { key: 'gone', entry: null },
@@ -164,7 +167,9 @@ it('splits a diff into files and joins them again', () => {
   ]);
   expect(merged.files.map(({ key }) => key)).toEqual(['b', 'c']);
   expect(merged.files[0]).toBe(diff.files[1]);
-  const again = atOnce(parseWorkingTreeDiff(section('a', 'y') + section('b'), ['b'], diff));
+  const again = runWithoutPauses(
+    parseWorkingTreeDiff(section('a', 'y') + section('b'), ['b'], diff),
+  );
   expect(again.files.map((file) => diff.files.includes(file))).toEqual([false, true]);
 });
 

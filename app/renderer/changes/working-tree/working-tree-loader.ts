@@ -1,6 +1,6 @@
-import { inPieces } from '../../../../base/common/in-pieces';
+import { runWithPauses } from '../../../../base/common/in-pieces';
 import { messageOf } from '../../../../base/common/message-of';
-import { someAtOnce } from '../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../base/common/some-at-once';
 import { normaliseWatchPath } from '../../../features/project-source/contract/project-watch';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { ChangeSource } from '../source/change-source';
@@ -43,7 +43,9 @@ async function readFileUpdate(
     return status.status === 'untracked' ? undefined : { key, entry: null };
   }
   const isUntracked = answer.untracked || status.status === 'untracked';
-  const { files } = await inPieces(parseWorkingTreeDiff(answer.diff, isUntracked ? [key] : []));
+  const { files } = await runWithPauses(
+    parseWorkingTreeDiff(answer.diff, isUntracked ? [key] : []),
+  );
   const [entry, ...others] = files;
   return entry?.key === key && others.length === 0 ? { key, entry } : undefined;
 }
@@ -75,7 +77,9 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     if (own !== newestWhole) return;
     if (answer.success) {
       const { diff: held } = store.getSnapshot();
-      const diff = await inPieces(parseWorkingTreeDiff(answer.diff, answer.untrackedPaths, held));
+      const diff = await runWithPauses(
+        parseWorkingTreeDiff(answer.diff, answer.untrackedPaths, held),
+      );
       if (own !== newestWhole) return;
       hold({ diff, isRefreshing: false, loadError: null, isNotARepo: false });
       return;
@@ -97,7 +101,7 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     if (!isEnough) return readWhole();
     const own = newestWhole;
     hold({ isRefreshing: true });
-    const updates = await someAtOnce(READS_AT_ONCE, keys, (key) =>
+    const updates = await mapWithConcurrency(READS_AT_ONCE, keys, (key) =>
       readFileUpdate(source, mode, key).catch(() => undefined),
     );
     if (own !== newestWhole) return;

@@ -1,4 +1,4 @@
-import { visibleText } from '../../../../base/common/visible-text';
+import { showInvisibleCharacters } from '../../../../base/common/visible-text';
 import type { PermissionChoice, PermissionPrompt } from '../../../shared/permission-prompt';
 import { DENY_ID, DENY_LABEL } from '../../conversation/permissions/open-question';
 import { DiffBody } from '../../transcript/files/diff-viewer';
@@ -18,7 +18,9 @@ const CHANGED_FILE = /^(?:---|\+\+\+) (?!\/dev\/null)(?:[ab]\/)?([^\t\n]+)/m;
 function coverOf({ grantScope, pattern }: PermissionChoice, command: string): string | undefined {
   if (grantScope === 'once' || !pattern) return undefined;
   // Before a command stands the tool that runs it, where that is not the shell.
-  return command && pattern.endsWith(command) ? 'Only this command' : visibleText(pattern);
+  return command && pattern.endsWith(command)
+    ? 'Only this command'
+    : showInvisibleCharacters(pattern);
 }
 
 /** One button for each way to allow it, and one to refuse. */
@@ -35,7 +37,7 @@ export function PermissionPromptCard({
     .map(
       (choice): CardAction => ({
         id: choice.choiceId,
-        label: visibleText(choice.label),
+        label: showInvisibleCharacters(choice.label),
         note: coverOf(choice, command),
         disabled: choice.choiceId === selectedChoiceId,
         onClick: () => onSelect(choice),
@@ -51,17 +53,17 @@ export function PermissionPromptCard({
   const card = {
     id: requestId,
     actions: [...allowed, deny],
-    ...(askedBy && { askedBy: visibleText(askedBy) }),
-    ...(delegatedTitle && { delegatedTitle: visibleText(delegatedTitle) }),
+    ...(askedBy && { askedBy: showInvisibleCharacters(askedBy) }),
+    ...(delegatedTitle && { delegatedTitle: showInvisibleCharacters(delegatedTitle) }),
   };
   if (patch || !command) {
     const [, path = ''] = CHANGED_FILE.exec(patch ?? '') ?? [];
     return (
       <PermissionRequestCard
         {...card}
-        label={`${visibleText(description)}${target && ':'}`}
-        target={visibleText(target)}
-        reason={visibleText(reason)}
+        label={`${showInvisibleCharacters(description)}${target && ':'}`}
+        target={showInvisibleCharacters(target)}
+        reason={showInvisibleCharacters(reason)}
       >
         {patch && <DiffBody diff={{ path, patch: visiblePatch(patch) }} />}
       </PermissionRequestCard>
@@ -71,6 +73,10 @@ export function PermissionPromptCard({
   const isRepeated = target !== '' && command.startsWith(target);
   const why = reason || (isRepeated ? '' : `${description} ${target}`.trim());
   return (
-    <PermissionRequestCard {...card} command={visibleText(command)} reason={visibleText(why)} />
+    <PermissionRequestCard
+      {...card}
+      command={showInvisibleCharacters(command)}
+      reason={showInvisibleCharacters(why)}
+    />
   );
 }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { visibleText } from '../../../../base/common/visible-text';
+import { showInvisibleCharacters } from '../../../../base/common/visible-text';
 import { usePermissionChoice } from '../../conversation/permissions/use-permission-choice';
 import { usePermissionPrompt } from '../../conversation/permissions/use-permission-prompt';
 import { useConversationMetadata } from '../../conversation/records/use-conversation-metadata';
@@ -59,7 +59,9 @@ export function PermissionPromptOverlay({ activeConversationId }: PermissionOver
         onSelect={choice.handlePermissionChoice}
         onDeny={choice.handlePermissionDeny}
       />
-      {conversation && <p>Conversation: {visibleText(conversation.title || 'New chat')}</p>}
+      {conversation && (
+        <p>Conversation: {showInvisibleCharacters(conversation.title || 'New chat')}</p>
+      )}
       {error && <p role="alert">{error}</p>}
     </div>
   );

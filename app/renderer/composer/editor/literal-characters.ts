@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core';
-import { LITERAL } from '../../../../base/common/as-sent';
-import { endAddresses } from '../../../../base/common/unspaced-scripts';
+import { LITERAL_MARK } from '../../../../base/common/as-sent';
+import { separateUrls } from '../../../../base/common/unspaced-scripts';
 import { withLiteralMarks, withLiteralStart } from '../../conversation/sending/literal-lines';
 import { referenceOf, writeReference } from './reference-of';
 
@@ -36,7 +36,7 @@ function endAddress(piece: JSONContent, next: JSONContent | undefined): JSONCont
   if (piece.type !== 'promptSmartLink' || !next) return piece;
   const { href, label } = referenceOf(piece);
   const [letter] = (!isCode(next) && /^[\p{L}\p{N}]/u.exec(next.text ?? '')) || [];
-  const isTakenIn = letter && !endAddresses(href + letter, ' ').includes(' ');
+  const isTakenIn = letter && !separateUrls(href + letter, ' ').includes(' ');
   if (next.type !== piece.type && !isTakenIn) return piece;
   return { ...piece, attrs: { href, label: label ?? href } };
 }
@@ -70,11 +70,11 @@ export function protectLiterals(node: JSONContent): JSONContent {
 export const revealLiterals = (markdown: string): string =>
   markdown.replace(STAND_INS, characterOf);
 
-const HIDDEN = new RegExp(`${LITERAL}[\\\\\`*~[:]`, 'g');
+const HIDDEN = new RegExp(`${LITERAL_MARK}[\\\\\`*~[:]`, 'g');
 
 /** Before a text is read. */
 export const hideLiterals = (markdown: string): string =>
-  markdown.replace(HIDDEN, (mark) => standIn(mark.slice(LITERAL.length)));
+  markdown.replace(HIDDEN, (mark) => standIn(mark.slice(LITERAL_MARK.length)));
 
 /** After it was read. */
 export function revealDocument(node: JSONContent): JSONContent {

@@ -1,10 +1,10 @@
 import type { AnyExtension, JSONContent } from '@tiptap/core';
 import { MarkdownManager } from '@tiptap/markdown';
 import markedCjkFriendly from 'marked-cjk-friendly';
-import { withPlainTargets } from '../../../../base/common/as-sent';
+import { simplifyLinkTargets } from '../../../../base/common/as-sent';
 import {
-  endAddresses,
   MARKED_UNSPACED,
+  separateUrls,
   WORD_LETTER,
 } from '../../../../base/common/unspaced-scripts';
 import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
@@ -31,7 +31,7 @@ const WORD_END = new RegExp(`(?:${WORD_LETTER}|[_/)\\]])$`, 'u');
 const LINE: JSONContent = { type: 'paragraph' };
 
 /** What differs only in these says the same. */
-const comparable = (markdown: string) => withPlainTargets(withoutLiteralStarts(markdown));
+const comparable = (markdown: string) => simplifyLinkTargets(withoutLiteralStarts(markdown));
 
 export const withLineFeeds = (text: string): string => text.replace(/\r\n?/g, '\n');
 
@@ -74,7 +74,7 @@ export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown
       // A quotation mark ends an address, as in JSON.
       url(source) {
         const [word = ''] = /^[^\s"'`]*/.exec(source) ?? [];
-        const [address = ''] = endAddresses(word, ' ').split(' ');
+        const [address = ''] = separateUrls(word, ' ').split(' ');
         return manager.instance.Tokenizer.prototype.url.call(this, address);
       },
       // These are written in one way only.

@@ -1,5 +1,5 @@
 import type { JSONContent } from '@tiptap/core';
-import { plainWords } from '../../../../base/common/plain-words';
+import { markdownToPlainText } from '../../../../base/common/plain-words';
 
 /** What a link or a picture in a prompt leads to. */
 export interface Reference {
@@ -15,7 +15,7 @@ export const referenceOf = ({ attrs }: Pick<JSONContent, 'attrs'>): Reference =>
 /** As it is shown, also where the label has marks of its own. */
 export function nameOf(node: Pick<JSONContent, 'attrs'>): string {
   const { href, label } = referenceOf(node);
-  return label === null ? href : plainWords(label);
+  return label === null ? href : markdownToPlainText(label);
 }
 
 const escapedLabel = (label: string) => label.replace(/[\\[\]]/g, '\\$&');

@@ -1,4 +1,4 @@
-import { InTurn } from '../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../base/common/in-turn';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import {
@@ -13,7 +13,7 @@ import { type ChatSettingPage, useChatSetting } from './use-chat-setting';
 
 const NOT_DEFAULT = 'Model selected, but saving it as your default failed';
 
-const defaultSaves = new InTurn();
+const defaultSaves = new KeyedQueue();
 
 /** The model of a chat; the one that was chosen last is also that of new chats. */
 export function useModelSelection(

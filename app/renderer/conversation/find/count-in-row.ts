@@ -1,4 +1,4 @@
-import { withoutMarks } from '../../../../base/common/without-marks';
+import { removeMarkdownMarks } from '../../../../base/common/without-marks';
 import type { TranscriptRow } from '../rows/transcript-row';
 import { soughtPattern } from './sought-text';
 
@@ -31,14 +31,14 @@ function sourceOf(row: TranscriptRow): Source {
   const known = sources.get(row);
   if (known) return known;
   const text = textsOf(row).filter(Boolean).join('\n');
-  const source = { text: text.replace(/\s+/g, ' '), bare: withoutMarks(text) };
+  const source = { text: text.replace(/\s+/g, ' '), bare: removeMarkdownMarks(text) };
   sources.set(row, source);
   return source;
 }
 
 /** Tells of each row how often it says the query. */
 export function countInRows(query: string): (row: TranscriptRow) => number {
-  const bareSought = soughtPattern(withoutMarks(query));
+  const bareSought = soughtPattern(removeMarkdownMarks(query));
   const sought = bareSought ?? soughtPattern(query);
   return (row) => {
     const { text, bare } = sourceOf(row);

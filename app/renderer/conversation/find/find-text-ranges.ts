@@ -1,4 +1,4 @@
-import { placesOf } from '../../../../base/common/search-pattern';
+import { findMatchRanges } from '../../../../base/common/search-pattern';
 import { soughtPattern } from './sought-text';
 
 /** Text finds its match across the elements that draw it, as its reader sees it. */
@@ -81,7 +81,7 @@ export function findTextRanges(root: Element, query: string): Range[] {
     const { start, node, offset } = runs[run] as Run;
     return { node, offset: offset + position - start };
   };
-  return placesOf(text, sought).map(({ start, end }) => {
+  return findMatchRanges(text, sought).map(({ start, end }) => {
     const first = placeOf(start);
     const last = placeOf(end - 1);
     const range = document.createRange();

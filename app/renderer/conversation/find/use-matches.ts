@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { inSteps } from '../../../../base/common/in-steps';
+import { createThrottle } from '../../../../base/common/in-steps';
 import { findTextRanges } from './find-text-ranges';
 import type { FindableRows, FindViewport } from './find-viewport';
 import {
@@ -77,7 +77,7 @@ export function useMatches(text: string, viewport: FindViewport | null) {
 
   useEffect(() => {
     if (!rows || !found.text) return;
-    const redrawn = inSteps(REDRAWN_PAUSE_MS, () => searchAgain());
+    const redrawn = createThrottle(REDRAWN_PAUSE_MS, () => searchAgain());
     const unsubscribe = rows.subscribe(redrawn.ask);
     return () => {
       unsubscribe();

@@ -1,4 +1,4 @@
-import { cutText } from '../../../../base/common/cut-text';
+import { truncateText } from '../../../../base/common/cut-text';
 import {
   type BrowserAnnotationPill,
   CONTEXT_PILL_MAX_CHARS,
@@ -38,7 +38,7 @@ export interface FittedText {
 /** `reserve` is what goes along with the text and takes its room from the same pill. */
 export function fitContextPillText(text: string, used: number, reserve = 0): FittedText {
   const room = CONTEXT_PILLS_MAX_TOTAL_CHARS - used - reserve;
-  const fitted = cutText(text, Math.max(0, Math.min(CONTEXT_PILL_MAX_CHARS - reserve, room)));
+  const fitted = truncateText(text, Math.max(0, Math.min(CONTEXT_PILL_MAX_CHARS - reserve, room)));
   return {
     text: fitted,
     truncated: fitted.length < text.length,

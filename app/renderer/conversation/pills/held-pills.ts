@@ -1,4 +1,4 @@
-import { cutText } from '../../../../base/common/cut-text';
+import { truncateText } from '../../../../base/common/cut-text';
 import {
   type BrowserAnnotationPill,
   CONTEXT_PILL_MAX_CHARS,
@@ -34,7 +34,8 @@ export const lastingPills = (pills: readonly ContextPill[]): ContextPill[] =>
     return { ...mark, warning: mark.warning ?? 'upload_failed' };
   });
 
-export const cutComment = (comment: string): string => cutText(comment.trim(), MAX_COMMENT_CHARS);
+export const cutComment = (comment: string): string =>
+  truncateText(comment.trim(), MAX_COMMENT_CHARS);
 
 /** The pill with that comment, and as much of its text as there is room for beside the others. */
 function fitted(
@@ -95,7 +96,7 @@ export function withAnnotationComment(
 ): Change {
   const pills = held.pills.map((pill) =>
     isAnnotation(pill) && pill.annotationId === annotationId
-      ? { ...pill, comment: cutText(comment, MAX_COMMENT_CHARS) }
+      ? { ...pill, comment: truncateText(comment, MAX_COMMENT_CHARS) }
       : pill,
   );
   return hasRoom(allOf({ ...held, pills })) ? pills : null;

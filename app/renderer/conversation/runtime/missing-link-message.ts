@@ -1,5 +1,5 @@
 import type { MissingLink } from '../../../shared/channels/backend';
-import { SERVICE_AWAY } from '../../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../../shared/sentences';
 
 /** Something went wrong, or it only takes its time. */
 const SENTENCES: Record<MissingLink['name'], [failed: string, late: string]> = {
@@ -15,7 +15,7 @@ const SENTENCES: Record<MissingLink['name'], [failed: string, late: string]> = {
     'Vostrel can’t find out which folders your projects have on this computer.',
     'Finding your projects’ folders on this computer takes longer than usual.',
   ],
-  'cloud-service': [SERVICE_AWAY, 'The cloud service takes longer than usual to answer.'],
+  'cloud-service': [SERVICE_UNREACHABLE, 'The cloud service takes longer than usual to answer.'],
   'host-operations': [
     'Agents can’t change files on this computer yet.',
     'It takes longer than usual until agents can change files on this computer.',

@@ -53,10 +53,10 @@ beforeEach(() => {
   bridge.answer(backendChannels.getStatus, () => READY_BACKEND);
   bridge.answer(sidecarChannels.submitPrompt, async (payload) => {
     // The main process and the agent runtime know Node, the window doesn't: their types stay apart.
-    const { postThroughRuntime } = await vi.importActual<{
-      postThroughRuntime: PostThroughRuntime;
+    const { submitPromptThroughRuntime } = await vi.importActual<{
+      submitPromptThroughRuntime: PostThroughRuntime;
     }>('../../../main/backend/prompts/prompt-road-fixture');
-    const answer = await postThroughRuntime(payload, 'ada');
+    const answer = await submitPromptThroughRuntime(payload, 'ada');
     posted = answer.posted;
     return answer.result;
   });

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { inPieces, type Pieces } from '../../../../base/common/in-pieces';
+import { type PausableWork, runWithPauses } from '../../../../base/common/in-pieces';
 import { beforeLeaving } from '../../services/before-leaving';
 import type {
   ActorCommandRecord,
@@ -20,7 +20,7 @@ function textOf(record: ActorCommandRecord): string {
   return text;
 }
 
-function* textsOf({ commands }: ActorProjection): Pieces<void> {
+function* textsOf({ commands }: ActorProjection): PausableWork<void> {
   for (const record of commands) {
     textOf(record);
     yield;
@@ -59,7 +59,7 @@ export function createOfflineCopies(client: QueryClient) {
   /** Much may have been read at once. */
   async function writeBitByBit(conversationId: string): Promise<void> {
     const held = readConversationBootstrap(client, conversationId);
-    if (held) await inPieces(textsOf(held.projection));
+    if (held) await runWithPauses(textsOf(held.projection));
     // Unless it was written meanwhile.
     if (timers.has(conversationId)) write(conversationId);
   }

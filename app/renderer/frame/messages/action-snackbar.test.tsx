@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { Toaster, toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { farewellChannels } from '../../../shared/channels/farewell';
+import { windowClosingChannels } from '../../../shared/channels/farewell';
 import { scheduleUndoableAction } from '../../services/action-snackbar';
 import { stubBridge } from '../../services/session/session-fixture';
 import { ActionSnackbar } from './action-snackbar';
@@ -63,12 +63,12 @@ it('leaves nothing to whoever signs in next', async () => {
 it('can still be taken back while the user is only asked whether he quits', async () => {
   const { answer, emit } = stubBridge();
   onTestFinished(() => void vi.unstubAllGlobals());
-  answer(farewellChannels.ready, () => {});
+  answer(windowClosingChannels.ready, () => {});
   render(window_);
   await schedule();
-  await act(async () => emit(farewellChannels.onFarewell, false));
+  await act(async () => emit(windowClosingChannels.onClosing, false));
   expect(action).not.toHaveBeenCalled();
-  await act(async () => emit(farewellChannels.onFarewell, true));
+  await act(async () => emit(windowClosingChannels.onClosing, true));
   expect(action).toHaveBeenCalledOnce();
 });
 

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { Search, X } from 'lucide-react';
 import { useEffect, useId, useRef, useState } from 'react';
-import { holds, searchPattern } from '../../../../base/common/search-pattern';
+import { containsMatch, createSearchPattern } from '../../../../base/common/search-pattern';
 import { AppModal, Button, Icon, iconSizes } from '../../kit';
 import { chooseFirst } from '../../kit/choose-first';
 import { isFailing } from '../../services/cloud/account-query-client';
@@ -16,8 +16,8 @@ export function matchingProjects<Named extends { name: string }>(
   projects: readonly Named[],
   query: string,
 ): readonly Named[] {
-  const wanted = searchPattern(query.trim());
-  return projects.filter(({ name }) => holds(name, wanted));
+  const wanted = createSearchPattern(query.trim());
+  return projects.filter(({ name }) => containsMatch(name, wanted));
 }
 
 function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Project): void }) {

@@ -1,4 +1,4 @@
-import { InTurn } from '../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../base/common/in-turn';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../../services/snapshot-store';
@@ -6,7 +6,7 @@ import { type NewTask, taskDrafts } from './task-drafts';
 
 type Send = (task: NewTask) => Promise<void>;
 
-const turns = new InTurn();
+const turns = new KeyedQueue();
 const underWay = new Set<string>();
 /** Why the last title of a project came back. */
 const refusals = createSnapshotStore<ReadonlyMap<string, string>>(new Map());

@@ -1,4 +1,4 @@
-import { namedError } from '../../../../base/common/named-error';
+import { findErrorReason } from '../../../../base/common/named-error';
 import {
   PREVIEW_CHAT_CONFLICT,
   PREVIEW_ENDED_EARLY,
@@ -43,7 +43,7 @@ function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | nul
     return { reason: `The project’s app ${late}`, printed: last.endsWith(late) ? '' : last };
   }
   if (!lastError?.startsWith(PREVIEW_ENDED_EARLY)) return lastError ? { reason: lastError } : null;
-  const printed = namedError(log) ?? last;
+  const printed = findErrorReason(log) ?? last;
   return { reason: 'The project’s app ended before it could answer.', printed };
 }
 

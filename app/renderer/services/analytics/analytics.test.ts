@@ -1,5 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { WINDOW_SETTINGS_GLOBAL, windowSettingsScript } from '../../../shared/window-settings';
+import {
+  createWindowSettingsScript,
+  WINDOW_SETTINGS_GLOBAL,
+} from '../../../shared/window-settings';
 import { screenOf } from './screen';
 
 const posthog = {
@@ -20,7 +23,7 @@ const ON = {
 /** The module as a page finds it that was built with these settings. */
 async function load(env: Record<string, string>) {
   vi.resetModules();
-  const [, settings = ''] = /= (.*);/.exec(windowSettingsScript(env)) ?? [];
+  const [, settings = ''] = /= (.*);/.exec(createWindowSettingsScript(env)) ?? [];
   vi.stubGlobal(WINDOW_SETTINGS_GLOBAL, JSON.parse(settings));
   const analytics = await import('./analytics');
   analytics.initAnalytics();

@@ -1,6 +1,9 @@
 import { cleanup, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { WINDOW_SETTINGS_GLOBAL, windowSettingsScript } from '../../../shared/window-settings';
+import {
+  createWindowSettingsScript,
+  WINDOW_SETTINGS_GLOBAL,
+} from '../../../shared/window-settings';
 import { AppShellLayout } from '../../frame/layout/app-shell-layout';
 import { AppModal } from '../../kit';
 import { PlatformProvider } from '../platform/platform-provider';
@@ -14,7 +17,7 @@ afterEach(() => {
 });
 
 it('records neither tabs nor dialogs, which show what users and agents have written', async () => {
-  const script = windowSettingsScript({
+  const script = createWindowSettingsScript({
     VOSTREL_ANALYTICS_ENABLED: 'true',
     VOSTREL_APP_ENVIRONMENT: 'production',
     VOSTREL_ANALYTICS_HOST: 'https://stats.example',

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { FakeBridge } from '../../../bridge/fake-bridge';
-import { farewellChannels } from '../../../shared/channels/farewell';
+import { windowClosingChannels } from '../../../shared/channels/farewell';
 import { keptTextChannels, type TextChanges } from '../../../shared/channels/kept-texts';
 import { stubBridge } from '../session/session-fixture';
 import { keptTexts, openKeptTexts } from './texts-of-account';
@@ -16,7 +16,7 @@ beforeEach(() => {
   bridge.answer(keptTextChannels.read, () => ({ 'draft/chat:c1': 'Before', 'draft/chat:c2': ' ' }));
   bridge.answer(keptTextChannels.keep, (_account, changes) => void handedOver.push(changes));
   bridge.answer(keptTextChannels.save, () => isSaved);
-  bridge.answer(farewellChannels.ready, () => {});
+  bridge.answer(windowClosingChannels.ready, () => {});
   onTestFinished(() => {
     vi.unstubAllGlobals();
     vi.useRealTimers();
@@ -38,9 +38,11 @@ it('hands over what has changed, at once when the page has to go', async () => {
 
   kept.write('draft', 'chat:c1', 'Before that day');
   // An editor that hears of the end later than the texts do.
-  bridge.bridge.onFarewell(() => kept.write('draft', 'chat:c1', 'Before that day!'));
-  bridge.emit(farewellChannels.onFarewell, false);
-  await vi.waitFor(() => expect(bridge.sent.at(-1)?.channel).toBe(farewellChannels.ready.name));
+  bridge.bridge.onBeforeClose(() => kept.write('draft', 'chat:c1', 'Before that day!'));
+  bridge.emit(windowClosingChannels.onClosing, false);
+  await vi.waitFor(() =>
+    expect(bridge.sent.at(-1)?.channel).toBe(windowClosingChannels.ready.name),
+  );
   expect(handedOver.at(-1)).toEqual({ 'draft/chat:c1': 'Before that day!' });
 });
 

@@ -1,4 +1,4 @@
-import { promptOfMetadata } from '../../../../base/common/prompt-metadata';
+import { metadataToPrompt } from '../../../../base/common/prompt-metadata';
 import type { PromptSubmissionPayload } from '../../../shared/prompt-submission';
 import type { ActorCommand } from '../cloud/actors/actor-records';
 import { type AcceptedCommand, millisecondsSinceAction } from '../cloud/actors/collaborator-prompt';
@@ -7,7 +7,7 @@ import { promptSubmissionError } from './prompt-submission-error';
 import { requireRuntimeAdmission } from './runtime-admission';
 
 const promptOf = (command: ActorCommand): PromptSubmissionPayload => ({
-  ...promptOfMetadata(command.metadata),
+  ...metadataToPrompt(command.metadata),
   conversationId: command.conversation_id,
   clientMessageId: command.command_id,
   message: command.content,

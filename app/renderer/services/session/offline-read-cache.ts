@@ -1,6 +1,6 @@
 import { withDeadline } from '../../../../base/common/deadline';
 import { createFence } from '../../../../base/common/fence';
-import { InTurn } from '../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../base/common/in-turn';
 import { isLoopbackUrl } from '../../../shared/loopback-url';
 import { isInApplication } from '../platform/main-process';
 import { READ_TIMED_OUT } from './api-error';
@@ -58,7 +58,7 @@ export function onCopyUsed(listener: (path: string) => void): () => void {
 }
 
 /** One writer after the other for each key. */
-const writers = new InTurn();
+const writers = new KeyedQueue();
 
 /** Saved copies belong to the account that is signed in, and only the application keeps any. */
 export function currentAccountUserId(): string | null {

@@ -1,4 +1,4 @@
-import { InTurn } from '../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../base/common/in-turn';
 
 /** Texts that the device keeps for when the cloud cannot be reached. */
 export interface OfflineReadCache {
@@ -58,7 +58,7 @@ function transact<Value>(
 let written: { key: string; items: readonly string[] } | null = null;
 
 /** Each list is compared with the one before, which must have been written by then, or refused. */
-const turns = new InTurn();
+const turns = new KeyedQueue();
 
 const MOST_ITEMS = 99_999_999;
 const itemKey = (listKey: string, index: number) => `${listKey}\0${String(index).padStart(8, '0')}`;

@@ -1,7 +1,7 @@
-import { loadedWindowSettings } from '../../../shared/window-settings';
+import { getWindowSettings } from '../../../shared/window-settings';
 
 /** Set by the script that the page loads before this one. */
-export const windowSettings = loadedWindowSettings();
+export const windowSettings = getWindowSettings();
 
 export const API_BASE_URL = windowSettings.apiUrl.replace(/\/+$/, '');
 

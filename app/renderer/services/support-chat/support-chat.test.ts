@@ -1,12 +1,15 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { WINDOW_SETTINGS_GLOBAL, windowSettingsScript } from '../../../shared/window-settings';
+import {
+  createWindowSettingsScript,
+  WINDOW_SETTINGS_GLOBAL,
+} from '../../../shared/window-settings';
 
 const ON = { VOSTREL_SUPPORT_WIDGET_ENABLED: 'true', VOSTREL_APP_ENVIRONMENT: 'staging' };
 const ada = { id: 'ada', primary_email: 'ada@example.org' };
 
 async function load(env: Record<string, string>) {
   vi.resetModules();
-  const [, settings = ''] = /= (.*);/.exec(windowSettingsScript(env)) ?? [];
+  const [, settings = ''] = /= (.*);/.exec(createWindowSettingsScript(env)) ?? [];
   vi.stubGlobal(WINDOW_SETTINGS_GLOBAL, JSON.parse(settings));
   return import('./support-chat');
 }

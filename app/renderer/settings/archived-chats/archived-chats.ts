@@ -1,4 +1,4 @@
-import { someAtOnce } from '../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../base/common/some-at-once';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import {
   type Conversation,
@@ -129,7 +129,7 @@ export class ArchivedChats {
     });
 
     const restored = new Set<string>();
-    await someAtOnce(REQUESTS_AT_A_TIME, own, async ({ id }) => {
+    await mapWithConcurrency(REQUESTS_AT_A_TIME, own, async ({ id }) => {
       try {
         await cloudApi.updateConversation(id, { status: 'active' });
         restored.add(id);

@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createFakeBridge } from '../../../bridge/fake-bridge';
-import { consentStatus } from '../../../shared/channels/consent-fixture';
+import { createConsentStatus } from '../../../shared/channels/consent-fixture';
 import {
   type DiagnosticsConsentStatus,
   diagnosticsChannels,
@@ -29,7 +29,7 @@ it.each<[Partial<DiagnosticsConsentStatus>, RegExp | null, RegExp, string]>([
   [{ state: 'denied', uploadAvailable: false }, /^Uploads are paused/, OFF, 'Enable'],
   [{ state: 'denied_pending_sync', uploadAvailable: false }, /^Disabled locally/, OFF, 'Enable'],
 ])('says of %j what is so', (changes, warning, line, button) => {
-  const texts = sharingTexts(consentStatus(changes));
+  const texts = sharingTexts(createConsentStatus(changes));
   expect(texts.warnings).toEqual(warning ? [expect.stringMatching(warning)] : []);
   expect(texts.line).toMatch(line);
   expect(texts.button).toBe(`${button} diagnostics`);
@@ -51,7 +51,7 @@ it('lets a person end what was agreed to while the service is away, and says whe
   });
   fake.answer(diagnosticsChannels.setConsent, () => {
     fake.answer(diagnosticsChannels.getConsent, () =>
-      consentStatus({ state: 'denied_pending_sync' }),
+      createConsentStatus({ state: 'denied_pending_sync' }),
     );
     throw new Error('fetch failed');
   });
@@ -60,7 +60,7 @@ it('lets a person end what was agreed to while the service is away, and says whe
   expect(screen.queryByText(OFF)).toBeNull();
   fireEvent.click(screen.getByRole('button', { name: 'Disable diagnostics' }));
   await screen.findByText('Disabled locally. Waiting to confirm with the server.');
-  fake.answer(diagnosticsChannels.getConsent, () => consentStatus({ state: 'denied' }));
+  fake.answer(diagnosticsChannels.getConsent, () => createConsentStatus({ state: 'denied' }));
   await vi.advanceTimersByTimeAsync(5000);
   await waitFor(() => expect(screen.queryByText(/^Disabled locally/)).toBeNull());
   screen.getByText(OFF);
@@ -69,10 +69,10 @@ it('lets a person end what was agreed to while the service is away, and says whe
 it('no longer says that logs are shared once they are not, though the service has not heard of it', async () => {
   const fake = createFakeBridge();
   vi.stubGlobal('DesktopBridge', fake.bridge);
-  fake.answer(diagnosticsChannels.getConsent, () => consentStatus());
+  fake.answer(diagnosticsChannels.getConsent, () => createConsentStatus());
   fake.answer(diagnosticsChannels.setConsent, () => {
     fake.answer(diagnosticsChannels.getConsent, () =>
-      consentStatus({ state: 'denied_pending_sync' }),
+      createConsentStatus({ state: 'denied_pending_sync' }),
     );
     throw new Error('fetch failed');
   });
@@ -84,7 +84,7 @@ it('no longer says that logs are shared once they are not, though the service ha
 
   fireEvent.click(screen.getByRole('button', { name: 'Enable diagnostics' }));
   await screen.findByText('Could not enable diagnostics.');
-  fake.answer(diagnosticsChannels.getConsent, () => consentStatus({ state: 'denied' }));
+  fake.answer(diagnosticsChannels.getConsent, () => createConsentStatus({ state: 'denied' }));
   fireEvent.click(screen.getByRole('button', { name: 'Try again' }));
   await waitFor(() => expect(screen.queryByRole('status')).toBeNull());
   expect(screen.queryByRole('alert')).toBeNull();
@@ -93,10 +93,10 @@ it('no longer says that logs are shared once they are not, though the service ha
 it('says that logs are shared also when what was agreed to at the sign-in comes into force late', async () => {
   const fake = createFakeBridge();
   vi.stubGlobal('DesktopBridge', fake.bridge);
-  fake.answer(diagnosticsChannels.getConsent, () => consentStatus({ state: 'unset' }));
+  fake.answer(diagnosticsChannels.getConsent, () => createConsentStatus({ state: 'unset' }));
   fake.answer(diagnosticsChannels.setConsent, () => {
-    fake.answer(diagnosticsChannels.getConsent, () => consentStatus());
-    return consentStatus();
+    fake.answer(diagnosticsChannels.getConsent, () => createConsentStatus());
+    return createConsentStatus();
   });
   render(<DiagnosticsSettings {...({ active: true } as SettingsSectionProps)} />);
   await screen.findByText(OFF);

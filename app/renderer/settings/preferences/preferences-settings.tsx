@@ -1,7 +1,7 @@
 import { Check, RefreshCw } from 'lucide-react';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { createFence } from '../../../../base/common/fence';
-import { SERVICE_AWAY } from '../../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../../shared/sentences';
 import { keepUnsavedDefaults } from '../../account/preferences/unsaved-defaults';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { ModelPicker } from '../../composer/models/model-picker';
@@ -84,7 +84,7 @@ export function PreferencesSettings({
   useEffect(() => {
     if (active) refreshPreferences({ background: true }).catch(() => {});
   }, [active, refreshPreferences]);
-  const failure = error ?? loadError ?? (isSavedCopy ? SERVICE_AWAY : null);
+  const failure = error ?? loadError ?? (isSavedCopy ? SERVICE_UNREACHABLE : null);
   return (
     <>
       <SectionHeader

@@ -1,4 +1,4 @@
-import { holds, searchPattern } from '../../../../base/common/search-pattern';
+import { containsMatch, createSearchPattern } from '../../../../base/common/search-pattern';
 import {
   DEFAULT_KEYBOARD_SHORTCUTS,
   type KeyboardShortcutBinding,
@@ -109,8 +109,8 @@ export function matchingShortcuts<Row extends ShortcutRow>(
   query: string,
   isMac: boolean,
 ): Row[] {
-  const wanted = searchPattern(query.trim());
+  const wanted = createSearchPattern(query.trim());
   return rows.filter(({ label, description, binding }) =>
-    holds([label, description, ...keyCaps(binding, isMac).map(capName)].join(' '), wanted),
+    containsMatch([label, description, ...keyCaps(binding, isMac).map(capName)].join(' '), wanted),
   );
 }

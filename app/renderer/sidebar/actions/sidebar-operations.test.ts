@@ -291,7 +291,7 @@ it('ends the browsers beside the chats first, and keeps a project whose browser 
   const teardownConversation = vi.fn(async () => Promise.reject(new Error('Gone.')));
   const teardownProject = vi.fn(async () => ({ success: false }));
   vi.stubGlobal('DesktopBridge', {
-    onFarewell: () => () => {},
+    onBeforeClose: () => () => {},
     browserWorkspace: { teardownConversation, teardownProject },
   });
   await operations.removeChat(chats[0] as never);
@@ -317,7 +317,7 @@ it('asks once before it leaves a project, and then waits whether that is taken b
   expect(cloudApi.leaveProject).not.toHaveBeenCalled();
 
   vi.stubGlobal('DesktopBridge', {
-    onFarewell: () => () => {},
+    onBeforeClose: () => () => {},
     disconnectProject: async () => ({ success: false, error: 'Busy' }),
   });
   const news = new Promise((resolve) =>

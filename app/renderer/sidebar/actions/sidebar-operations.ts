@@ -1,4 +1,4 @@
-import { someAtOnce } from '../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../base/common/some-at-once';
 import { archiveChat } from '../../conversation/records/archive-chat';
 import { askToArchive, mayStillArchive } from '../../conversation/records/ask-to-archive';
 import { countPrompts } from '../../conversation/sending/sent-prompts';
@@ -61,7 +61,7 @@ async function settleEach(
   work: (id: string) => Promise<void>,
 ): Promise<PromiseSettledResult<void>[]> {
   const settle = ({ id }: Conversation) => Promise.allSettled([work(id)]);
-  return (await someAtOnce(REQUESTS_AT_A_TIME, chats, settle)).flat();
+  return (await mapWithConcurrency(REQUESTS_AT_A_TIME, chats, settle)).flat();
 }
 
 async function deleteGoneOrNot(id: string): Promise<void> {
@@ -94,7 +94,7 @@ async function removeProjectText(project: Project, chats: readonly Conversation[
     wasPublished(project),
     tellUnmergedWork(chats),
     mayBeAtWork(chats),
-    someAtOnce(REQUESTS_AT_A_TIME, chats, ({ id }) => hasActiveRuntimeHandoff(id)),
+    mapWithConcurrency(REQUESTS_AT_A_TIME, chats, ({ id }) => hasActiveRuntimeHandoff(id)),
   ]);
   const remaining = 'Your local project folder and any remote Git repository will remain.';
   const left = isPublished ? `${APP_GOES} ${remaining}` : remaining;

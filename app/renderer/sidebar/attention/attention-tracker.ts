@@ -1,4 +1,4 @@
-import { someAtOnce } from '../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../base/common/some-at-once';
 import type { PermissionPrompt } from '../../../shared/permission-prompt';
 import { parseServiceTimestamp } from '../../identity/short-age';
 import { cloudApi } from '../../services/cloud/cloud-api';
@@ -52,7 +52,7 @@ export class AttentionTracker {
     this.openId = openId;
     if (added.length > 0) {
       void this.check(added.map(({ id }) => id));
-      void someAtOnce(MOST_READS, added, this.checkInput);
+      void mapWithConcurrency(MOST_READS, added, this.checkInput);
     }
     for (const id of ended) this.readNews(id);
     this.publish();

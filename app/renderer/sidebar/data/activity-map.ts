@@ -1,4 +1,4 @@
-import { inSteps } from '../../../../base/common/in-steps';
+import { createThrottle } from '../../../../base/common/in-steps';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { createSnapshotStore } from '../../services/snapshot-store';
@@ -32,7 +32,7 @@ export function createActivityMap(loadedIds: () => string[], onEnded: () => void
         Object.entries(next).every(([id, holdsNow]) => drawn[id] === holdsNow);
       return isSame ? drawn : next;
     });
-  const drawing = inSteps(STEP_MS, () => {
+  const drawing = createThrottle(STEP_MS, () => {
     draw(store, ({ running }) => running);
     draw(awaiting, ({ running, awaitsAnswer }) => running && awaitsAnswer === true);
   });

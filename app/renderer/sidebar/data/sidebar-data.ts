@@ -1,4 +1,4 @@
-import { inSteps } from '../../../../base/common/in-steps';
+import { createThrottle } from '../../../../base/common/in-steps';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type {
   Conversation,
@@ -62,7 +62,7 @@ export function createSidebarData(inputs: () => SidebarInputs) {
     readsOfAll++;
     await sections.refresh(groups());
   });
-  const readSoon = inSteps(STEP_MS, () => void reads.fresh());
+  const readSoon = createThrottle(STEP_MS, () => void reads.fresh());
   const activity = createActivityMap(
     () => loadedConversationsOf(sections.getSnapshot().sections).map(({ id }) => id),
     readSoon.ask,
@@ -112,7 +112,7 @@ export function createSidebarData(inputs: () => SidebarInputs) {
     isListWanted = true;
     void reads.fresh();
   };
-  const readAgain = inSteps(NEXT_TRY_MS, readEverything);
+  const readAgain = createThrottle(NEXT_TRY_MS, readEverything);
   const askAfterFailure = () => {
     const { projectsLoadFailed } = projects.getSnapshot();
     const lists = Object.values(sections.getSnapshot().sections);

@@ -1,4 +1,4 @@
-import { holds, searchPattern } from '../../../../base/common/search-pattern';
+import { containsMatch, createSearchPattern } from '../../../../base/common/search-pattern';
 import { parseServiceTimestamp } from '../../identity/short-age';
 import type { Project } from '../../services/cloud/projects/project';
 
@@ -18,6 +18,6 @@ export function matchingProjects<Named extends { name: string }>(
   projects: readonly Named[],
   query: string,
 ): readonly Named[] {
-  const wanted = searchPattern(query.trim());
-  return projects.filter(({ name }) => holds(name, wanted));
+  const wanted = createSearchPattern(query.trim());
+  return projects.filter(({ name }) => containsMatch(name, wanted));
 }

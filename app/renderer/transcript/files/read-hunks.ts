@@ -1,4 +1,4 @@
-import { atOnce, type Pieces } from '../../../../base/common/in-pieces';
+import { type PausableWork, runWithoutPauses } from '../../../../base/common/in-pieces';
 import { characterCode } from '../../../../base/common/visible-text';
 
 export interface HunkLine {
@@ -93,7 +93,7 @@ function createHunkReader() {
 }
 
 /** The hunks of one file's patch, with the numbers of their lines before and after the change. */
-export function* hunksInPieces(patch: string): Pieces<DiffHunk[]> {
+export function* hunksInPieces(patch: string): PausableWork<DiffHunk[]> {
   const { hunks, read } = createHunkReader();
   for (const piece of piecesOfLines(patch)) {
     read(piece);
@@ -102,7 +102,7 @@ export function* hunksInPieces(patch: string): Pieces<DiffHunk[]> {
   return hunks;
 }
 
-export const readHunks = (patch: string): DiffHunk[] => atOnce(hunksInPieces(patch));
+export const readHunks = (patch: string): DiffHunk[] => runWithoutPauses(hunksInPieces(patch));
 
 /** How wide the numbers get, before and after the change. */
 export function digitsOf(hunks: readonly Pick<DiffHunk, 'header'>[]): number {

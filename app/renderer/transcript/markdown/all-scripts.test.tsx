@@ -1,7 +1,7 @@
 import { cleanup, render } from '@testing-library/react';
 import { Editor } from '@tiptap/core';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
-import { plainWords } from '../../../../base/common/plain-words';
+import { markdownToPlainText } from '../../../../base/common/plain-words';
 import { documentOf, textOf } from '../../composer/editor/prompt-document';
 import { promptEditorExtensions } from '../../composer/editor/prompt-editor-extensions';
 import { nameOf } from '../../composer/editor/reference-of';
@@ -28,7 +28,7 @@ const PLACES = {
   },
   'a prompt': (text: string) => drawn(text, true),
   'an answer': (text: string) => drawn(text, false),
-  'a row': (text: string) => ({ words: plainWords(text) }),
+  'a row': (text: string) => ({ words: markdownToPlainText(text) }),
 };
 
 function drawn(text: string, isTyped: boolean) {

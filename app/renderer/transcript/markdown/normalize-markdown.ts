@@ -1,4 +1,4 @@
-import { wordsOf } from '../../../../base/common/unspaced-scripts';
+import { splitIntoWords } from '../../../../base/common/unspaced-scripts';
 
 /** Mends the loose markdown that language models write, before it is parsed. */
 
@@ -85,7 +85,7 @@ const limitDepth = (line: string) => (RULE.test(line) ? line : line.replace(DEEP
 
 /** Data without a space is no text: read as markdown it would hold up the page. */
 const isData = (line: string) =>
-  line.length > LONGEST_WORD && wordsOf(line).some((word) => word.length > LONGEST_WORD);
+  line.length > LONGEST_WORD && splitIntoWords(line).some((word) => word.length > LONGEST_WORD);
 const fenceData = (line: string) => (isData(line) ? ['```', line, '```'] : [line]);
 
 /** Plain text whose headings, code and diagrams are told by their look alone. */

@@ -1,7 +1,7 @@
 import type { Nodes, Paragraph, Parents, Root } from 'mdast';
 import { findAndReplace } from 'mdast-util-find-and-replace';
 import { visit } from 'unist-util-visit';
-import { plainWords } from '../../../../base/common/plain-words';
+import { markdownToPlainText } from '../../../../base/common/plain-words';
 import { MARKED_UNSPACED, WORD_LETTER } from '../../../../base/common/unspaced-scripts';
 import { classifySmartLink } from '../../services/links/smart-link';
 import { markdownReader } from './markdown-reader';
@@ -59,7 +59,9 @@ function isMarked(node: Nodes, raw: string, before: string): boolean {
 
 /** As the composer shows it. */
 const labelOf = (raw: string) =>
-  plainWords(raw.slice(raw.indexOf('[') + 1, raw.lastIndexOf('](')).replace(/\\([\\[\]])/g, '$1'));
+  markdownToPlainText(
+    raw.slice(raw.indexOf('[') + 1, raw.lastIndexOf('](')).replace(/\\([\\[\]])/g, '$1'),
+  );
 
 const HEADING = /^(#{1,6}) (?=\S)/;
 

@@ -1,4 +1,4 @@
-import { awaitsAnswer } from '../../../../base/common/awaited-answer';
+import { isAwaitingPermission } from '../../../../base/common/awaited-answer';
 import { type TimelineBlock, toolCallsOf } from '../../conversation/rows/timeline-block';
 import type {
   ActorTurnError,
@@ -63,7 +63,9 @@ export function turnViewOf(row: AssistantTranscriptRow, isTurnRunning: boolean):
     isLive,
     isAsked:
       isLive &&
-      toolCallsOf(blocks).some((call) => isRunningToolCall(call) && awaitsAnswer(call.status_text)),
+      toolCallsOf(blocks).some(
+        (call) => isRunningToolCall(call) && isAwaitingPermission(call.status_text),
+      ),
     progressBlocks: blocks.filter(({ block_id }) => !answerIds.has(block_id)),
     texts,
     hasAnswer: answer.length > 0,

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { wordsOf } from '../../../../base/common/unspaced-scripts';
+import { splitIntoWords } from '../../../../base/common/unspaced-scripts';
 import { noteNewWords } from '../../conversation/thread/frame-queue';
 import { prefersReducedMotion } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
@@ -19,7 +19,7 @@ function keptOf(revealed: string, text: string): string {
 
 export function revealWords(text: string, revealed: string): string {
   const kept = keptOf(revealed, text);
-  const words = wordsOf(text.slice(kept.length));
+  const words = splitIntoWords(text.slice(kept.length));
   return kept + words.slice(0, Math.max(1, Math.ceil(words.length * SHARE))).join('');
 }
 

@@ -1,5 +1,5 @@
-import { cutText } from '../../../../base/common/cut-text';
-import { wordsOf } from '../../../../base/common/unspaced-scripts';
+import { truncateText } from '../../../../base/common/cut-text';
+import { splitIntoWords } from '../../../../base/common/unspaced-scripts';
 
 const LONGEST_PREVIEW = 600;
 
@@ -15,7 +15,9 @@ const REPLACED: readonly (readonly [RegExp, string])[] = [
 /** The beginning of a document without its markdown. */
 export function plainPreview(content: string): string {
   const plain = REPLACED.reduce((text, [mark, words]) => text.replace(mark, words), content).trim();
-  return plain.length > LONGEST_PREVIEW ? `${cutText(plain, LONGEST_PREVIEW).trimEnd()}...` : plain;
+  return plain.length > LONGEST_PREVIEW
+    ? `${truncateText(plain, LONGEST_PREVIEW).trimEnd()}...`
+    : plain;
 }
 
-export const wordCount = (content: string): number => wordsOf(content).length;
+export const wordCount = (content: string): number => splitIntoWords(content).length;

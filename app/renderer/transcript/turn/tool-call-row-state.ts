@@ -1,4 +1,4 @@
-import { awaitsAnswer } from '../../../../base/common/awaited-answer';
+import { isAwaitingPermission } from '../../../../base/common/awaited-answer';
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 import { toolCallSummaryLine } from './count-tool-calls';
 import type { ToolCallRowNode } from './nest-trace-groups';
@@ -47,7 +47,7 @@ export function toolCallRowState(
     const running = rows.findLast((row) => isRunningToolCall(row.snapshot))?.snapshot;
     const summary = toolCallSummaryLine(calls);
     const statusText = running ? toolCallLiveLabel(running) : summary;
-    return { statusText, summary, hasNestedFailure, isAsked: awaitsAnswer(statusText) };
+    return { statusText, summary, hasNestedFailure, isAsked: isAwaitingPermission(statusText) };
   }
   const command = commandFromArguments(raw_arguments_text);
   const { label, title } = toolCallSummaryMeta(snapshot.summary ?? '', command, display_verb);
@@ -57,6 +57,6 @@ export function toolCallRowState(
     summary: label,
     summaryTitle: title,
     hasNestedFailure,
-    isAsked: isRunningToolCall(snapshot) && awaitsAnswer(statusText),
+    isAsked: isRunningToolCall(snapshot) && isAwaitingPermission(statusText),
   };
 }

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import type { GuestRequest, PageContents } from '../../contents';
-import type { ElementFrame, GuestFrame } from '../../guest-frames';
+import type { MessageFromGuestElement, MessageToGuestElement } from '../../guest-frames';
 import type { ShellSession } from '../../session';
 import type { GuestScript, OverlayView } from '../../window';
 import type { GuestService, GuestServiceOptions, HostPage, PageStream } from '../guest-service';
@@ -67,7 +67,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
    */
   const connectElement = (host: HostPage, state: HostState, stream: PageStream) => {
     let display: GuestDisplay | null = null;
-    const sendFrame = (frame: GuestFrame) => stream.send(JSON.stringify(frame));
+    const sendFrame = (frame: MessageToGuestElement) => stream.send(JSON.stringify(frame));
 
     const attach = async ({ source, partition, allowsPopups }: GuestRequest) => {
       if (host.refusesGuest({ source, partition, allowsPopups })) {
@@ -88,7 +88,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
       await display.begin();
     };
 
-    const receive = (frame: ElementFrame): Promise<void> | void => {
+    const receive = (frame: MessageFromGuestElement): Promise<void> | void => {
       if (display) display.receive(frame);
       else if (frame.kind === 'attach') return attach(frame);
       else if (frame.kind === 'show-view') return showView(frame.view);
@@ -99,11 +99,11 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
     });
     stream.onMessage(async (data) => {
       try {
-        await receive(JSON.parse(String(data)) as ElementFrame);
+        await receive(JSON.parse(String(data)) as MessageFromGuestElement);
       } catch (error) {
         // Errors don't matter if the element has been removed in the meantime.
         if (!isOpen) return;
-        channels.complain(`A guest element failed: ${error}`);
+        channels.warnOnce(`A guest element failed: ${error}`);
         stream.close();
       }
     });

@@ -4,7 +4,7 @@ import { ProtocolSession } from '../../../../base/node/browser-session';
  * The embedded frames of a page that run in processes of their own, because they show other sites. Each frame has a
  * debugging session of its own.
  */
-export class EmbeddedPages {
+export class EmbeddedFrames {
   /** The session of the document that contains a frame, by the frame's id. */
   private readonly parents = new Map<string, ProtocolSession>();
 
@@ -38,13 +38,13 @@ export class EmbeddedPages {
   };
 
   /** Returns the position of a frame's document in the coordinates of the page. */
-  async placeOf(session: ProtocolSession, frameId: string): Promise<{ x: number; y: number }> {
+  async getPosition(session: ProtocolSession, frameId: string): Promise<{ x: number; y: number }> {
     if (frameId === this.page.targetId) return { x: 0, y: 0 };
     const owner = frameId === session.targetId ? (this.parents.get(frameId) ?? session) : session;
     const { backendNodeId } = await owner.send('DOM.getFrameOwner', { frameId });
     const { model } = await owner.send('DOM.getBoxModel', { backendNodeId });
     const [x = 0, y = 0] = model.content;
-    const outer = await this.placeOf(owner, owner.targetId);
+    const outer = await this.getPosition(owner, owner.targetId);
     return { x: outer.x + x, y: outer.y + y };
   }
 

@@ -1,29 +1,29 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
-import { BrowserProcess, withoutFeatures } from '../../../../base/node/browser-process';
+import { BrowserProcess, createDisableFeaturesSwitch } from '../../../../base/node/browser-process';
 import { ProtocolError } from '../../../../base/node/browser-protocol';
 import { ProtocolSession } from '../../../../base/node/browser-session';
 import type { NewWindowRequest } from '../../contents';
 import type { Unsubscribe } from '../../events';
-import { opensProgram } from '../../guest-frames';
+import { opensExternalProgram } from '../../guest-frames';
 import { removeStaleProfileLock } from '../stale-profile-lock';
-import { headerList } from '../window-requests';
+import { toHeaderEntries } from '../window-requests';
 import type { GuestSession } from './guest-session';
-import { setSocketHeaders } from './socket-headers';
+import { setWebSocketHeaders } from './socket-headers';
 
 /** The methods of a guest page that its browser calls. */
 export interface GuestPage {
   readonly session: GuestSession;
   ownsFrame(frameId: string): boolean;
   /** Returns whether the page may navigate to this address. The main process itself may load any address. */
-  admitsNavigation(url: string): boolean;
+  allowsNavigation(url: string): boolean;
   /** Called when the page has tried to open a window, which is always refused. */
-  refuseWindow(request: Pick<NewWindowRequest, 'url' | 'hasPostBody'>): void;
+  reportRefusedWindow(request: Pick<NewWindowRequest, 'url' | 'hasPostBody'>): void;
   /** Called when the page has tried to download a file, which is always refused. */
-  refuseDownload(url: string): void;
+  reportRefusedDownload(url: string): void;
   /** Called when a response has tried to open an address in another program, which is always refused. */
-  refuseProgram(): void;
+  reportRefusedProgram(): void;
 }
 
 /** Switches that turn off the network, by sending all requests to a proxy on port 0, where no server can listen. */
@@ -72,10 +72,10 @@ export class GuestBrowser {
     const { connection } = process;
     connection.on('Target.attachedToTarget', (event) => {
       // Sessions that we have requested ourselves aren't paused, and need no decision.
-      if (event.waitingForDebugger) void this.judgeTarget(event);
+      if (event.waitingForDebugger) void this.handleNewTarget(event);
     });
     connection.on('Browser.downloadWillBegin', ({ frameId, url }) =>
-      this.pageOf(frameId)?.refuseDownload(url),
+      this.pageOf(frameId)?.reportRefusedDownload(url),
     );
     connection.onClose(() => {
       for (const stopFollowing of this.followed.values()) stopFollowing();
@@ -106,7 +106,7 @@ export class GuestBrowser {
         `--disk-cache-dir=${profileFolder}`,
         // With this feature, the browser would ignore the second of two loads of the same address, although the first
         // one has been canceled for it.
-        withoutFeatures('IgnoreDuplicateNavs'),
+        createDisableFeaturesSwitch('IgnoreDuplicateNavs'),
         '--enable-unsafe-extension-debugging',
         // Pages that are restored from this cache don't report their events.
         '--disable-back-forward-cache',
@@ -153,11 +153,11 @@ export class GuestBrowser {
     const session = this.pages.get(targetId)?.session;
     this.pages.delete(targetId);
     this.connection.send('Target.closeTarget', { targetId }).catch(() => {});
-    if (session) this.inTurn(() => this.forget(session)).catch(() => {});
+    if (session) this.inTurn(() => this.deleteUnusedStorage(session)).catch(() => {});
   }
 
   /** Deletes the data of a partition without storage after its last page has closed. */
-  private async forget(session: GuestSession): Promise<void> {
+  private async deleteUnusedStorage(session: GuestSession): Promise<void> {
     const browserContextId = this.sessions.get(session);
     const isUsed = [...this.pages.values()].some((page) => page.session === session);
     if (!browserContextId || isUsed) return;
@@ -214,10 +214,10 @@ export class GuestBrowser {
   }
 
   private async prepareSockets(session: GuestSession): Promise<void> {
-    const headers = await session.socketHeaders();
+    const headers = await session.getWebSocketHeaders();
     // The headers apply to all pages of a browser. Partitions without storage share one, so they can't have their own.
     if (headers.length === 0 || !session.isPersistent) return;
-    await setSocketHeaders(this.connection, join(this.profileFolder, 'socket-headers'), headers);
+    await setWebSocketHeaders(this.connection, join(this.profileFolder, 'socket-headers'), headers);
   }
 
   private async intercept(): Promise<void> {
@@ -234,7 +234,7 @@ export class GuestBrowser {
    * Decides about a new target, which is paused until then. Windows that pages have opened are refused: they run only
    * until their address is known, and are then closed.
    */
-  private async judgeTarget({
+  private async handleNewTarget({
     sessionId,
     targetInfo: { targetId, openerId },
   }: Protocol.Target.AttachedToTargetEvent): Promise<void> {
@@ -259,22 +259,22 @@ export class GuestBrowser {
   private pageOf = (frameId: string): GuestPage | undefined =>
     this.pages.get(frameId) ?? [...this.pages.values()].find((each) => each.ownsFrame(frameId));
 
-  private async judgeAnswer({
+  private async handleResponse({
     requestId,
     frameId,
     responseHeaders = [],
   }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const isLocation = ({ name }: Protocol.Fetch.HeaderEntry) => name.toLowerCase() === 'location';
     const location = responseHeaders.find(isLocation)?.value ?? '';
-    if (URL.canParse(location) && opensProgram(location)) {
-      this.pageOf(frameId)?.refuseProgram();
+    if (URL.canParse(location) && opensExternalProgram(location)) {
+      this.pageOf(frameId)?.reportRefusedProgram();
       return this.refuse(requestId, 'Aborted');
     }
     await this.connection.send('Fetch.continueRequest', { requestId });
   }
 
   private async route(event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    if (event.responseStatusCode || event.responseErrorReason) return this.judgeAnswer(event);
+    if (event.responseStatusCode || event.responseErrorReason) return this.handleResponse(event);
     const { requestId, request, resourceType, frameId } = event;
     const { connection } = this;
     const isDocument = resourceType === 'Document';
@@ -282,7 +282,7 @@ export class GuestBrowser {
     const { url } = request;
     if (isDocument && this.refused.has(frameId)) {
       const opener = this.pages.get(this.refused.get(frameId) ?? '');
-      opener?.refuseWindow({ url, hasPostBody: request.method === 'POST' });
+      opener?.reportRefusedWindow({ url, hasPostBody: request.method === 'POST' });
       await this.refuse(requestId, 'Aborted');
       this.closeRefused(frameId);
       return;
@@ -290,23 +290,23 @@ export class GuestBrowser {
 
     const page = this.pages.get(frameId);
     if (isDocument && page) {
-      if (!page.admitsNavigation(url)) return this.refuse(requestId, 'Aborted');
+      if (!page.allowsNavigation(url)) return this.refuse(requestId, 'Aborted');
       await this.permit(page.session, new URL(url).origin);
     }
     // Requests of workers belong to no frame, so the rules of all sessions in this browser apply to them.
     const owner = this.pageOf(frameId);
     const sessions = owner ? [owner.session] : [...this.sessions.keys()];
-    if (!sessions.every((session) => session.admitsRequest(url))) {
+    if (!sessions.every((session) => session.allowsRequest(url))) {
       return this.refuse(requestId, 'BlockedByClient');
     }
 
     for (const session of sessions) {
-      const answer = await session.answerScheme(url);
+      const answer = await session.respondToSchemeRequest(url);
       if (!answer) continue;
       await connection.send('Fetch.fulfillRequest', {
         requestId,
         responseCode: answer.status,
-        responseHeaders: headerList(answer.headers),
+        responseHeaders: toHeaderEntries(answer.headers),
         body: Buffer.from(answer.body).toString('base64'),
       });
       return;
@@ -315,7 +315,7 @@ export class GuestBrowser {
     await connection.send('Fetch.continueRequest', {
       requestId,
       interceptResponse: isDocument,
-      ...(headers && { headers: headerList(headers) }),
+      ...(headers && { headers: toHeaderEntries(headers) }),
     });
   }
 

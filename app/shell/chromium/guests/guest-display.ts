@@ -1,11 +1,11 @@
-import type { ElementFrame, GuestFrame } from '../../guest-frames';
+import type { MessageFromGuestElement, MessageToGuestElement } from '../../guest-frames';
 import type { PageStream } from '../guest-service';
 import type { ChromiumGuest } from './guest';
-import { GuestPicture } from './guest-picture';
+import { GuestScreencast } from './guest-picture';
 
 /** Shows a guest page in an element of the window's page, and passes the user's input on to the guest page. */
 export class GuestDisplay {
-  private picture: GuestPicture | null = null;
+  private picture: GuestScreencast | null = null;
   private isClosed = false;
 
   constructor(
@@ -26,11 +26,11 @@ export class GuestDisplay {
     this.tell({ kind: 'attached', contentsId: guest.id });
     this.follow();
     this.tell({ kind: 'document-ready' });
-    this.picture = new GuestPicture(page, (picture) => stream.send(picture));
+    this.picture = new GuestScreencast(page, (picture) => stream.send(picture));
     if (guest.isShown) this.picture.start();
   }
 
-  receive(frame: ElementFrame): void {
+  receive(frame: MessageFromGuestElement): void {
     const { guest } = this;
     switch (frame.kind) {
       case 'layout': {
@@ -79,7 +79,7 @@ export class GuestDisplay {
 
   private follow(): void {
     const { guest, stream } = this;
-    const { surroundings } = guest;
+    const { displayEvents: surroundings } = guest;
     const subscriptions = [
       guest.on('document-ready', () => this.tell({ kind: 'document-ready' })),
       guest.on('process-gone', ({ reason }) => this.tell({ kind: 'process-gone', reason })),
@@ -103,7 +103,7 @@ export class GuestDisplay {
     });
   }
 
-  private tell(frame: GuestFrame): void {
+  private tell(frame: MessageToGuestElement): void {
     this.stream.send(JSON.stringify(frame));
   }
 }

@@ -16,7 +16,7 @@ const MOTION_MS = 300;
 type Format = 'jpeg' | 'png';
 
 /** The live picture of a page. It is lossless, except during animations for which that would be too slow. */
-export class GuestPicture {
+export class GuestScreencast {
   private format: Format | null = null;
   private newest: string | null = null;
   private undrawn = 0;

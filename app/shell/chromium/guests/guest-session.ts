@@ -1,5 +1,5 @@
-import { virtualOrigin, WindowSession } from '../window-session';
-import type { SocketHeaders } from './socket-headers';
+import { getSchemeOrigin, WindowSession } from '../window-session';
+import type { WebSocketHeaders } from './socket-headers';
 
 const PERSISTENT_PREFIX = 'persist:';
 
@@ -7,7 +7,7 @@ const PERSISTENT_PREFIX = 'persist:';
 export class GuestSession extends WindowSession {
   override readonly isPersistent: boolean;
   override permits: (permission: string, origin: string) => boolean = () => false;
-  override admitsDownload: (url: string, suggestedName: string) => boolean = () => false;
+  override allowsDownload: (url: string, suggestedName: string) => boolean = () => false;
 
   hasNetwork = true;
 
@@ -19,24 +19,24 @@ export class GuestSession extends WindowSession {
     this.isPersistent = partition.startsWith(PERSISTENT_PREFIX);
   }
 
-  override withholdNetwork(): void {
+  override blockNetwork(): void {
     this.hasNetwork = false;
   }
 
   /** Returns a browser address as the main process knows it, such as "name://host/path" for a custom scheme. */
-  ownAddress(url: string): string {
+  toInternalAddress(url: string): string {
     for (const scheme of this.declaredSchemes) {
-      const origin = virtualOrigin(scheme);
+      const origin = getSchemeOrigin(scheme);
       if (url.startsWith(origin)) return `${scheme}://${url.slice(origin.length)}`;
     }
     return url;
   }
 
   /** Returns the address under which the browser can open a page, also for custom schemes. */
-  browserAddress(url: string): string {
+  toBrowserAddress(url: string): string {
     const scheme = url.slice(0, url.indexOf('://'));
     return this.declaredSchemes.has(scheme)
-      ? virtualOrigin(scheme) + url.slice(scheme.length + 3)
+      ? getSchemeOrigin(scheme) + url.slice(scheme.length + 3)
       : url;
   }
 
@@ -44,7 +44,7 @@ export class GuestSession extends WindowSession {
    * Returns the headers for WebSocket requests. These can't be paused to call a hook, so each hook is called in
    * advance, with its address pattern in place of a URL.
    */
-  socketHeaders(): Promise<SocketHeaders[]> {
+  getWebSocketHeaders(): Promise<WebSocketHeaders[]> {
     const asked = [...this.hooks].flatMap(({ addresses, hook }) =>
       addresses
         .filter((address) => /^wss?:/.test(address))
@@ -56,7 +56,7 @@ export class GuestSession extends WindowSession {
     return Promise.all(asked);
   }
 
-  override admitsRequest(url: string): boolean {
-    return super.admitsRequest(this.ownAddress(url));
+  override allowsRequest(url: string): boolean {
+    return super.allowsRequest(this.toInternalAddress(url));
   }
 }

@@ -1,23 +1,23 @@
 import { randomUUID } from 'node:crypto';
 import type { Protocol } from 'devtools-protocol';
-import { InTurn } from '../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../base/common/in-turn';
 import type { ProtocolSession } from '../../../../base/node/browser-session';
 import type { ChannelTable } from '../../channel-table';
 import type { GuestContents } from '../../contents';
 import {
   GUEST_RECEIVER,
-  type GuestNotice,
-  type GuestOrder,
+  type MessageFromGuestScript,
+  type MessageToGuestScript,
   type SynchronousAnswer,
 } from '../../guest-frames';
-import { EmbeddedPages } from './embedded-pages';
-import { PAGE_CLIPBOARD } from './page-clipboard';
-import { PAGE_WISHES } from './page-wishes';
+import { EmbeddedFrames } from './embedded-pages';
+import { CLIPBOARD_SCRIPT } from './page-clipboard';
+import { UNSUPPORTED_FEATURES_SCRIPT } from './page-wishes';
 
 /** The name of the global function through which the scripts call the main process. They remove it when they start. */
 const BINDING = '__shellBinding';
 
-export const worldName = (world: number) => `world-${world}`;
+export const getWorldName = (world: number) => `world-${world}`;
 
 export interface GuestWorldOptions {
   guest: GuestContents;
@@ -27,7 +27,7 @@ export interface GuestWorldOptions {
   scripts: string[];
   /** Called for each new frame that runs in a process of its own. */
   onEmbedded: (session: ProtocolSession) => void;
-  onNotice: (notice: GuestNotice) => void;
+  onNotice: (notice: MessageFromGuestScript) => void;
 }
 
 /** The isolated world of the scripts in an embedded frame. */
@@ -38,28 +38,28 @@ interface EmbeddedWorld {
 }
 
 /** Runs the shell's scripts in a guest page, isolated from the page's own scripts, and exchanges messages with them. */
-export class GuestWorld {
+export class GuestIsolatedWorld {
   /**
    * Marks the prompts through which the shell's scripts send requests. The page doesn't know this secret, so it can't
    * send such requests itself.
    */
   private readonly secret = `${randomUUID()} `;
   private context: number | null = null;
-  private readonly embeddedPages: EmbeddedPages;
+  private readonly embeddedPages: EmbeddedFrames;
   /**
    * The frame that contains the input element for which the user is choosing a value. Null if the page itself contains
    * it.
    */
-  private chooser: EmbeddedWorld | null = null;
+  private choosingFrame: EmbeddedWorld | null = null;
   /** The frames that are in full-screen mode or have locked the pointer. Null stands for the page itself. */
-  private readonly holders = new Set<EmbeddedWorld | null>();
-  private readonly turns = new InTurn();
+  private readonly capturingFrames = new Set<EmbeddedWorld | null>();
+  private readonly turns = new KeyedQueue();
 
   constructor(
     private readonly page: ProtocolSession,
     private readonly options: GuestWorldOptions,
   ) {
-    this.embeddedPages = new EmbeddedPages(page, async (session) => {
+    this.embeddedPages = new EmbeddedFrames(page, async (session) => {
       this.follow(session);
       options.onEmbedded(session);
       await Promise.all([
@@ -77,22 +77,22 @@ export class GuestWorld {
     const embedded = new Map<number, EmbeddedWorld>();
     session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
       const { frameId } = auxData as { frameId: string };
-      if (name !== worldName(options.world)) return;
+      if (name !== getWorldName(options.world)) return;
       if (frameId === page.targetId) this.context = id;
       else embedded.set(id, { session, context: id, frameId });
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
       const world = embedded.get(executionContextId);
-      if (world) this.holders.delete(world);
+      if (world) this.capturingFrames.delete(world);
       embedded.delete(executionContextId);
       if (session === page && executionContextId === this.context) this.context = null;
     });
     session.on('Runtime.executionContextsCleared', () => {
-      for (const world of embedded.values()) this.holders.delete(world);
+      for (const world of embedded.values()) this.capturingFrames.delete(world);
       embedded.clear();
       if (session !== page) return;
       // Embedded frames in other processes have ended together with the page's document.
-      this.holders.clear();
+      this.capturingFrames.clear();
       this.context = null;
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
@@ -112,7 +112,7 @@ export class GuestWorld {
     Promise.all([this.prepare(this.page), this.embeddedPages.follow()]);
 
   private prepare(session: ProtocolSession): Promise<unknown> {
-    const world = worldName(this.options.world);
+    const world = getWorldName(this.options.world);
     return Promise.all([
       session.send('Runtime.addBinding', { name: BINDING, executionContextName: world }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
@@ -120,26 +120,29 @@ export class GuestWorld {
         worldName: world,
       }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: PAGE_CLIPBOARD + PAGE_WISHES,
+        source: CLIPBOARD_SCRIPT + UNSUPPORTED_FEATURES_SCRIPT,
       }),
     ]);
   }
 
   /** Sends a command to the scripts. Settles when it has been carried out, or has failed. */
-  async order(order: GuestOrder): Promise<void> {
+  async order(order: MessageToGuestScript): Promise<void> {
     const isChoice = order.kind === 'choose' || order.kind === 'enter';
-    await this.give(order, isChoice ? this.chooser : null);
+    await this.sendCommandTo(order, isChoice ? this.choosingFrame : null);
   }
 
   /** Ends full-screen mode and pointer lock in all frames. Returns false if there was nothing to end. */
-  letGo(): boolean {
-    const holders = [...this.holders];
-    this.holders.clear();
-    for (const holder of holders) void this.give({ kind: 'let-go' }, holder);
+  releaseScreenAndPointer(): boolean {
+    const holders = [...this.capturingFrames];
+    this.capturingFrames.clear();
+    for (const holder of holders) void this.sendCommandTo({ kind: 'let-go' }, holder);
     return holders.length > 0;
   }
 
-  private async give(order: GuestOrder, world: EmbeddedWorld | null): Promise<void> {
+  private async sendCommandTo(
+    order: MessageToGuestScript,
+    world: EmbeddedWorld | null,
+  ): Promise<void> {
     const { session, context } = world ?? { session: this.page, context: this.context };
     if (context === null) return;
     await session
@@ -155,7 +158,7 @@ export class GuestWorld {
    * Answers a dialog if it is a request from the shell's scripts. Returns false if the page itself has opened the
    * dialog.
    */
-  answers({ type, message }: Protocol.Page.JavascriptDialogOpeningEvent): boolean {
+  answerIfScriptRequest({ type, message }: Protocol.Page.JavascriptDialogOpeningEvent): boolean {
     if (type !== 'prompt' || !message.startsWith(this.secret)) return false;
     this.page
       .send('Page.handleJavaScriptDialog', {
@@ -183,7 +186,7 @@ export class GuestWorld {
   private receive(text: string): void {
     const { channels, onNotice } = this.options;
     try {
-      const notice = JSON.parse(text) as GuestNotice;
+      const notice = JSON.parse(text) as MessageFromGuestScript;
       if (notice.kind === 'request') {
         const { id, channel, args } = notice;
         channels.request(this.sender, channel, args).then(
@@ -193,23 +196,23 @@ export class GuestWorld {
       } else if (notice.kind === 'message') {
         channels.message(this.sender, notice.channel, notice.args);
       } else {
-        if ('box' in notice) this.chooser = null;
+        if ('box' in notice) this.choosingFrame = null;
         if (notice.kind === 'holding') this.followHolder(null, notice.isHolding);
         onNotice(notice);
       }
     } catch {
-      channels.complain('Refused a malformed message of a guest.');
+      channels.warnOnce('Refused a malformed message of a guest.');
     }
   }
 
   /** Handles a message from an embedded frame as if the page had sent it, with positions in the page's coordinates. */
   private async receiveEmbedded(world: EmbeddedWorld, text: string): Promise<void> {
-    const notice = JSON.parse(text) as GuestNotice;
+    const notice = JSON.parse(text) as MessageFromGuestScript;
     if (notice.kind === 'holding') this.followHolder(world, notice.isHolding);
     if ('box' in notice) {
       const { session, frameId } = world;
-      const { x, y } = await this.embeddedPages.placeOf(session, frameId);
-      this.chooser = world;
+      const { x, y } = await this.embeddedPages.getPosition(session, frameId);
+      this.choosingFrame = world;
       const { box } = notice;
       if (box) Object.assign(box, { left: box.left + x, top: box.top + y });
     }
@@ -217,8 +220,8 @@ export class GuestWorld {
   }
 
   private followHolder(world: EmbeddedWorld | null, isHolding: boolean): void {
-    if (isHolding) this.holders.add(world);
-    else this.holders.delete(world);
+    if (isHolding) this.capturingFrames.add(world);
+    else this.capturingFrames.delete(world);
   }
 
   /** Wraps all scripts into one function. In embedded frames, only the first script runs, which is the shell's own. */

@@ -1,10 +1,10 @@
 import { EventEmitter } from 'node:events';
 import { expect, it, vi } from 'vitest';
-import { createMemoryShell } from '../../memory';
+import { createFakeShell } from '../../memory';
 import { ChromiumGuest, type GuestOptions } from './guest';
 
 it('a guest page that is closed while it opens leaves no browser page and no listeners behind', async () => {
-  const { theme } = createMemoryShell();
+  const { theme } = createFakeShell();
   const listeners = new Set<symbol>();
   const on = () => {
     const listener = Symbol();
@@ -27,7 +27,7 @@ it('a guest page that is closed while it opens leaves no browser page and no lis
 });
 
 it('the next page loads only after the process of an unresponsive page has ended', async () => {
-  const { theme } = createMemoryShell();
+  const { theme } = createFakeShell();
   const events = new EventEmitter();
   const asked: string[] = [];
   let answer = () => {};

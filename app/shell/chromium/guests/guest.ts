@@ -17,29 +17,29 @@ import type {
 import { Emitter } from '../../emitter';
 import type { Unsubscribe } from '../../events';
 import {
-  type CharacterFrame,
+  type CharacterMessage,
   type CopiedContent,
-  type DragFrame,
-  type GuestNotice,
-  type KeyFrame,
+  type DragMessage,
+  type KeyMessage,
+  type MessageFromGuestScript,
   MODIFIERS,
   type PageDialog,
-  type PointerFrame,
+  type PickerField,
+  type PointerMessage,
   type SelectBox,
-  type ValueBox,
 } from '../../guest-frames';
 import type { ShellImage, ShellImages } from '../../images';
 import type { ShellDialogs, ShellTheme } from '../../system';
-import { ChromiumContents, documentAddress } from '../contents';
+import { ChromiumContents, removeFragment } from '../contents';
 import { FileChoosers } from './file-choosers';
 import type { GuestPage } from './guest-browser';
 import type { BrowserLease, GuestBrowsers } from './guest-browsers';
 import { ChromiumDebugger } from './guest-debugger';
 import type { GuestSession } from './guest-session';
-import { GuestWorld, worldName } from './guest-world';
-import { InputRoad } from './input-road';
-import { namedKey } from './key-names';
-import { PageSilence } from './page-silence';
+import { GuestIsolatedWorld, getWorldName } from './guest-world';
+import { InputQueue } from './input-road';
+import { findKeyByName } from './key-names';
+import { HangDetector } from './page-silence';
 
 export interface GuestOptions {
   images: ShellImages;
@@ -63,7 +63,7 @@ type SurroundingsEvents = {
   copied: [CopiedContent];
   marked: [text: string];
   'select-box': [SelectBox | null];
-  'value-box': [ValueBox | null];
+  'value-box': [PickerField | null];
   'host-message': [channel: string, args: unknown[]];
   dialog: [PageDialog | null];
 };
@@ -74,14 +74,14 @@ interface Pane {
   scale: number;
 }
 
-const INPUT_KINDS: Record<PointerFrame['type'], string> = {
+const INPUT_KINDS: Record<PointerMessage['type'], string> = {
   mousePressed: 'mouseDown',
   mouseReleased: 'mouseUp',
   mouseMoved: 'mouseMove',
   mouseWheel: 'mouseWheel',
 };
 
-const MOUSE_TYPES: Record<MouseInput['type'], PointerFrame['type']> = {
+const MOUSE_TYPES: Record<MouseInput['type'], PointerMessage['type']> = {
   mouseDown: 'mousePressed',
   mouseUp: 'mouseReleased',
   mouseMove: 'mouseMoved',
@@ -119,17 +119,17 @@ export class ChromiumGuest
   readonly kind = 'guest';
   readonly host: PageContents;
   readonly session: GuestSession;
-  readonly surroundings = new Emitter<SurroundingsEvents>();
+  readonly displayEvents = new Emitter<SurroundingsEvents>();
   readonly debugger = new ChromiumDebugger(() => this.attached());
   private readonly opened: Promise<ProtocolSession>;
   private lease: BrowserLease | null = null;
-  private world: GuestWorld | null = null;
-  private readonly silence = new PageSilence(
+  private world: GuestIsolatedWorld | null = null;
+  private readonly hangDetector = new HangDetector(
     // A missing response is normal while a dialog is open or another page is about to replace this one.
     () => this.awaitsDocument || this.asksUser || this.probe !== null,
     () => this.emit('stuck-changed'),
   );
-  private readonly input = new InputRoad(() => this.attached(), this.silence);
+  private readonly input = new InputQueue(() => this.attached(), this.hangDetector);
   private readonly frames = new Set<string>();
   /** The addresses that the main process itself is loading. */
   private readonly expected = new Set<string>();
@@ -159,7 +159,7 @@ export class ChromiumGuest
   private dialogs = { count: 0, areSilenced: false };
   private question: string | null = null;
   /** Shows the dialog that a page has opened before it was visible. Null if no dialog is waiting. */
-  private askEarly: (() => void) | null = null;
+  private showWaitingDialog: (() => void) | null = null;
   /** The running check that another page can replace this one, or null. */
   private probe: Promise<void> | null = null;
   /** Whether the page has requested another document that hasn't arrived yet. */
@@ -178,17 +178,17 @@ export class ChromiumGuest
 
   attached = () => this.opened;
   isAlive = () => !this.isDestroyed() && this.world?.isReady === true;
-  openQuestion = () => this.question;
-  isStuck = () => this.silence.isStuck;
-  hasStayed = () => this.stays;
+  getDialogText = () => this.question;
+  isStuck = () => this.hangDetector.isStuck;
+  hasStayedOpen = () => this.stays;
   canGoBack = () => this.history.index > this.history.first;
   canGoForward = () => this.history.index < this.history.last;
-  goBack = () => this.travel(-1);
-  goForward = () => this.travel(1);
+  goBack = () => this.goInHistory(-1);
+  goForward = () => this.goInHistory(1);
 
   /** Whether the page is blocked until the user has answered a dialog. */
   private get asksUser(): boolean {
-    return this.question !== null || this.askEarly !== null;
+    return this.question !== null || this.showWaitingDialog !== null;
   }
 
   /** Whether the user can see the page, and answer its dialogs. */
@@ -198,7 +198,7 @@ export class ChromiumGuest
 
   set isShown(isShown: boolean) {
     this.isSeen = isShown;
-    if (isShown) this.askEarly?.();
+    if (isShown) this.showWaitingDialog?.();
   }
 
   stop(): void {
@@ -253,8 +253,8 @@ export class ChromiumGuest
   }
 
   override async load(url: string): Promise<void> {
-    const address = this.session.browserAddress(url);
-    const document = documentAddress(address);
+    const address = this.session.toBrowserAddress(url);
+    const document = removeFragment(address);
     this.expected.add(document);
     try {
       await super.load(address);
@@ -265,11 +265,11 @@ export class ChromiumGuest
   }
 
   override reload(): void {
-    this.reloaded = documentAddress(this.unreachable ?? this.url());
+    this.reloaded = removeFragment(this.unreachable ?? this.url());
     void this.endIfStuck().then(() => super.reload());
   }
 
-  protected override readyFor(): Promise<unknown> {
+  protected override waitBeforeLoad(): Promise<unknown> {
     return this.endIfStuck().then(() => {
       this.stays = false;
     });
@@ -317,9 +317,9 @@ export class ChromiumGuest
    * Handles the end of the page's process. Doesn't report it if it was intended, because the next page follows
    * immediately.
    */
-  protected override lose(reason: string, exitCode: number): void {
+  protected override handleProcessEnd(reason: string, exitCode: number): void {
     if (this.isEnding && reason === 'crashed') this.forgetFrames();
-    else super.lose(reason, exitCode);
+    else super.handleProcessEnd(reason, exitCode);
   }
 
   /**
@@ -354,10 +354,10 @@ export class ChromiumGuest
     options: EvaluateOptions = {},
   ): Promise<Result> {
     const page = await this.attached();
-    const { executionContextId } = await this.silence.heed(
+    const { executionContextId } = await this.hangDetector.heed(
       page.send('Page.createIsolatedWorld', {
         frameId: page.targetId,
-        worldName: worldName(world),
+        worldName: getWorldName(world),
       }),
     );
     return this.run(page, { expression: script, contextId: executionContextId }, options);
@@ -385,7 +385,7 @@ export class ChromiumGuest
       await this.input.send('Input.dispatchKeyEvent', { type: 'char', text: input.key, modifiers });
       return;
     }
-    const { key, code, keyCode } = namedKey(input.key);
+    const { key, code, keyCode } = findKeyByName(input.key);
     await this.input.send('Input.dispatchKeyEvent', {
       type: input.type === 'keyUp' ? 'keyUp' : 'rawKeyDown',
       key,
@@ -408,13 +408,13 @@ export class ChromiumGuest
     try {
       return await super.capture();
     } finally {
-      if (this.emulation) await this.arrange().catch(() => {});
+      if (this.emulation) await this.updateSize().catch(() => {});
     }
   }
 
   async emulate(emulation: DeviceEmulation | null): Promise<void> {
     this.emulation = emulation;
-    await this.arrange();
+    await this.updateSize();
   }
 
   /** The scale at which an emulated page is drawn. 1 is its actual size. */
@@ -425,16 +425,16 @@ export class ChromiumGuest
   /** Adapts the page to the size and scale of the area in the window that shows it. */
   async layOut(pane: Pane): Promise<void> {
     this.pane = pane;
-    await this.arrange();
+    await this.updateSize();
   }
 
   /** Sends the user's pointer input to the page, after emitting an event for the main process. */
-  receivePointer(pointer: PointerFrame): void {
+  receivePointer(pointer: PointerMessage): void {
     if (pointer.type !== 'mouseMoved') this.emit('input', { kind: INPUT_KINDS[pointer.type] });
     this.dispatchPointer(pointer).catch(() => {});
   }
 
-  receiveDrag({ type, x, y, files }: DragFrame): void {
+  receiveDrag({ type, x, y, files }: DragMessage): void {
     const { scale } = this.pane;
     // Which files the user is dragging is unknown until they are dropped. Until then, any existing file represents
     // them, so that the page knows that there are files.
@@ -448,10 +448,10 @@ export class ChromiumGuest
       .catch(() => {});
   }
 
-  receiveKey({ isDown, key, code, keyCode, location, modifiers, isRepeat }: KeyFrame): void {
+  receiveKey({ isDown, key, code, keyCode, location, modifiers, isRepeat }: KeyMessage): void {
     const type = isDown ? 'keyDown' : 'keyUp';
     this.emit('input', { kind: type });
-    const isHeldBack = this.isHeldBack('key-input', {
+    const isHeldBack = this.isPreventedByListener('key-input', {
       type,
       key,
       code,
@@ -463,7 +463,7 @@ export class ChromiumGuest
     });
     if (isHeldBack) return;
     // Escape ends full-screen mode and pointer lock. As in every browser, the page doesn't receive that key press.
-    if (isDown && key === 'Escape' && this.world?.letGo()) return;
+    if (isDown && key === 'Escape' && this.world?.releaseScreenAndPointer()) return;
     this.input
       .send('Input.dispatchKeyEvent', {
         type: isDown ? 'rawKeyDown' : type,
@@ -477,7 +477,7 @@ export class ChromiumGuest
       .catch(() => {});
   }
 
-  receiveCharacter(character: CharacterFrame): void {
+  receiveCharacter(character: CharacterMessage): void {
     this.input.send('Input.dispatchKeyEvent', { type: 'char', ...character }).catch(() => {});
   }
 
@@ -511,34 +511,34 @@ export class ChromiumGuest
   answerDialog(accept: boolean, promptText: string, silence: boolean): void {
     if (silence) this.dialogs.areSilenced = true;
     if (this.isLeaveOpen) this.stays = !accept;
-    this.surroundings.emit('dialog', null);
+    this.displayEvents.emit('dialog', null);
     const answer = this.target?.send('Page.handleJavaScriptDialog', { accept, promptText });
     this.answering = answer?.catch(() => {}) ?? Promise.resolve();
   }
 
   ownsFrame = (frameId: string) => this.frames.has(frameId);
 
-  admitsNavigation(url: string): boolean {
+  allowsNavigation(url: string): boolean {
     if (this.expected.has(url)) return true;
     // Allows a reload for one request only. If that brings no new document, the page continues, and its own navigations
     // must be checked again.
     const isReload = url === this.reloaded;
     this.reloaded = null;
     if (isReload) return true;
-    return !this.isHeldBack('will-navigate', this.session.ownAddress(url));
+    return !this.isPreventedByListener('will-navigate', this.session.toInternalAddress(url));
   }
 
-  refuseWindow({ url, hasPostBody }: Pick<NewWindowRequest, 'url' | 'hasPostBody'>): void {
+  reportRefusedWindow({ url, hasPostBody }: Pick<NewWindowRequest, 'url' | 'hasPostBody'>): void {
     const isPopup = this.popups.delete(url) || this.popups.delete(BLANK);
     const disposition = isPopup ? 'other' : 'foreground-tab';
     this.newWindowHandler({ url, disposition, hasPostBody });
   }
 
-  refuseDownload(url: string): void {
+  reportRefusedDownload(url: string): void {
     this.emit('download-refused', url);
   }
 
-  refuseProgram(): void {
+  reportRefusedProgram(): void {
     this.emit('program-refused');
   }
 
@@ -570,7 +570,7 @@ export class ChromiumGuest
       this.emit('files-wanted');
       return this.isShown ? dialogs.chooseFiles(options) : null;
     });
-    this.world = new GuestWorld(page, {
+    this.world = new GuestIsolatedWorld(page, {
       guest: this,
       channels,
       world,
@@ -579,7 +579,7 @@ export class ChromiumGuest
         this.followFrames(session);
         fileChoosers.answer(session);
       },
-      onNotice: (notice) => this.hear(notice),
+      onNotice: (notice) => this.handleNotice(notice),
     });
     this.follow(page);
     const stopWaiting = page.connection.onClose(() => void this.loseBrowser(browser.ended()));
@@ -590,7 +590,7 @@ export class ChromiumGuest
       'destroyed',
       theme.on('changed', () => this.applyTheme(page)),
     );
-    await Promise.all([this.world.install(), this.arrange()]);
+    await Promise.all([this.world.install(), this.updateSize()]);
     giveUpIfRemoved();
     return page;
   }
@@ -617,21 +617,21 @@ export class ChromiumGuest
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== page.targetId) return;
       this.awaitsDocument = false;
-      this.silence.end();
+      this.hangDetector.end();
       this.unreachable = frame.unreachableUrl ?? null;
       // An error page is also an entry in the history, although no "navigated" event is emitted for it.
       if (frame.unreachableUrl) this.historyRead = this.readHistory();
       this.dialogs = { count: 0, areSilenced: false };
       this.popups.clear();
-      this.surroundings.emit('select-box', null);
-      this.surroundings.emit('value-box', null);
+      this.displayEvents.emit('select-box', null);
+      this.displayEvents.emit('value-box', null);
     });
-    page.on('Page.javascriptDialogOpening', (dialog) => this.hearDialog(dialog));
+    page.on('Page.javascriptDialogOpening', (dialog) => this.handleDialog(dialog));
     // This event also comes if the page has closed before the user could answer.
-    page.on('Page.javascriptDialogClosed', () => this.surroundings.emit('dialog', null));
+    page.on('Page.javascriptDialogClosed', () => this.displayEvents.emit('dialog', null));
     page.on('Page.javascriptDialogClosed', () => {
       this.question = null;
-      this.askEarly = null;
+      this.showWaitingDialog = null;
       this.isLeaveOpen = false;
     });
   }
@@ -663,16 +663,16 @@ export class ChromiumGuest
     });
   }
 
-  private hear(notice: GuestNotice): void {
-    const { surroundings } = this;
+  private handleNotice(notice: MessageFromGuestScript): void {
+    const { displayEvents: surroundings } = this;
     if (notice.kind === 'title') this.describe(notice);
     if (notice.kind === 'favicons') this.emit('favicons-changed', notice.urls);
     // The browser resizes the page when it enters or leaves full-screen mode.
-    if (notice.kind === 'full-screen') this.arrange().catch(() => {});
+    if (notice.kind === 'full-screen') this.updateSize().catch(() => {});
     if (notice.kind === 'recording') this.emit('recording-refused');
     if (notice.kind === 'printing') this.emit('printing-refused');
     if (notice.kind === 'reload') this.reload();
-    if (notice.kind === 'program') this.refuseProgram();
+    if (notice.kind === 'program') this.reportRefusedProgram();
     if (notice.kind === 'cursor') surroundings.emit('cursor', notice.cursor, notice.title);
     if (notice.kind === 'copied') surroundings.emit('copied', notice.content);
     if (notice.kind === 'marked') surroundings.emit('marked', notice.text);
@@ -683,8 +683,8 @@ export class ChromiumGuest
     }
   }
 
-  private hearDialog(dialog: Protocol.Page.JavascriptDialogOpeningEvent): void {
-    if (this.world?.answers(dialog)) return;
+  private handleDialog(dialog: Protocol.Page.JavascriptDialogOpeningEvent): void {
+    if (this.world?.answerIfScriptRequest(dialog)) return;
     this.isLeaveOpen = dialog.type === 'beforeunload';
     if (this.isLeaveOpen) {
       const answer = this.leaveHandler();
@@ -695,19 +695,19 @@ export class ChromiumGuest
       this.emit('leave-asked');
     }
     if (this.isShown || !(this.isLoading() || this.isLeaveOpen)) {
-      this.ask(dialog);
+      this.showDialog(dialog);
       return;
     }
     const askOnce = () => {
-      if (this.askEarly !== askOnce) return;
-      this.askEarly = null;
-      this.ask(dialog);
+      if (this.showWaitingDialog !== askOnce) return;
+      this.showWaitingDialog = null;
+      this.showDialog(dialog);
     };
-    this.askEarly = askOnce;
+    this.showWaitingDialog = askOnce;
     setTimeout(askOnce, SHOWN_WITHIN_MS).unref();
   }
 
-  private ask({
+  private showDialog({
     type,
     message,
     defaultPrompt = '',
@@ -719,7 +719,7 @@ export class ChromiumGuest
     }
     if (!this.isLeaveOpen) this.dialogs.count++;
     this.question = this.isLeaveOpen ? LEAVE_QUESTION : message;
-    this.surroundings.emit('dialog', {
+    this.displayEvents.emit('dialog', {
       type,
       message: this.question,
       defaultText: defaultPrompt,
@@ -735,10 +735,10 @@ export class ChromiumGuest
     const ending = await ended;
     if (this.isDestroyed()) return;
     const reason = typeof ending === 'string' ? 'killed' : ending === 0 ? 'clean-exit' : 'crashed';
-    this.lose(reason, typeof ending === 'string' ? 0 : ending);
+    this.handleProcessEnd(reason, typeof ending === 'string' ? 0 : ending);
   }
 
-  private async arrange(): Promise<void> {
+  private async updateSize(): Promise<void> {
     const { target, pane, emulation } = this;
     if (!target) return;
     const { width, height, drawingScale } = emulation ?? { ...pane, drawingScale: 1 };
@@ -761,7 +761,7 @@ export class ChromiumGuest
     ]);
   }
 
-  private async dispatchPointer(pointer: PointerFrame): Promise<void> {
+  private async dispatchPointer(pointer: PointerMessage): Promise<void> {
     const { scale } = this.pane;
     await this.input.send('Input.dispatchMouseEvent', {
       ...pointer,
@@ -799,7 +799,7 @@ export class ChromiumGuest
     this.history = { first: first < 0 ? index : first, index, last: entries.length - 1 };
   }
 
-  private travel(steps: number): void {
+  private goInHistory(steps: number): void {
     this.askHistory()
       .then((history) => {
         const entry = history?.entries[history.currentIndex + steps];

@@ -1,6 +1,6 @@
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
 import type { ProtocolSession } from '../../../../base/node/browser-session';
-import type { PageSilence } from './page-silence';
+import type { HangDetector } from './page-silence';
 
 type Commands = ProtocolMapping.Commands;
 type InputMethod =
@@ -15,14 +15,14 @@ type InputMethod =
  * a key press could arrive before the click that moves the focus. Each change to another kind therefore waits until all
  * earlier input has arrived.
  */
-export class InputRoad {
+export class InputQueue {
   private kind: InputMethod | null = null;
   private lastKind: Promise<unknown> = Promise.resolve();
   private readonly underWay = new Set<Promise<unknown>>();
 
   constructor(
     private readonly attached: () => Promise<ProtocolSession>,
-    private readonly silence: Pick<PageSilence, 'heed'>,
+    private readonly silence: Pick<HangDetector, 'heed'>,
   ) {}
 
   send<Method extends InputMethod>(

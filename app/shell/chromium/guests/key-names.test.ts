@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { namedKey } from './key-names';
+import { findKeyByName } from './key-names';
 
 it.each([
   ['Up', 'ArrowUp', 'ArrowUp', 38],
@@ -12,5 +12,5 @@ it.each([
   ['F12', 'F12', 'F12', 123],
   ['é', 'é', '', 0],
 ])('the key name "%s" stands for "%s" (code "%s", key code %i)', (name, key, code, keyCode) => {
-  expect(namedKey(name)).toEqual({ key, code, keyCode });
+  expect(findKeyByName(name)).toEqual({ key, code, keyCode });
 });

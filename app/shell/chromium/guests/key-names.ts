@@ -25,7 +25,7 @@ const NAMED_KEYS: Record<string, NamedKey> = {
 
 const ALIASES: Record<string, string> = { Esc: 'Escape', Return: 'Enter', ' ': 'Space' };
 
-export function namedKey(name: string): NamedKey {
+export function findKeyByName(name: string): NamedKey {
   const known = NAMED_KEYS[ALIASES[name] ?? name.replace(/^Arrow/, '')];
   if (known) return known;
   const upper = name.toUpperCase();

@@ -1,5 +1,5 @@
 import type { Unsubscribe } from '../../events';
-import type { ViewsFrame } from '../../guest-frames';
+import type { OverlayViewMessage } from '../../guest-frames';
 import type { OverlayView, Rectangle } from '../../window';
 import type { ChromiumGuest } from './guest';
 
@@ -14,7 +14,7 @@ export class ChromiumOverlayView implements OverlayView {
 
   constructor(
     readonly guest: ChromiumGuest,
-    private readonly tell: (frame: ViewsFrame) => void,
+    private readonly tell: (frame: OverlayViewMessage) => void,
     private readonly onClosed: () => void,
   ) {
     guest.on('will-navigate', (navigation, url) => {

@@ -4,7 +4,7 @@
  * after a click or key press, and reading the clipboard stays forbidden. Some pages check their permission to write
  * first, so the script reports it as granted.
  */
-export const PAGE_CLIPBOARD = `(() => {
+export const CLIPBOARD_SCRIPT = `(() => {
   if (!navigator.clipboard) return;
   const copy = (contents) => {
     const take = (event) => event.preventDefault();

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { PATIENCE_MS, PageSilence } from './page-silence';
+import { HANG_TIMEOUT_MS, HangDetector } from './page-silence';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -11,10 +11,10 @@ afterEach(() => {
 it('a page is reported as stuck when it has not responded for too long, until it responds again', async () => {
   let isExcused = true;
   const told = vi.fn();
-  const silence = new PageSilence(() => isExcused, told);
+  const silence = new HangDetector(() => isExcused, told);
   const never = new Promise(() => {});
   void silence.heed(never);
-  await vi.advanceTimersByTimeAsync(PATIENCE_MS);
+  await vi.advanceTimersByTimeAsync(HANG_TIMEOUT_MS);
   expect(told).not.toHaveBeenCalled();
   // No timer runs until the next request.
   expect(vi.getTimerCount()).toBe(0);
@@ -22,10 +22,10 @@ it('a page is reported as stuck when it has not responded for too long, until it
   isExcused = false;
   let answer = () => {};
   const late = silence.heed(new Promise<void>((resolve) => (answer = resolve)));
-  await vi.advanceTimersByTimeAsync(PATIENCE_MS - 1);
+  await vi.advanceTimersByTimeAsync(HANG_TIMEOUT_MS - 1);
   // A response to another request also shows that the page is working.
   await silence.heed(Promise.resolve());
-  await vi.advanceTimersByTimeAsync(PATIENCE_MS - 1);
+  await vi.advanceTimersByTimeAsync(HANG_TIMEOUT_MS - 1);
   expect(told).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1);
   expect(told).toHaveBeenLastCalledWith(true);

@@ -1,10 +1,10 @@
-export const PATIENCE_MS = 10_000;
+export const HANG_TIMEOUT_MS = 10_000;
 
 /**
  * Detects that a page no longer responds, for example because a script runs in an endless loop. Does nothing while no
  * response is expected.
  */
-export class PageSilence {
+export class HangDetector {
   isStuck = false;
   private open = 0;
   private alarm: NodeJS.Timeout | undefined;
@@ -39,7 +39,7 @@ export class PageSilence {
     return setTimeout(() => {
       this.alarm = undefined;
       if (!this.isExcused()) this.note(true);
-    }, PATIENCE_MS).unref();
+    }, HANG_TIMEOUT_MS).unref();
   }
 
   private note(isStuck: boolean): void {

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ProtocolConnection } from '../../../../base/node/browser-protocol';
 
-export interface SocketHeaders {
+export interface WebSocketHeaders {
   /** The address pattern of the requests that get these headers, such as "wss://*.example.com/*". */
   address: string;
   headers: Record<string, string>;
@@ -19,7 +19,7 @@ const MANIFEST = {
   },
 };
 
-export function socketRules(entries: SocketHeaders[]): unknown[] {
+export function createWebSocketHeaderRules(entries: WebSocketHeaders[]): unknown[] {
   return entries
     .filter(({ headers }) => Object.keys(headers).length > 0)
     .map(({ address, headers }, index) => ({
@@ -43,13 +43,13 @@ export function socketRules(entries: SocketHeaders[]): unknown[] {
  * Sets the headers that a browser sends with its WebSocket requests. The debugging pipe can't change these requests, so
  * this installs an extension with fixed rules in `folder`.
  */
-export async function setSocketHeaders(
+export async function setWebSocketHeaders(
   connection: ProtocolConnection,
   folder: string,
-  entries: SocketHeaders[],
+  entries: WebSocketHeaders[],
 ): Promise<void> {
   await mkdir(folder, { recursive: true });
   await writeFile(join(folder, 'manifest.json'), JSON.stringify(MANIFEST));
-  await writeFile(join(folder, 'rules.json'), JSON.stringify(socketRules(entries)));
+  await writeFile(join(folder, 'rules.json'), JSON.stringify(createWebSocketHeaderRules(entries)));
   await connection.send('Extensions.loadUnpacked', { path: folder });
 }

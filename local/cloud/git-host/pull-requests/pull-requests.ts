@@ -1,4 +1,4 @@
-import { InTurn } from '../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../base/common/in-turn';
 import { type Caller, type CloudContext, CloudError } from '../../area';
 import { isDiskFull } from '../../failure-answer';
 import type { ProjectStore } from '../../projects/project-store';
@@ -37,7 +37,7 @@ export function createPullRequests(services: PullRequestServices) {
   const merging = createMerging({ ...services, store, keeper });
   const propose = createProposing({ repositories, store, keeper, followed });
   const comments = createComments(context, accounts, services.projects, store);
-  const inTurn = new InTurn();
+  const inTurn = new KeyedQueue();
 
   const summary = async ({ pullRequest, commits }: Followed) =>
     pullRequestRecord(accounts, await services.address(), pullRequest, commits);

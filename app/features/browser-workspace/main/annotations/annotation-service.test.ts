@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest';
-import { createMemoryShell } from '../../../../shell/memory';
-import type { MemoryGuest, MemoryPage } from '../../../../shell/memory/contents';
-import { MemoryImage } from '../../../../shell/memory/images';
+import { createFakeShell } from '../../../../shell/memory';
+import type { FakeGuest, FakePage } from '../../../../shell/memory/contents';
+import { FakeImage } from '../../../../shell/memory/images';
 import type { BrowserAnnotationResult } from '../../contract/annotations';
 import { BrowserAnnotationService } from './annotation-service';
 
@@ -13,17 +13,17 @@ const target = (id: string, rect = { x: 100, y: 100, width: 200, height: 100 }) 
   documentRect: rect,
 });
 
-let host: MemoryPage;
-let guest: MemoryGuest;
+let host: FakePage;
+let guest: FakeGuest;
 let service: BrowserAnnotationService;
 
 beforeEach(async () => {
-  host = createMemoryShell().windows.create({ title: '', width: 1200, height: 800 }).contents;
-  guest = host.attachGuest({ partition: 'p' }) as MemoryGuest;
+  host = createFakeShell().windows.create({ title: '', width: 1200, height: 800 }).contents;
+  guest = host.attachGuest({ partition: 'p' }) as FakeGuest;
   service = new BrowserAnnotationService({ resolveActiveGuest: async () => guest });
   service.followGuest('w', 't', guest, 'registered');
   await guest.load('https://ada:secret@shop.example/cart?token=1#end');
-  guest.picture = new MemoryImage({ width: 2000, height: 1600 });
+  guest.picture = new FakeImage({ width: 2000, height: 1600 });
 });
 
 const settled = () => new Promise((resolve) => setImmediate(resolve));
@@ -98,7 +98,7 @@ describe('a mark on a page', () => {
     let finish = () => {};
     guest.capture = () =>
       new Promise((resolve) => {
-        finish = () => resolve(new MemoryImage(viewport));
+        finish = () => resolve(new FakeImage(viewport));
       });
     submit();
     await settled();

@@ -73,7 +73,7 @@ export class TabLoader {
       await this.bring(tab, guest, url, isCurrent);
       result = { ok: true };
     } catch (failure) {
-      if (isCurrent() && guest.hasStayed()) {
+      if (isCurrent() && guest.hasStayedOpen()) {
         readPage(tab, guest);
         tab.isLoading = false;
         this.tell(workspace);
@@ -103,7 +103,7 @@ export class TabLoader {
     if (!isCurrent()) return;
     tab.url = address;
     await guest.load(address);
-    if (guest.hasStayed()) throw new Error(PAGE_ASKS.message);
+    if (guest.hasStayedOpen()) throw new Error(PAGE_ASKS.message);
     if (!isCurrent()) return;
     tab.viewReady = true;
     clearLoadError(tab);

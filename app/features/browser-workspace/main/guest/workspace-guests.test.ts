@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { eventually } from '../../../../../tests/eventually';
-import { createMemoryShell } from '../../../../shell/memory';
-import type { MemoryGuest, MemoryPage } from '../../../../shell/memory/contents';
+import { createFakeShell } from '../../../../shell/memory';
+import type { FakeGuest, FakePage } from '../../../../shell/memory/contents';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { GuestOwner } from '../guest-contract';
 import { createWorkspaceGuests } from './workspace-guests';
@@ -26,7 +26,7 @@ function createTab(tabId: string, url: string): BrowserTabRecord {
 }
 
 function openBrowser() {
-  const shell = createMemoryShell();
+  const shell = createFakeShell();
   const page = shell.windows.create({ title: 'Vostrel', width: 1200, height: 800 }).contents;
   const tab = createTab('tab_1', 'https://example.com/');
   const blankTab = createTab('tab_2', '');
@@ -45,9 +45,9 @@ function openBrowser() {
   } satisfies GuestOwner;
   const guests = createWorkspaceGuests(owner);
   page.on('guest-attached', (guest) => guests.admit(guest));
-  const attach = (from = partition, host: MemoryPage = page) =>
-    host.attachGuest({ partition: from }) as MemoryGuest;
-  const register = (guest: MemoryGuest, tabId = 'tab_1', caller = page, size = {}) =>
+  const attach = (from = partition, host: FakePage = page) =>
+    host.attachGuest({ partition: from }) as FakeGuest;
+  const register = (guest: FakeGuest, tabId = 'tab_1', caller = page, size = {}) =>
     guests.register({ workspaceId: 'bws_1', tabId, webContentsId: guest.id, ...size }, caller);
   return { shell, page, tab, blankTab, workspace, owner, guests, attach, register };
 }
@@ -99,7 +99,7 @@ describe('a guest that the window registers', () => {
     const other = shell.windows.create({ title: 'Other', width: 100, height: 100 }).contents;
     const guest = attach();
     expect(() => register(guest, 'tab_9')).toThrow('Unknown tab tab_9');
-    expect(() => register({ id: 999 } as MemoryGuest)).toThrow('unavailable');
+    expect(() => register({ id: 999 } as FakeGuest)).toThrow('unavailable');
     expect(() => register(guest, 'tab_1', other)).toThrow('belongs to a different renderer');
     expect(() => register(attach('persist:other'))).toThrow('unexpected partition');
     register(guest);
@@ -132,7 +132,7 @@ describe('a guest that the window registers', () => {
       'scroll',
     ]);
     const press = (key: string) =>
-      guest.isHeldBack('key-input', {
+      guest.isPreventedByListener('key-input', {
         type: 'keyDown',
         key,
         code: '',

@@ -2,13 +2,13 @@ import { realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
-import { isThere } from '../../../../../base/node/is-there';
+import { pathExists } from '../../../../../base/node/is-there';
 import {
   hasLockfile,
   isPackageManager,
   type PackageManager,
 } from '../../../../../base/node/project/package-manager';
-import { filesIn } from '../../../../../base/node/project/project-files';
+import { getProjectFiles } from '../../../../../base/node/project/project-files';
 import type { PreviewConfig } from '../../contract/previews';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { SECOND_TRY } from './server/preview-server';
@@ -29,7 +29,7 @@ async function findLockedFolder(
   manager: PackageManager,
 ): Promise<string> {
   for (let place = folder; ; place = dirname(place)) {
-    if (await hasLockfile(filesIn(place), manager)) return place;
+    if (await hasLockfile(getProjectFiles(place), manager)) return place;
     if (place === root) break;
   }
   throw new Error(
@@ -98,7 +98,7 @@ export async function withPackages(
 const INSTALLED = ['.package-lock.json', '.yarn-integrity', '.yarn-state.yml', '.modules.yaml'];
 
 const hasPackages = async (folder: string): Promise<boolean> => {
-  const notes = INSTALLED.map((name) => isThere(join(folder, 'node_modules', name)));
+  const notes = INSTALLED.map((name) => pathExists(join(folder, 'node_modules', name)));
   return (await Promise.all(notes)).includes(true);
 };
 

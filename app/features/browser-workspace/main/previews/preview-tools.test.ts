@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { PreviewRuntimeState } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
-import { freePort } from '../../../../../base/node/free-port';
+import { findFreePort } from '../../../../../base/node/free-port';
 import { eventually } from '../../../../../tests/eventually';
-import { createMemoryShell, type MemoryShell } from '../../../../shell/memory';
+import { createFakeShell, type FakeShell } from '../../../../shell/memory';
 import type { BrowserError } from '../../contract/browser-url';
 import { BrowserWorkspaceService } from '../browser-workspace-service';
 import { createPreviewToolDefinitions } from './preview-tool-definitions';
@@ -15,12 +15,12 @@ const SERVER = `require('node:http').createServer((_, response) => response.end(
 
 let folder: string;
 let service: BrowserWorkspaceService;
-let dialogs: MemoryShell['dialogs'];
+let dialogs: FakeShell['dialogs'];
 
 beforeEach(() => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'preview-tools-')));
   mkdirSync(join(folder, 'shop'));
-  const { images, sessions, ...shell } = createMemoryShell();
+  const { images, sessions, ...shell } = createFakeShell();
   dialogs = shell.dialogs;
   service = new BrowserWorkspaceService({
     userDataPath: folder,
@@ -59,7 +59,7 @@ async function call(
   };
 }
 const recipe = async (code = SERVER) => {
-  const port = await freePort();
+  const port = await findFreePort();
   return {
     cwd: shop(),
     command: process.execPath,

@@ -2,7 +2,10 @@ import type {
   ToolRequest,
   ToolResult,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { browserCancelled, browserTabNotFound } from 'vostrel-sidecar-runtime/proto/tool-failures';
+import {
+  createBrowserCanceledFailure,
+  createTabNotFoundFailure,
+} from 'vostrel-sidecar-runtime/proto/tool-failures';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { WorkspaceGuests } from '../guest-contract';
 import type { PreviewService } from '../previews/preview-service';
@@ -68,7 +71,7 @@ export class BrowserTools {
     signal: AbortSignal,
   ): Promise<ToolResult | null> => {
     if (!params || !(params.$case in this.handlers)) return null;
-    if (signal.aborted) return browserCancelled(toolCallId, 'workspace resolution');
+    if (signal.aborted) return createBrowserCanceledFailure(toolCallId, 'workspace resolution');
     const member = params.$case as Member;
     const handler = this.handlers[member] as unknown as AnyHandler;
     const payload = (params as unknown as Record<Member, TabCall>)[member];
@@ -96,9 +99,9 @@ export class BrowserTools {
         : undefined;
     const call = tabId ? { ...payload, tabId } : payload;
     return this.queue.run(workspace.workspaceId, tabId, async (waitedMs) => {
-      if (signal.aborted) return browserCancelled(toolCallId, 'execution');
+      if (signal.aborted) return createBrowserCanceledFailure(toolCallId, 'execution');
       if (tabId && !workspace.tabs.some((tab) => tab.tabId === tabId)) {
-        return browserTabNotFound(toolCallId, tabId);
+        return createTabNotFoundFailure(toolCallId, tabId);
       }
       const result = answer(await handler.run(workspace, call, signal));
       noteWait(result.outcome, waitedMs);

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { checkPortReady } from '../../../../../base/node/check-port-ready';
 import { gitFolderOf, listWithGit } from '../../../../../base/node/git';
-import { statusOf } from '../../../../../base/node/status-of';
+import { readFileStatus } from '../../../../../base/node/status-of';
 import { portOf } from '../../../../shared/loopback-url';
 import type { GuestContents, GuestDebugger } from '../../../../shell';
 import { GUEST_WORLD } from '../../contract/page-tools';
@@ -84,7 +84,7 @@ async function hasNewFiles(folder: string, since: number): Promise<boolean> {
   const gitFolder = gitFolderOf(folder);
   if (!files || !gitFolder) return true;
   const paths = [...files.map((file) => join(folder, file)), join(gitFolder, 'logs', 'HEAD')];
-  const looks = await Promise.all(paths.map(statusOf));
+  const looks = await Promise.all(paths.map(readFileStatus));
   return looks.some((status) => status !== null && status.mtimeMs >= since - TICK_MS);
 }
 
@@ -178,7 +178,7 @@ export class OldPages {
     return workspace.tabs.flatMap((tab) => {
       const guest = isOfPreview(tab.url) && this.guests.get(workspace.workspaceId, tab.tabId);
       // One that waits for its user answers nobody else.
-      return guest && guest.openQuestion() === null ? { tab, guest } : [];
+      return guest && guest.getDialogText() === null ? { tab, guest } : [];
     });
   }
 

@@ -213,7 +213,7 @@ const MOST_OF_A_QUESTION = 200;
 
 /** Says so when the page waits for its user, and therefore for nobody else, or answers nobody at all. */
 export function withReason(message: string, guest: GuestContents | undefined): string {
-  const question = guest?.openQuestion() ?? null;
+  const question = guest?.getDialogText() ?? null;
   if (question !== null) {
     const shown = JSON.stringify(question.slice(0, MOST_OF_A_QUESTION));
     return `${message} The page shows a dialog that waits for the user: ${shown}.`;

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { ShellImage } from '../../../../shell';
-import { createMemoryShell } from '../../../../shell/memory';
-import type { MemoryGuest } from '../../../../shell/memory/contents';
+import { createFakeShell } from '../../../../shell/memory';
+import type { FakeGuest } from '../../../../shell/memory/contents';
 import { ActionTime } from './action-time';
 import { captureSnapshotImage } from './snapshot-image';
 
@@ -20,12 +20,12 @@ function image(width: number, height: number, bytesOfPixel: number): ShellImage 
 }
 
 const { signal } = new AbortController();
-let guest: MemoryGuest;
+let guest: FakeGuest;
 let capture: (picture: ShellImage, isSame?: boolean) => Promise<string>;
 
 beforeEach(() => {
-  const page = createMemoryShell().windows.create({ title: '', width: 1, height: 1 }).contents;
-  guest = page.attachGuest({ partition: 'persist:a' }) as MemoryGuest;
+  const page = createFakeShell().windows.create({ title: '', width: 1, height: 1 }).contents;
+  guest = page.attachGuest({ partition: 'persist:a' }) as FakeGuest;
   capture = async (picture, isSame = true) => {
     guest.picture = picture;
     const time = new ActionTime(30_000);

@@ -1,10 +1,10 @@
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { sessionChannels } from '../../../../shared/channels/session';
-import { failureOf } from '../../../../shared/ipc-failure';
+import { toIpcFailure } from '../../../../shared/ipc-failure';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
-import { SERVICE_AWAY } from '../../../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../../../shared/sentences';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import type {
@@ -57,7 +57,10 @@ async function describeCheckout(
 ): Promise<CheckoutAnswer<CheckoutRegistration>> {
   const areKnown = await roots.areKnown();
   if (!hasText(path) || !(await roots.authorize(path))) {
-    return { success: false, error: areKnown ? PROJECT_PATH_UNAVAILABLE_MESSAGE : SERVICE_AWAY };
+    return {
+      success: false,
+      error: areKnown ? PROJECT_PATH_UNAVAILABLE_MESSAGE : SERVICE_UNREACHABLE,
+    };
   }
   try {
     if (intent === 'import') origins.noteImported(path);
@@ -84,7 +87,7 @@ async function describeCheckout(
       checkout,
     };
   } catch (error) {
-    return failureOf(error, 'The folder could not be inspected.');
+    return toIpcFailure(error, 'The folder could not be inspected.');
   }
 }
 
@@ -113,7 +116,7 @@ async function findCustodyRoute(
   const gitInitializedByVostrel = origins.hasOurGit(path);
   const route = decideCustodyRoute(probe, { gitInitializedByVostrel });
   // Whoever took "nowhere" for an answer would back up no more.
-  if (route === 'forge' && isServiceAway) return { success: false, error: SERVICE_AWAY };
+  if (route === 'forge' && isServiceAway) return { success: false, error: SERVICE_UNREACHABLE };
   const { ghAccount, existingGitHubRepo, pushEligible, suggestedName } = probe;
   return {
     success: true,
@@ -139,7 +142,7 @@ async function openToAgents(
     return {
       success: false,
       error: 'Vostrel cannot access this project folder.',
-      details: areKnown ? PROJECT_PATH_UNAVAILABLE_MESSAGE : SERVICE_AWAY,
+      details: areKnown ? PROJECT_PATH_UNAVAILABLE_MESSAGE : SERVICE_UNREACHABLE,
     };
   }
   try {
@@ -191,7 +194,7 @@ export function setupProjectCheckoutIpc(
   cleanUps.add(
     channels.handle(gitInit, (_sender, path) =>
       createRepositoryHere(path, services, origins).catch((error) =>
-        failureOf(error, 'Git could not create a repository.'),
+        toIpcFailure(error, 'Git could not create a repository.'),
       ),
     ),
     channels.handle(checkoutRegistration, (_sender, path, intent) =>
@@ -199,12 +202,12 @@ export function setupProjectCheckoutIpc(
     ),
     channels.handle(custodyProbe, (_sender, path, options) =>
       findCustodyRoute(path, options, services, origins).catch((error) =>
-        failureOf(error, 'The folder could not be inspected.'),
+        toIpcFailure(error, 'The folder could not be inspected.'),
       ),
     ),
     channels.handle(ensureGitHubRepository, (_sender, request) =>
       ensureProjectRepository(request, services).catch((error) =>
-        failureOf(error, 'Could not create the GitHub repository.'),
+        toIpcFailure(error, 'Could not create the GitHub repository.'),
       ),
     ),
     channels.handle(syncGitHubRepository, (_sender, request) => syncGitHub(request)),

@@ -4,11 +4,11 @@ import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
 import {
+  findSettingValue,
   GIT_TIMEOUT_MS,
   parseGitSettings,
   parseWorktrees,
   resolvedGitPath,
-  settingOf,
 } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { CheckoutRecord, GitHubRepositoryIdentity } from '../../contract/checkouts';
@@ -100,15 +100,15 @@ async function readGit(folder: string) {
   const fullName = parseGitHubRepositoryFullName(address);
   return {
     topLevel,
-    origin: settingOf(settings, 'remote.origin.url'),
+    origin: findSettingValue(settings, 'remote.origin.url'),
     fullName,
     gitFolder,
     commonFolder,
     mainCheckout,
     // One whose project was removed there may have a home on GitHub by now.
     isManaged:
-      settingOf(settings, 'vostrel.managed') === 'true' &&
-      (!fullName || settingOf(settings, 'vostrel.repository') !== undefined),
+      findSettingValue(settings, 'vostrel.managed') === 'true' &&
+      (!fullName || findSettingValue(settings, 'vostrel.repository') !== undefined),
   };
 }
 

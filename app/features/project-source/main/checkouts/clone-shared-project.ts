@@ -6,8 +6,8 @@ import {
   normalizeSharedProjectRepositoryFullName,
   type RepositoryName,
 } from '../../../../../base/common/repository-name';
-import { flushFiles, resolvedGitPath, withGitSettings } from '../../../../../base/node/git';
-import { statusOf } from '../../../../../base/node/status-of';
+import { flushNewFolder, resolvedGitPath, withGitSettings } from '../../../../../base/node/git';
+import { readFileStatus } from '../../../../../base/node/status-of';
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
 import type { CheckoutDevice } from './checkout-registration';
 import { clearDownloadMarker, createDownloadMarker, downloadMarkerOf } from './download-marker';
@@ -73,7 +73,7 @@ async function beginDownload(
   }
   // An earlier download was cut short.
   try {
-    if (await statusOf(destination)) {
+    if (await readFileStatus(destination)) {
       return occupied('The destination already exists. Choose another location and try again.');
     }
   } catch (error) {
@@ -112,7 +112,7 @@ async function download(
     } else {
       await runTool('gh', ['repo', 'clone', fullName, destination], options);
     }
-    await flushFiles(destination);
+    await flushNewFolder(destination);
     return null;
   } catch (error) {
     return knownFailure(classifyCloneError(error, program), detailsOf(error));
@@ -206,7 +206,7 @@ export async function cloneSharedProjectCheckoutToParent(
   }
   if (failure) {
     // What has arrived stays, and so does the mark that it is not all.
-    const isEmpty = await statusOf(destination).then(
+    const isEmpty = await readFileStatus(destination).then(
       (status) => !status,
       () => false,
     );

@@ -1,14 +1,14 @@
 import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import {
-  findNamedPrograms,
+  findConfiguredPrograms,
   hasGitEntry,
-  ifNothing,
+  returnOnGitError,
   runGit,
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import type { CreatedProjectFolder } from '../../../../shared/channels/session';
-import { failureOf } from '../../../../shared/ipc-failure';
+import { toIpcFailure } from '../../../../shared/ipc-failure';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
 import { PROJECT_STARTERS, type ProjectStarter } from '../../../../shared/project-starter';
 import { readGitPublishState } from '../publishing/publish-state';
@@ -26,7 +26,7 @@ async function isUntouched(folder: string): Promise<boolean> {
   if (!(await lstat(folder)).isDirectory() || !(await isEmptyFolder(folder))) return false;
   const gitFolder = join(folder, '.git');
   if (!hasGitEntry(folder)) return true;
-  if ((await findNamedPrograms(folder)).length > 0) return false;
+  if ((await findConfiguredPrograms(folder)).length > 0) return false;
   if (!(await lstat(gitFolder)).isDirectory()) return false;
   if ((await readdir(gitFolder)).length === 0) {
     await rmdir(gitFolder);
@@ -42,7 +42,7 @@ async function isUntouched(folder: string): Promise<boolean> {
 }
 
 const canResumeProjectFolder = (folder: string): Promise<boolean> =>
-  withProjectGitLock(folder, () => isUntouched(folder)).catch(ifNothing(false));
+  withProjectGitLock(folder, () => isUntouched(folder)).catch(returnOnGitError(false));
 
 /** Makes the folder, or takes the one that an earlier try has left; "EEXIST" for any other. */
 async function claimFolder(folder: string): Promise<{ isMade: boolean }> {
@@ -78,7 +78,7 @@ async function createEmptyProject(
     }
     // Nothing was to be downloaded: what git said is nearer to the fault.
     const cause = error instanceof StarterGitError ? error.cause : error;
-    return { ...failureOf(cause, 'Failed to create project folder'), path: null };
+    return { ...toIpcFailure(cause, 'Failed to create project folder'), path: null };
   }
 }
 

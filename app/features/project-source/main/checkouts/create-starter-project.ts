@@ -1,9 +1,9 @@
 import { cp, lstat, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
-import { flushFiles, GIT_IS_MISSING, withProjectGitLock } from '../../../../../base/node/git';
+import { flushNewFolder, GIT_IS_MISSING, withProjectGitLock } from '../../../../../base/node/git';
 import type { CreatedProjectFolder } from '../../../../shared/channels/session';
-import { DISK_FULL, failureOf, isAboutFullDisk } from '../../../../shared/ipc-failure';
+import { DISK_FULL, reportsFullLocalDisk, toIpcFailure } from '../../../../shared/ipc-failure';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { StarterGitError } from '../starters/starter-git';
 import type { TemplateStarter } from '../starters/starter-source';
@@ -28,7 +28,7 @@ async function removeLeftStagings(projects: string): Promise<void> {
 /** Says besides what the user can mend: git's own words are kept from them. */
 function withRemedy(sentence: string, error: unknown): string {
   const reason = messageOf(error);
-  if (isAboutFullDisk(reason)) return `${sentence} ${DISK_FULL}`;
+  if (reportsFullLocalDisk(reason)) return `${sentence} ${DISK_FULL}`;
   return reason.startsWith(GIT_IS_MISSING) ? `${sentence} ${reason}` : sentence;
 }
 
@@ -64,7 +64,7 @@ async function openStarterProject(
 
   try {
     await moveInto(staging, folder);
-    await flushFiles(folder);
+    await flushNewFolder(folder);
   } catch (error) {
     console.error('Could not copy the project starter:', messageOf(error));
     return refuse(
@@ -84,7 +84,7 @@ async function openStarterProject(
       return notRegistered('this folder could not be registered. Open it from Vostrel to retry.');
     }
   } catch (error) {
-    const { error: reason } = failureOf(error, 'Project registration did not finish');
+    const { error: reason } = toIpcFailure(error, 'Project registration did not finish');
     return notRegistered(`project registration failed: ${reason}`);
   }
   if (!(await roots.authorize(folder, generation)) || !isCurrent()) return accessChanged();
@@ -131,7 +131,7 @@ export async function createStarterProject(
     }
     const told =
       error instanceof StarterGitError ? new Error(withRemedy(error.message, error.cause)) : error;
-    return { ...failureOf(told, 'Failed to prepare the project starter'), path: null };
+    return { ...toIpcFailure(told, 'Failed to prepare the project starter'), path: null };
   } finally {
     if (staging) await rm(staging, { recursive: true, force: true }).catch(() => {});
     await removeLeftStagings(dirname(folder)).catch(() => {});

@@ -2,7 +2,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
-import { isThere } from '../../../../../base/node/is-there';
+import { pathExists } from '../../../../../base/node/is-there';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
 import type { MessageBoxOptions } from '../../../../shell';
@@ -90,7 +90,7 @@ it.each(ROADS)('of a folder that is %s start with its user’s consent alone', a
   answer(1);
   expect(await go()).toMatchObject({ success: false, canceled: true });
   expect(desktop.registry.isRegistered(folder)).toBe(false);
-  expect(await isThere(ran())).toBe(false);
+  expect(await pathExists(ran())).toBe(false);
   expect(asked.map(({ detail }) => detail?.split('\n\n').slice(2))).toEqual([
     [`filter.own.clean = touch ${ran()}; cat`],
   ]);
@@ -99,7 +99,7 @@ it.each(ROADS)('of a folder that is %s start with its user’s consent alone', a
   expect(await go()).toMatchObject({ success: true });
   expect(desktop.registry.isRegistered(folder)).toBe(true);
   await readGitPublishState(folder);
-  expect(await isThere(ran())).toBe(true);
+  expect(await pathExists(ran())).toBe(true);
   await go();
   expect(asked).toHaveLength(2);
 });
@@ -112,7 +112,7 @@ it('are asked about again where they have changed while the question stood', asy
   };
   expect(await ROADS[0]?.[1]()).toMatchObject({ canceled: true });
   expect(asked[1]?.detail).toContain('filter.other.clean = cat');
-  expect(await isThere(ran())).toBe(false);
+  expect(await pathExists(ran())).toBe(false);
 });
 
 it('are shown as they are, however they are written', async () => {
@@ -144,7 +144,7 @@ it('of a repository do not start while a folder in it is looked at', async () =>
   expect(await pickProjectFolder(desktop.services, desktop.origins)).toMatchObject({
     hasGit: false,
   });
-  expect(await isThere(ran())).toBe(false);
+  expect(await pathExists(ran())).toBe(false);
   await runGit(['ls-files'], folder).catch(() => {});
-  expect(await isThere(ran())).toBe(true);
+  expect(await pathExists(ran())).toBe(true);
 });

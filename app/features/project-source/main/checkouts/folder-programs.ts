@@ -1,5 +1,5 @@
-import { characterCode, visibleText } from '../../../../../base/common/visible-text';
-import { findNamedPrograms, type NamedProgram } from '../../../../../base/node/git';
+import { characterCode, showInvisibleCharacters } from '../../../../../base/common/visible-text';
+import { type ConfiguredProgram, findConfiguredPrograms } from '../../../../../base/node/git';
 import type { CheckoutServices } from './checkout-services';
 import type { ProjectOrigins } from './project-origins';
 
@@ -9,9 +9,9 @@ const LONGEST_START = 300;
 const LONGEST_END = 100;
 
 /** On one line, so that nothing passes for the end of it, or for words of ours. */
-const onOneLine = (text: string) => visibleText(text).replace(/[\n\t]/g, characterCode);
+const onOneLine = (text: string) => showInvisibleCharacters(text).replace(/[\n\t]/g, characterCode);
 
-function describe({ key, value, file }: NamedProgram): string {
+function describe({ key, value, file }: ConfiguredProgram): string {
   const text = `${key} = ${value}`;
   const left = text.length - LONGEST_START - LONGEST_END;
   if (left <= 0) return onOneLine(text);
@@ -19,7 +19,7 @@ function describe({ key, value, file }: NamedProgram): string {
   return `${onOneLine(start)}\n[${left} more characters in ${onOneLine(file)}]\n${onOneLine(end)}`;
 }
 
-function listOf(programs: readonly NamedProgram[]): string[] {
+function listOf(programs: readonly ConfiguredProgram[]): string[] {
   const lines = [...new Set(programs.map(describe))];
   const left = lines.length - MOST_SHOWN;
   return left <= 0 ? lines : [...lines.slice(0, MOST_SHOWN), `[${left} more programs]`];
@@ -36,7 +36,7 @@ export async function mayLookInto(
   origins: ProjectOrigins,
 ): Promise<boolean> {
   const { credentialHelper, dialogs, getMainWindow, roots } = services;
-  const all = await findNamedPrograms(folder);
+  const all = await findConfiguredPrograms(folder);
   const programs = all.filter(({ value }) => value !== credentialHelper);
   if (programs.length === 0 || origins.areAllowed(folder, programs)) return true;
   await roots.areKnown();

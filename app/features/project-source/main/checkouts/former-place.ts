@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
-import { isThere } from '../../../../../base/node/is-there';
+import { pathExists } from '../../../../../base/node/is-there';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 
 /** Only where the folder has a repository of its own, which moves with it. */
@@ -18,5 +18,5 @@ export async function notePlace(folder: string): Promise<void> {
 /** Where the folder was as a project, if nothing is there any more. */
 export async function findFormerPlace(folder: string): Promise<string | null> {
   const place = await readPlace(folder);
-  return place && !(await isThere(place)) ? place : null;
+  return place && !(await pathExists(place)) ? place : null;
 }

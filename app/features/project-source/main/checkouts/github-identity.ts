@@ -1,7 +1,7 @@
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 import { hasText } from '../../../../../base/common/non-empty-text';
-import { isSameName } from '../../../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
 import { repositoryFingerprint } from './checkout-fingerprints';
@@ -70,7 +70,9 @@ export function repositoryIdentityFromGithubApi(
     return null;
   }
   const identity = describeRepository(answer);
-  return identity && isSameName(identity.repository_full_name, expectedFullName) ? identity : null;
+  return identity && isSameRepositoryName(identity.repository_full_name, expectedFullName)
+    ? identity
+    : null;
 }
 
 /** The address of a repository in GitHub's API; null without an owner and a name. */

@@ -1,7 +1,10 @@
 import { isAbsolute, join } from 'node:path';
-import { isSameName, type RepositoryName } from '../../../../../base/common/repository-name';
+import {
+  isSameRepositoryName,
+  type RepositoryName,
+} from '../../../../../base/common/repository-name';
 import { GIT_TIMEOUT_MS, resolvedGitPath } from '../../../../../base/node/git';
-import { statusOf } from '../../../../../base/node/status-of';
+import { readFileStatus } from '../../../../../base/node/status-of';
 import type { SharedProjectCheckout } from '../../contract/checkouts';
 import { type CheckoutDevice, resolveProjectCheckoutRegistration } from './checkout-registration';
 import { clearDownloadMarker, downloadMarkerOf } from './download-marker';
@@ -48,10 +51,10 @@ async function assertWhole(folder: string, marker: string, isComplete: boolean):
   const gitFolder = await git('rev-parse', '--absolute-git-dir');
   if (!isAbsolute(gitFolder)) throw new Error('Could not resolve the Git directory.');
   for (const path of LOCKS.map((name) => join(gitFolder, name))) {
-    if (await statusOf(path)) throw new Error(`Incomplete checkout marker: ${path}`);
+    if (await readFileStatus(path)) throw new Error(`Incomplete checkout marker: ${path}`);
   }
   const changes = await git('status', '--porcelain', '--untracked-files=no');
-  if (changes && !isComplete && (await statusOf(marker))) {
+  if (changes && !isComplete && (await readFileStatus(marker))) {
     throw new Error(`Incomplete checkout marker with unfinished working tree: ${marker}`);
   }
 }
@@ -83,7 +86,8 @@ export async function inspectVerifiedSharedProjectCheckout(
     const access = await checkSharedProjectRepositoryAccess(fullName, { cwd: destination, github });
     return access.success ? refuse() : { result: access, isOther: false };
   }
-  if (!isSameName(repository.repository_full_name, fullName)) return refuse(undefined, true);
+  if (!isSameRepositoryName(repository.repository_full_name, fullName))
+    return refuse(undefined, true);
 
   const marker = downloadMarkerOf(destination);
   try {

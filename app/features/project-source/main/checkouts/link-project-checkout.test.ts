@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, 
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
-import { createConversationCalls } from '../../../../main/backend/conversation-calls';
+import { createConversationClient } from '../../../../main/backend/conversation-calls';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import { addSubmodules } from '../workspace/worktrees/carry-changes';
@@ -154,7 +154,7 @@ describe('linking', () => {
     await desktop.caller.json('PATCH', `${chat}/metadata`, { metadata: { git } });
     const folders = new ConversationFolders();
     folders.bind(id, worktree);
-    const conversations = createConversationCalls({
+    const conversations = createConversationClient({
       apiBaseUrl: cloud.address,
       getAccessToken: () => desktop.caller.token,
     });

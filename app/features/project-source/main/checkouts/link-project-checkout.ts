@@ -5,7 +5,7 @@ import { hasText } from '../../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
 import { topLevelOf } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
-import { refuse } from '../../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type {
   CheckoutAnswer,
   CheckoutBinding,
@@ -311,22 +311,25 @@ export function createProjectCheckoutLinker(
   let isLinking = false;
   return async (projectId, folder) => {
     if (!hasText(projectId) || projectId.trim() !== projectId) {
-      return refuse('Choose an existing project before linking a folder.');
+      return createIpcFailure('Choose an existing project before linking a folder.');
     }
     const picked = hasText(folder) ? origins.chosenRoot(folder)?.path : undefined;
-    if (hasText(folder) && !picked) return refuse('Choose the folder again.');
-    if (isLinking) return refuse('Finish the current folder selection first.');
+    if (hasText(folder) && !picked) return createIpcFailure('Choose the folder again.');
+    if (isLinking) return createIpcFailure('Finish the current folder selection first.');
     const scope = captureDesktopScope(services);
-    if (scope === 'other-account') return refuse('Wait for your account to finish signing in.');
+    if (scope === 'other-account')
+      return createIpcFailure('Wait for your account to finish signing in.');
     if (!scope?.window || !services.apiBaseUrl) {
-      return refuse('Sign in and wait for this computer to connect before linking a folder.');
+      return createIpcFailure(
+        'Sign in and wait for this computer to connect before linking a folder.',
+      );
     }
     isLinking = true;
     const link = new CheckoutLink(services, origins, scope);
     try {
       return await link.run(projectId, picked);
     } catch (error) {
-      return refuse(messageOf(error));
+      return createIpcFailure(messageOf(error));
     } finally {
       link.end();
       isLinking = false;

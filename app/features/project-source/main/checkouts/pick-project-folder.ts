@@ -4,13 +4,13 @@ import { join } from 'node:path';
 import { createFence } from '../../../../../base/common/fence';
 import {
   hasImportableGitRepository,
-  isMadeForConversation,
-  projectBeside,
+  isChatWorktree,
+  projectOfWorktree,
   topLevelOf,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { KnownFolder, PickedFolder } from '../../../../shared/channels/session';
-import { failureOf } from '../../../../shared/ipc-failure';
+import { toIpcFailure } from '../../../../shared/ipc-failure';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
 import { readProjectRoot } from '../files/trusted-project-root';
 import { listInnerRepositories } from '../publishing/inner-repository';
@@ -46,7 +46,7 @@ function find(known: KnownFolder, homeFolder: string, origins: ProjectOrigins): 
 
 /** The worktree of a chat is no project of its own. */
 function projectOf(folder: string): string {
-  const project = isMadeForConversation(folder) && projectBeside(folder);
+  const project = isChatWorktree(folder) && projectOfWorktree(folder);
   return project && isFolder(project) ? project : folder;
 }
 
@@ -103,7 +103,7 @@ export async function pickProjectFolder(
       repositoriesInside: hasGit ? [] : await listInnerRepositories(root.path),
     };
   } catch (error) {
-    const failure = failureOf(error, 'Failed to prepare project folder');
+    const failure = toIpcFailure(error, 'Failed to prepare project folder');
     return { ...failure, canceled: false, path: null };
   }
 }

@@ -1,5 +1,5 @@
 import { canonicalPathKey, isSameFolder } from '../../../../../base/node/canonical-path';
-import type { NamedProgram } from '../../../../../base/node/git';
+import type { ConfiguredProgram } from '../../../../../base/node/git';
 import type { TrustedProjectRoot } from '../files/trusted-project-root';
 
 /** How projects came to this computer, as far as this run of the application has seen it. */
@@ -37,11 +37,11 @@ export class ProjectOrigins {
     this.chosen && isSameFolder(this.chosen.path, folder) ? this.chosen : null;
 
   /** The user lets git start these there. */
-  allow(folder: string, programs: readonly NamedProgram[]): void {
+  allow(folder: string, programs: readonly ConfiguredProgram[]): void {
     this.allowed.set(canonicalPathKey(folder), JSON.stringify(programs));
   }
 
-  areAllowed = (folder: string, programs: readonly NamedProgram[]): boolean =>
+  areAllowed = (folder: string, programs: readonly ConfiguredProgram[]): boolean =>
     this.allowed.get(canonicalPathKey(folder)) === JSON.stringify(programs);
 
   isImported = (folder: string): boolean => this.imported.has(canonicalPathKey(folder));

@@ -1,4 +1,4 @@
-import { describeRunFailure, resolvedGitPath, runOwnGit } from '../../../../../base/node/git';
+import { describeRunFailure, resolvedGitPath, runGitProcess } from '../../../../../base/node/git';
 import type { RunResult } from '../../../../../base/node/run-program';
 
 export interface ToolOptions {
@@ -30,7 +30,7 @@ export async function runTool(
   args: readonly string[],
   options: ToolOptions,
 ): Promise<string> {
-  const result = await runOwnGit(program, args, resolvedGitPath, options);
+  const result = await runGitProcess(program, args, resolvedGitPath, options);
   if (result.code !== 0) throw new ToolFailure(program, result);
   return result.stdout.toString().trim();
 }

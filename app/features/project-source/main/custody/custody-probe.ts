@@ -3,15 +3,15 @@ import { canonicalFolder } from '../../../../../base/node/canonical-path';
 import {
   branchNameOf,
   type CommandResult,
+  findSettingValue,
   hasGitEntry,
   isolatedFromInheritedRepository,
   parseGitSettings,
   resolvedGitPath,
   runCommand,
-  settingOf,
 } from '../../../../../base/node/git';
 import {
-  originAmong,
+  findOriginAddress,
   parseGitHubRepositoryFullName,
 } from '../../../../../base/node/github-repository-name';
 import type { SourceStorageProvider } from '../../contract/custody';
@@ -61,7 +61,7 @@ export async function gatherCustodyProbe(
     git('rev-parse', '--git-dir', 'HEAD', '--symbolic-full-name', 'HEAD'),
   ]);
   const settings = listing.code === 0 ? parseGitSettings(listing.stdout) : [];
-  const setting = (name: string) => settingOf(settings, name) || null;
+  const setting = (name: string) => findSettingValue(settings, name) || null;
 
   const [gitDir = null, ...told] = state.stdout.split('\n').filter(Boolean);
   const [head = null, ref = ''] = state.code === 0 ? told : [];
@@ -71,7 +71,7 @@ export async function gatherCustodyProbe(
     state.stderr.startsWith('fatal: not a git repository') &&
     !hasGitEntry(folder);
   const originRemoteUrl = setting('remote.origin.url');
-  const origin = await originAmong(
+  const origin = await findOriginAddress(
     settings,
     async () => answerOf(await git('remote', 'get-url', 'origin')) ?? '',
   );

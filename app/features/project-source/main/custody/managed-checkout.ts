@@ -1,10 +1,10 @@
-import { isManagedRepository } from 'vostrel-sidecar-runtime/repository/managed/actions';
+import { isVostrelGitRepositoryName } from 'vostrel-sidecar-runtime/repository/managed/actions';
 import {
   branchNameOf,
-  ifNothing,
+  findSettingValue,
   parseGitSettings,
-  readBranchFile,
-  settingOf,
+  readCurrentBranch,
+  returnOnGitError,
 } from '../../../../../base/node/git';
 import { managedGit, type PinnedRemote, pinnedRemoteIn } from './pinned-remote';
 
@@ -21,14 +21,14 @@ const FACTS = '^(vostrel\\.(managed|repository|remote(url)?)|remote\\..*\\.url)$
 
 const readFacts = async (root: string) =>
   parseGitSettings(
-    await managedGit(root, ['config', '--null', '--get-regexp', FACTS]).catch(ifNothing('')),
+    await managedGit(root, ['config', '--null', '--get-regexp', FACTS]).catch(returnOnGitError('')),
   );
 
 /** Its project was removed, or it comes from a backup. */
 export async function hasLostItsPlace(root: string): Promise<boolean> {
   const settings = await readFacts(root);
-  const isManaged = settingOf(settings, 'vostrel.managed') === 'true';
-  return isManaged && !settingOf(settings, 'vostrel.repository');
+  const isManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
+  return isManaged && !findSettingValue(settings, 'vostrel.repository');
 }
 
 /** Null for a checkout that is kept elsewhere, or nowhere. */
@@ -37,10 +37,10 @@ export async function readManagedCheckout(
   authorizedUrl?: string,
 ): Promise<ManagedCheckout | null> {
   const settings = await readFacts(root);
-  const repository = settingOf(settings, 'vostrel.repository');
+  const repository = findSettingValue(settings, 'vostrel.repository');
   // Without one it is to be set up anew.
-  if (settingOf(settings, 'vostrel.managed') !== 'true' || !repository) return null;
-  if (!isManagedRepository(repository)) {
+  if (findSettingValue(settings, 'vostrel.managed') !== 'true' || !repository) return null;
+  if (!isVostrelGitRepositoryName(repository)) {
     throw new Error('The managed repository identity is invalid.');
   }
   const remote = pinnedRemoteIn(settings, repository, authorizedUrl);
@@ -50,7 +50,7 @@ export async function readManagedCheckout(
 /** The branch that is checked out, which has to be the one that the caller saw. */
 export async function readExpectedBranch(root: string, expected?: string): Promise<string> {
   const ref =
-    (await readBranchFile(root))?.ref ??
+    (await readCurrentBranch(root))?.ref ??
     (await managedGit(root, ['symbolic-ref', '--quiet', 'HEAD']));
   const branch = branchNameOf(ref);
   if (!expected || branch === expected) return branch;

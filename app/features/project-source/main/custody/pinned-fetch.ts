@@ -1,19 +1,19 @@
 import type { RepositoryTransport } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { messageOf } from '../../../../../base/common/message-of';
-import { isSameName } from '../../../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
   branchNameOf,
-  commonFolderOf,
+  commonGitFolderOf,
   gitFolderOf,
-  readBranchFile,
+  readCurrentBranch,
   readRefFile,
   resolvedGitPath,
   runGit,
   runGitCommand,
   withoutGitHooks,
 } from '../../../../../base/node/git';
-import { environmentFor } from '../../../../../base/node/git/network-environment';
+import { environmentForGitCommand } from '../../../../../base/node/git/network-environment';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { freezeCheckout, type Git } from '../publishing/push';
 import { managedGit, type PinnedRemote } from './pinned-remote';
@@ -41,14 +41,14 @@ export async function transportFor(
     (await repositoryApplication(root))?.managedTransport(url, process.env);
   const transport = await ofSession().catch(() => null);
   if (transport) return transport;
-  return { url, env: await environmentFor([command, url], root, resolvedGitPath) };
+  return { url, env: await environmentForGitCommand([command, url], root, resolvedGitPath) };
 }
 
 /** Git's settings may name another way to the same repository on GitHub, such as ssh. */
 async function leadsToSame(git: Git, url: string): Promise<boolean> {
   const found = await git(['ls-remote', '--get-url', url]);
   const [one, other] = [url, found].map((address) => parseGitHubRepositoryFullName(address));
-  return found === url || Boolean(one && other && isSameName(one, other));
+  return found === url || Boolean(one && other && isSameRepositoryName(one, other));
 }
 
 /** Null for a detached HEAD. */
@@ -65,7 +65,7 @@ async function readBranch(root: string, env: NodeJS.ProcessEnv): Promise<string 
 async function noteFetched(root: string, ref: string, fetched: string, before: string) {
   const git = (...args: string[]) => managedGit(root, args);
   const gitFolder = gitFolderOf(root);
-  const known = gitFolder && (await readRefFile(await commonFolderOf(gitFolder), ref));
+  const known = gitFolder && (await readRefFile(await commonGitFolderOf(gitFolder), ref));
   if (known === fetched) return;
   try {
     await git('update-ref', ref, fetched, before);
@@ -97,7 +97,7 @@ async function fetchBranch(
   await managedGit(root, ['check-ref-format', ref]);
   const transport = await transportFor('fetch', remote.url, root);
   const git: Git = (args, options) => runGit(args, root, options);
-  const written = await readBranchFile(root);
+  const written = await readCurrentBranch(root);
   const [before, localBranch, sha] = await Promise.all([
     returnCommit ? '' : managedGit(root, ['rev-parse', '--verify', ref]).catch(() => ''),
     written ? branchNameOf(written.ref) : readBranch(root, transport.env),

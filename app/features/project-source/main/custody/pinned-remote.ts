@@ -1,9 +1,9 @@
 import { sameRemote } from '../../../../../base/common/forge-remote';
 import {
+  findSettingValue,
   type GitSetting,
   GitUnanswered,
   runGitCommand,
-  settingOf,
 } from '../../../../../base/node/git';
 
 /** Where Vostrel itself keeps the checkout's code. */
@@ -44,8 +44,8 @@ export function pinnedRemoteIn(
 ): PinnedRemote {
   const valuesOf = (key: string) =>
     settings.filter((setting) => setting.key === key).map(({ value }) => value);
-  const name = settingOf(settings, 'vostrel.remote');
-  const pinned = settingOf(settings, 'vostrel.remoteurl');
+  const name = findSettingValue(settings, 'vostrel.remote');
+  const pinned = findSettingValue(settings, 'vostrel.remoteurl');
   if (!name || !pinned) throw new Error('The managed checkout has no pinned remote identity.');
   if (authorizedUrl !== undefined && !isSameUrl(authorizedUrl, pinned)) {
     throw new Error('The managed checkout remote differs from the authorized Forge destination.');

@@ -3,9 +3,9 @@ import { isProjectId } from '../../../../../base/common/forge-remote';
 import { isRecord } from '../../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';
 import {
+  findCheckoutProblem,
   hasGitEntry,
-  ifNothing,
-  lossOfCheckout,
+  returnOnGitError,
   runGit,
   withProjectGitLock,
 } from '../../../../../base/node/git';
@@ -46,7 +46,8 @@ async function findWorktrees(
   return new Map(
     conversations.flatMap(({ id = '', metadata }) => {
       const { mode, resolved_project_path: folder = '' } = metadata?.git ?? {};
-      const isHere = mode === 'worktree' && listed.has(folder) && !lossOfCheckout(folder, true);
+      const isHere =
+        mode === 'worktree' && listed.has(folder) && !findCheckoutProblem(folder, true);
       return isHere && /^[\w-]+$/.test(id) ? [[id, folder] as const] : [];
     }),
   );
@@ -90,7 +91,7 @@ export class ProjectBackups {
       // The first backup of a project is asked for where it is open, and may not have ended yet.
       await service.isAtRest(projectId);
       const isBackedUp = ['config', '--bool', '--get', 'vostrel.managed'];
-      if ((await runGit(isBackedUp, path).catch(ifNothing(''))) !== 'true') return;
+      if ((await runGit(isBackedUp, path).catch(returnOnGitError(''))) !== 'true') return;
       await this.backUp(projectId, path, conversationId);
       // Another backup may have begun first, and takes this one in.
       await service.isAtRest(projectId);

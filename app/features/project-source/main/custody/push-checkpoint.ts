@@ -8,7 +8,7 @@ import {
   isolatedFromInheritedRepository,
   withGitSettings,
 } from '../../../../../base/node/git';
-import { isThere } from '../../../../../base/node/is-there';
+import { pathExists } from '../../../../../base/node/is-there';
 import {
   answerOf,
   type CheckpointGit,
@@ -136,7 +136,7 @@ export async function pushCheckpoint(
   try {
     const askpass = join(folder, 'askpass.sh');
     await writeFile(askpass, ASKPASS, { mode: 0o700 });
-    const hasPushed = await isThere(join(repositoryPath, pushedRefOf(ref)));
+    const hasPushed = await pathExists(join(repositoryPath, pushedRefOf(ref)));
     const signedIn = {
       env: forgePushEnvironment(request, askpass),
       timeoutMs: hasPushed ? TIMEOUT_MS : FIRST_TIMEOUT_MS,

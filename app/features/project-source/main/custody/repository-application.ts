@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { messageOf } from '../../../../../base/common/message-of';
-import { isSameName } from '../../../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 
 type PendingSession = Promise<RepositoryClient | null>;
 
@@ -129,7 +129,7 @@ export async function repositoryApplicationFor(
     console.warn('[repository] no session could be opened:', messageOf(error));
     return null;
   });
-  if (!session || isSameName(session.repository, fullName)) return session;
+  if (!session || isSameRepositoryName(session.repository, fullName)) return session;
   await session.close();
   return null;
 }

@@ -1,8 +1,8 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import {
   GIT_HOOK_TIMEOUT_MS,
-  ifNothing,
-  isAgreed,
+  isConfirmedByGit,
+  returnOnGitError,
   runGit,
   withoutGitHooks,
 } from '../../../../../base/node/git';
@@ -26,7 +26,7 @@ export async function sendBaseBranch(
 ): Promise<boolean> {
   const ref = `refs/heads/${base}`;
   const local = await managedGit(root, ['rev-parse', '--verify', '--quiet', ref]).catch(
-    ifNothing(''),
+    returnOnGitError(''),
   );
   if (!local) return true;
   const ask = (args: readonly string[]) => managedGit(root, args);
@@ -36,7 +36,7 @@ export async function sendBaseBranch(
   if (there) {
     const known = await fetchPinnedGitBranch(root, remote, base, { returnCommit: true });
     const contains = (whole: string, part: string) =>
-      isAgreed(managedGit(root, ['merge-base', '--is-ancestor', part, whole]));
+      isConfirmedByGit(managedGit(root, ['merge-base', '--is-ancestor', part, whole]));
     if (await contains(known, local)) return true;
     if (!(await contains(local, known))) return false;
   }

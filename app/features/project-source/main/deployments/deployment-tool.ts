@@ -5,7 +5,7 @@ import type {
 import type { PublishCurrentWorkspaceResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/publishing';
 import type { ToolContext } from 'vostrel-sidecar-runtime/services/desktop-tool-bridge';
 import { messageOf } from '../../../../../base/common/message-of';
-import { hasGitEntry, isMadeForConversation } from '../../../../../base/node/git';
+import { hasGitEntry, isChatWorktree } from '../../../../../base/node/git';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
 import { nameCommits } from '../publishing/name-commits';
@@ -66,7 +66,7 @@ async function tellOfSent(workspace: string): Promise<string> {
       : "commits of the user's own that GitHub lacks";
     return `Nothing was published. It would send ${what}: ${nameCommits(commits)}. ${HE_CAN}`;
   }
-  if (isMadeForConversation(workspace) || !hasGitEntry(workspace)) return '';
+  if (isChatWorktree(workspace) || !hasGitEntry(workspace)) return '';
   const { changedFiles } = await readStateForCommit(workspace, { withoutSubmoduleFiles: true });
   if (changedFiles.length === 0) return '';
   return `Nothing was published. It would send what the user has changed in the project's own folder: ${changedFiles.slice(0, MOST_NAMES).join(', ')}. ${HE_CAN}`;

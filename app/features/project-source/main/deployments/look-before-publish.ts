@@ -1,19 +1,19 @@
-import { inPieces, type Pieces } from '../../../../../base/common/in-pieces';
+import { type PausableWork, runWithPauses } from '../../../../../base/common/in-pieces';
 import { findProgram } from '../../../../../base/node/find-program';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   hasGitEntry,
-  ifNothing,
-  isAgreed,
+  isChatWorktree,
+  isConfirmedByGit,
   isIgnoredByGit,
-  isMadeForConversation,
   listWithGit,
+  returnOnGitError,
   runGit,
 } from '../../../../../base/node/git';
 import { readProjectCommands } from '../../../../../base/node/project/project-commands';
-import { filesIn, type ProjectFiles } from '../../../../../base/node/project/project-files';
-import { whatMakesApp } from '../../../../../base/node/project/what-makes-app';
-import { whatToWrite } from '../../../../../base/node/project/what-to-write';
+import { getProjectFiles, type ProjectFiles } from '../../../../../base/node/project/project-files';
+import { checkPublishability } from '../../../../../base/node/project/what-makes-app';
+import { explainHowToPublish } from '../../../../../base/node/project/what-to-write';
 import type { PublishOutlook } from '../../contract/publishing';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { readStateForCommit } from '../publishing/publish-state';
@@ -33,7 +33,7 @@ const MOST_NAMES = 8;
 
 /** What git would take along of a folder. */
 function filesOfWorkspace(folder: string): ProjectFiles {
-  const files = filesIn(folder);
+  const files = getProjectFiles(folder);
   const isTaken = async (path: string) => !(await isIgnoredByGit(folder, path));
   return { ...files, has: async (path) => (await files.has(path)) && isTaken(path) };
 }
@@ -45,10 +45,12 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
       runGit(['cat-file', 'blob', nameOf(path)], folder, {
         // Lock files can be long.
         maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
-      }).catch(ifNothing(null)),
+      }).catch(returnOnGitError(null)),
     names: (path) =>
-      listWithGit(['ls-tree', '-z', '--name-only', nameOf(path)], folder).catch(ifNothing([])),
-    has: (path) => isAgreed(runGit(['cat-file', '-e', nameOf(path)], folder)),
+      listWithGit(['ls-tree', '-z', '--name-only', nameOf(path)], folder).catch(
+        returnOnGitError([]),
+      ),
+    has: (path) => isConfirmedByGit(runGit(['cat-file', '-e', nameOf(path)], folder)),
   };
 }
 
@@ -59,16 +61,16 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
 export async function assertMakesApp(workspace: string): Promise<boolean> {
   const work = filesOfWorkspace(workspace);
   let files = work;
-  let made = await whatMakesApp(files);
+  let made = await checkPublishability(files);
   if (made !== 'files' && hasGitEntry(workspace)) {
     const trunk = await detectDefaultBranch(workspace);
     if (trunk && trunk !== (await checkedOutBranch(workspace))) {
       const merged = filesOfBranch(workspace, trunk);
-      const brought = await whatMakesApp(merged);
+      const brought = await checkPublishability(merged);
       if (!made || brought === 'files') [files, made] = [merged, brought];
     }
   }
-  if (!made) throw new PublishPreparationError('NO_APP', await whatToWrite(work));
+  if (!made) throw new PublishPreparationError('NO_APP', await explainHowToPublish(work));
   const { install, build, prepare } = await readProjectCommands(files);
   if ((install ?? build ?? prepare) && !findProgram('npm')) {
     throw new PublishPreparationError(
@@ -86,7 +88,7 @@ async function listOpenChanges(workspace: string): Promise<string[] | null> {
 }
 
 /** Also the folders in which the files are: a new one counts as one change. */
-function* namesWithFolders(files: Iterable<string>): Pieces<ReadonlySet<string>> {
+function* namesWithFolders(files: Iterable<string>): PausableWork<ReadonlySet<string>> {
   const own = new Set<string>();
   for (const file of files) {
     yield;
@@ -101,7 +103,7 @@ function* namesWithFolders(files: Iterable<string>): Pieces<ReadonlySet<string>>
 
 /** Those that the user himself has begun come first: he may not want them there. */
 async function ownFilesFirst(workspace: string, all: readonly string[], isSent: IsSent) {
-  const own = await inPieces(namesWithFolders((await findOwnFiles(workspace)).keys()));
+  const own = await runWithPauses(namesWithFolders((await findOwnFiles(workspace)).keys()));
   const leftOut = await listLeftOut(workspace, isSent);
   const changes = all.filter((path) => !leftOut.has(path));
   return [...changes.filter((path) => own.has(path)), ...changes.filter((path) => !own.has(path))];
@@ -114,7 +116,7 @@ async function findTakenAlong(
   trunk: string,
 ): Promise<PublishOutlook['takesAlong']> {
   const git = (...args: string[]) => runGit(args, workspace);
-  const begun = await git('merge-base', 'HEAD', `refs/heads/${branch}`).catch(ifNothing(''));
+  const begun = await git('merge-base', 'HEAD', `refs/heads/${branch}`).catch(returnOnGitError(''));
   if (!begun) return null;
   const known = ['--not', `refs/heads/${trunk}`, `--remotes=*/${trunk}`, '--'];
   const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', begun, ...known];
@@ -135,7 +137,7 @@ async function lookAtMerge(
     checkedOutBranch(workspace),
   ]);
   if (!trunk || trunk === branch) return nowhere;
-  const own = isMadeForConversation(workspace) ? baseBranch : branch;
+  const own = isChatWorktree(workspace) ? baseBranch : branch;
   const takesAlong = own && own !== trunk ? await findTakenAlong(workspace, own, trunk) : null;
   return { mergesInto: trunk, takesAlong };
 }

@@ -1,10 +1,10 @@
 import {
   GIT_HOOK_TIMEOUT_MS,
-  ifNothing,
-  isAgreed,
+  getMergeRepository,
+  isConfirmedByGit,
   isolatedFromInheritedRepository,
   mergeTrees,
-  repositoryOf,
+  returnOnGitError,
   runGit,
 } from '../../../../../base/node/git';
 import type { PinnedRemote } from '../custody/pinned-remote';
@@ -49,10 +49,10 @@ const NOWHERE = '';
 class Merging {
   constructor(private readonly promotion: Promotion) {}
 
-  ask = (...args: string[]) => runGit(args, this.promotion.root).catch(ifNothing(NOWHERE));
+  ask = (...args: string[]) => runGit(args, this.promotion.root).catch(returnOnGitError(NOWHERE));
 
   contains = (commit: string, other: string) =>
-    isAgreed(runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root));
+    isConfirmedByGit(runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root));
 
   /** One commit with both; null when they change the same in different ways. */
   async combine(
@@ -73,7 +73,7 @@ class Merging {
       GIT_COMMITTER_EMAIL: email,
     };
     const commits = { base: ours, head: theirs, known };
-    const merged = await mergeTrees(await repositoryOf(root, env), commits);
+    const merged = await mergeTrees(await getMergeRepository(root, env), commits);
     if ('conflicts' in merged) return null;
     const parents = ['-p', ours, '-p', theirs];
     return runGit(['commit-tree', merged.tree, ...parents, '-m', message], root, { env });

@@ -3,12 +3,12 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import {
-  isMadeForConversation,
-  lossOfCheckout,
-  tellOfSecrets,
+  findCheckoutProblem,
+  isChatWorktree,
+  takeExcludedFilesMessage,
   withProjectGitLock,
 } from '../../../../../base/node/git';
-import { DISK_FULL, isAboutFullDisk, refuse } from '../../../../shared/ipc-failure';
+import { createIpcFailure, DISK_FULL, reportsFullLocalDisk } from '../../../../shared/ipc-failure';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { PublishOutlook, PublishWorkspaceResult } from '../../contract/publishing';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
@@ -104,7 +104,7 @@ async function publish(
     const notices = [
       leftOut,
       workspace !== project.root && tellOfMerge('', folder).trim(),
-      tellOfSecrets(workspace),
+      takeExcludedFilesMessage(workspace),
       tellOfHookChanges(workspace),
       submodules,
     ];
@@ -123,19 +123,22 @@ async function admitWorkspace(
   projectPath: string,
   { isProjectRootRegistered }: Pick<DeploymentPublisherOptions, 'isProjectRootRegistered'>,
 ) {
-  if (isMadeForConversation(projectPath) && lossOfCheckout(projectPath)) {
-    return refuse(LOST_WORKTREE, 'WORKTREE_MISSING');
+  if (isChatWorktree(projectPath) && findCheckoutProblem(projectPath)) {
+    return createIpcFailure(LOST_WORKTREE, 'WORKTREE_MISSING');
   }
   const workspace = await realpath(projectPath).catch(() => null);
   return workspace && isProjectRootRegistered(workspace)
     ? { success: true as const, workspace }
-    : refuse('Workspace is not a registered project.', 'UNREGISTERED_WORKSPACE');
+    : createIpcFailure('Workspace is not a registered project.', 'UNREGISTERED_WORKSPACE');
 }
 
 function refuseFor(error: unknown) {
   const { code } = error as { code?: unknown };
   const message = error instanceof Error ? messageOf(error) : 'Could not publish the workspace.';
-  return refuse(isAboutFullDisk(message) ? DISK_FULL : message, hasText(code) ? code : undefined);
+  return createIpcFailure(
+    reportsFullLocalDisk(message) ? DISK_FULL : message,
+    hasText(code) ? code : undefined,
+  );
 }
 
 /** For the question before a publish. It never throws. */
@@ -160,19 +163,19 @@ export async function publishCurrentWorkspace(
 ): Promise<PublishWorkspaceResult> {
   const { projectId, projectPath } = isRecord(request) ? request : {};
   if (!hasText(projectId) || !hasText(projectPath)) {
-    return refuse('Project and workspace are required.');
+    return createIpcFailure('Project and workspace are required.');
   }
   const admission = await admitWorkspace(projectPath, options);
   if (!admission.success) return admission;
   const { workspace } = admission;
-  if (signal?.aborted) return refuse(CANCELLED, 'CANCELLED');
+  if (signal?.aborted) return createIpcFailure(CANCELLED, 'CANCELLED');
   const busy = 'This workspace is already publishing. Wait for it to finish.';
   try {
     return await whileListed(publishingWorkspaces, workspace, busy, () =>
       publish(projectId, workspace, options, signal),
     );
   } catch (error) {
-    if (signal?.aborted) return refuse(CANCELLED, 'CANCELLED');
+    if (signal?.aborted) return createIpcFailure(CANCELLED, 'CANCELLED');
     console.error('Could not publish:', error);
     return refuseFor(error);
   }

@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../../base/common/message-of';
-import { isSameName } from '../../../../../base/common/repository-name';
-import { ifNothing, runGit, withProjectGitLock } from '../../../../../base/node/git';
+import { isSameRepositoryName } from '../../../../../base/common/repository-name';
+import { returnOnGitError, runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { suggestedRepositoryName } from '../custody/custody-route';
 import { ensureGithubRepository } from '../github-sync/ensure-github-repository';
 import { committerOf, networkOf, pushToGitHub } from '../github-sync/sync-github-repository';
@@ -32,7 +32,7 @@ async function findDeploymentBranch(
   { remoteUrl, remoteName }: GithubPublishState,
   env: NodeJS.ProcessEnv,
 ): Promise<string> {
-  const ask = (...args: string[]) => runGit(args, root, { env }).catch(ifNothing(''));
+  const ask = (...args: string[]) => runGit(args, root, { env }).catch(returnOnGitError(''));
   const refs = TRUNKS.map((name) => `refs/heads/${name}`);
   const lines = (await ask('ls-remote', '--symref', '--', remoteUrl, 'HEAD', ...refs)).split('\n');
   const isListed = (pattern: RegExp) => lines.some((line) => pattern.test(line));
@@ -93,7 +93,7 @@ async function prepare(
     signal: AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS),
   });
   const state = await resolveGithubPublishState(workspace, { allowUnpushed: true });
-  if (project.repository && !isSameName(project.repository, state.repositoryFullName)) {
+  if (project.repository && !isSameRepositoryName(project.repository, state.repositoryFullName)) {
     throw sourceChanged(
       'The workspace remote does not match the project’s GitHub repository. Reconnect the correct remote before publishing.',
     );

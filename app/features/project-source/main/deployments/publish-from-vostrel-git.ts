@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import { withoutGitHooks, withProjectGitLock } from '../../../../../base/node/git';
-import { isAboutFullDisk } from '../../../../shared/ipc-failure';
+import { reportsFullLocalDisk } from '../../../../shared/ipc-failure';
 import { findMergedHead } from '../merged-work/merged-head';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { GitBranchSyncError } from '../publishing/push';
@@ -77,7 +77,8 @@ export const publishFromVostrelGit: PublishSource = async (publishing, send) => 
   const { signal, assertCurrent } = publishing;
   const source = await prepare(publishing).catch((error) => {
     if (signal?.aborted || error instanceof PublishPreparationError) throw error;
-    if (error instanceof WorktreePromotionError || isAboutFullDisk(messageOf(error))) throw error;
+    if (error instanceof WorktreePromotionError || reportsFullLocalDisk(messageOf(error)))
+      throw error;
     if (error instanceof GitBranchSyncError) throw publishSyncError(error, 'Vostrel Git');
     console.error('Could not publish to Vostrel Git:', error);
     throw unreachable('to');

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { hasText } from '../../../../../base/common/non-empty-text';
-import { hasGitEntry, ifNothing } from '../../../../../base/node/git';
+import { hasGitEntry, returnOnGitError } from '../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { listGitWorktrees } from '../roots/worktree-list';
@@ -41,7 +41,7 @@ async function readProject(
     throw new Error('The project workspace is unavailable.');
   });
   if (root !== workspace) {
-    const listed = await listGitWorktrees(root).catch(ifNothing([]));
+    const listed = await listGitWorktrees(root).catch(returnOnGitError([]));
     const worktrees = await Promise.all(listed.map((path) => realpath(path).catch(() => null)));
     if (!worktrees.includes(workspace)) {
       throw new Error('The selected project does not match this workspace.');

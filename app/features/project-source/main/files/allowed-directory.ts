@@ -1,7 +1,7 @@
 import { constants, type Stats } from 'node:fs';
 import { type FileHandle, open, realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { OPEN_AS_IT_IS, sameFileIdentity } from '../../../../../base/node/file-identity';
+import { NO_FOLLOW_FLAGS, sameFileIdentity } from '../../../../../base/node/file-identity';
 import { type AllowedRoot, resolveLiveTrustedRoot } from './allowed-roots';
 
 interface VerifiedDirectory {
@@ -23,7 +23,7 @@ async function withOpenDirectory<Result>(
   operation: (directory: OpenDirectory) => Promise<Result>,
 ): Promise<Result> {
   const directory = resolve(rawDirectory);
-  const handle = await open(directory, constants.O_RDONLY | OPEN_AS_IT_IS);
+  const handle = await open(directory, constants.O_RDONLY | NO_FOLLOW_FLAGS);
   try {
     const status = await handle.stat();
     if (!status.isDirectory()) throw new Error('Project path is not a directory');

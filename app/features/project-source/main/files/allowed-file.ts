@@ -2,7 +2,7 @@ import { constants, type Stats } from 'node:fs';
 import { type FileHandle, mkdtemp, open, realpath, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import { OPEN_AS_IT_IS, sameFileIdentity } from '../../../../../base/node/file-identity';
+import { NO_FOLLOW_FLAGS, sameFileIdentity } from '../../../../../base/node/file-identity';
 import { type AllowedRoot, isDirectoryAllowedByLiveRoot } from './allowed-roots';
 
 export const MAX_PREVIEW_BYTES = 100 * 1024 * 1024;
@@ -50,7 +50,7 @@ export async function openAllowedProjectFile(
   if (typeof rawPath !== 'string' || !rawPath.trim()) throw new Error('File path is required');
   const written = resolve(rawPath);
   const access = writable ? constants.O_RDWR : constants.O_RDONLY;
-  const handle = await open(written, access | OPEN_AS_IT_IS);
+  const handle = await open(written, access | NO_FOLLOW_FLAGS);
   try {
     const [opened, path] = await Promise.all([handle.stat(), realpath(written)]);
     if (!opened.isFile()) {
@@ -158,7 +158,7 @@ async function copyBytes(from: FileHandle, to: FileHandle, size: number): Promis
 }
 
 async function refuseItself(source: Stats, destination: string): Promise<void> {
-  const probe = await open(destination, constants.O_WRONLY | OPEN_AS_IT_IS).catch((error) => {
+  const probe = await open(destination, constants.O_WRONLY | NO_FOLLOW_FLAGS).catch((error) => {
     if (error.code === 'ENOENT') return null;
     throw error;
   });

@@ -3,7 +3,7 @@ import { lstat, open, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import {
   type FileIdentity,
-  OPEN_AS_IT_IS,
+  NO_FOLLOW_FLAGS,
   sameFileIdentity,
 } from '../../../../../base/node/file-identity';
 import { type AllowedRoot, isDirectoryAllowedByLiveRoot } from './allowed-roots';
@@ -61,7 +61,7 @@ export async function readAllowedProjectSymlink(
   const written = resolve(rawPath);
   if (!(await lstat(written)).isSymbolicLink()) throw new Error('Path is not a symbolic link');
 
-  const handle = await open(dirname(written), constants.O_RDONLY | OPEN_AS_IT_IS);
+  const handle = await open(dirname(written), constants.O_RDONLY | NO_FOLLOW_FLAGS);
   try {
     const opened = await handle.stat();
     if (!opened.isDirectory()) throw new Error('Parent path is not a directory');

@@ -15,7 +15,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { fileChannels } from '../../../../shared/channels/files';
 import { prepareOpenFilename, safeFilename } from '../../../../shared/safe-filename';
-import { createMemoryShell, type MemoryShell } from '../../../../shell/memory';
+import { createFakeShell, type FakeShell } from '../../../../shell/memory';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { setupFilePreviewIpc } from './file-preview';
 import { setupProjectShellIpc } from './project-shell';
@@ -23,7 +23,7 @@ import { readProjectFileBytesWithRetry } from './read-with-retry';
 
 const execute = promisify(execFile);
 
-let shell: MemoryShell;
+let shell: FakeShell;
 let project: string;
 let tempRoot: string;
 let dispose: () => Promise<void>;
@@ -32,7 +32,7 @@ const logger = { info: vi.fn(), warn: vi.fn() };
 beforeEach(async () => {
   project = await makeFolder(onTestFinished);
   tempRoot = await makeFolder(onTestFinished);
-  shell = createMemoryShell();
+  shell = createFakeShell();
   logger.info.mockClear();
   logger.warn.mockClear();
   const window = shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });

@@ -4,17 +4,17 @@ import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { fileWatchChannels } from '../../../../shared/channels/files';
-import { createMemoryShell, type MemoryShell } from '../../../../shell/memory';
+import { createFakeShell, type FakeShell } from '../../../../shell/memory';
 import { makeFolder } from '../project-fixture';
 import { setupFileWatchIpc } from './file-watch';
 
-let shell: MemoryShell;
+let shell: FakeShell;
 let project: string;
 
 beforeEach(async () => {
   project = await makeFolder(onTestFinished);
   for (const name of ['a', 'b']) await writeFile(join(project, name), name);
-  shell = createMemoryShell();
+  shell = createFakeShell();
   shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });
   await shell.windows.created[0]?.contents.load('data:,');
   onTestFinished(

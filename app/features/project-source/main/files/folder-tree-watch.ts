@@ -1,6 +1,6 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
-import { inPieces } from '../../../../../base/common/in-pieces';
+import { runWithPauses } from '../../../../../base/common/in-pieces';
 import type { Unsubscribe } from '../../../../shell';
 import { type FolderListener, watchFolder } from './folder-watch';
 
@@ -138,7 +138,7 @@ export async function watchFolderTree(
       }
       // Files may have come into a new folder before its watch: it is told of when all are heard.
       if (folders.length > 0) await walk(folders, await findLeftOut(folders));
-      await inPieces(tell(paths));
+      await runWithPauses(tell(paths));
     }
     isFollowing = false;
   };

@@ -1,7 +1,7 @@
 import { type FSWatcher, type Stats, statSync, watch } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { inPieces } from '../../../../../base/common/in-pieces';
+import { runWithPauses } from '../../../../../base/common/in-pieces';
 import type { Unsubscribe } from '../../../../shell';
 
 export interface FolderListener {
@@ -34,7 +34,7 @@ function* lookAtAll() {
 }
 
 function lookSoon(look: () => void): void {
-  if (doubtful.size === 0) setImmediate(() => void inPieces(lookAtAll()));
+  if (doubtful.size === 0) setImmediate(() => void runWithPauses(lookAtAll()));
   doubtful.add(look);
 }
 

@@ -1,5 +1,5 @@
 import type { FileHandle } from 'node:fs/promises';
-import { readStart } from '../../../../../base/node/read-start';
+import { readFirstBytes } from '../../../../../base/node/read-start';
 
 async function writeAt(handle: FileHandle, bytes: Uint8Array, start: number): Promise<void> {
   let written = 0;
@@ -21,7 +21,7 @@ export async function overwriteOpenedFile(
 ): Promise<void> {
   const bytes = Buffer.from(content as string);
   const { size } = await handle.stat();
-  const replaced = await readStart(handle, Math.min(size, bytes.length));
+  const replaced = await readFirstBytes(handle, Math.min(size, bytes.length));
   try {
     // What needs more room comes first: a full disk shows before any old byte is gone.
     await writeAt(handle, bytes.subarray(size), size);

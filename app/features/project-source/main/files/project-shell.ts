@@ -6,7 +6,7 @@ import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { runProgram } from '../../../../../base/node/run-program';
 import { fileChannels } from '../../../../shared/channels/files';
-import { refuse } from '../../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { DesktopShell, Unsubscribe } from '../../../../shell';
 
@@ -28,10 +28,10 @@ export function setupProjectShellIpc({
   run = runProgram,
 }: ProjectShellOptions): Unsubscribe {
   async function openTerminal(path: string): Promise<IpcResult> {
-    if (!path) return refuse('Project path is required');
-    if (!isFolder(path)) return refuse(`Directory does not exist: ${path}`);
+    if (!path) return createIpcFailure('Project path is required');
+    if (!isFolder(path)) return createIpcFailure(`Directory does not exist: ${path}`);
     if (platform !== 'darwin') {
-      return refuse(`Opening Terminal is only supported on macOS (current: ${platform})`);
+      return createIpcFailure(`Opening Terminal is only supported on macOS (current: ${platform})`);
     }
     const login = `exec ${quoteForShell(userShell || '/bin/zsh')} -l`;
     const command = `cd ${quoteForShell(path)} && clear && ${login}`;
@@ -42,8 +42,8 @@ export function setupProjectShellIpc({
   }
 
   async function openFinder(path: string): Promise<IpcResult> {
-    if (!path) return refuse('Project path is required');
-    if (!existsSync(path)) return refuse(`Path does not exist: ${path}`);
+    if (!path) return createIpcFailure('Project path is required');
+    if (!existsSync(path)) return createIpcFailure(`Path does not exist: ${path}`);
     // On macOS a folder with an ending may be a program, which opening would start.
     const isPlainFolder = isFolder(path) && !(platform === 'darwin' && extname(path));
     await (isPlainFolder ? opener.openPath(path) : opener.revealPath(path));
@@ -57,7 +57,7 @@ export function setupProjectShellIpc({
         return await open(path);
       } catch (error) {
         console.error(complaint, error);
-        return refuse(messageOf(error) || 'Unknown error');
+        return createIpcFailure(messageOf(error) || 'Unknown error');
       }
     };
 

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../../base/common/is-record';
-import { ifNothing } from '../../../../../base/node/git';
+import { returnOnGitError } from '../../../../../base/node/git';
 import { GithubRepositoryCreationError } from './github-repository-api';
 
 export interface GitHubRepositoryTarget {
@@ -30,7 +30,7 @@ function parse(text: string): GitHubRepositoryTarget {
 
 /** The repository that GitHub has made for this checkout, which does not know it as its origin yet. */
 export async function readReceipt(git: Git): Promise<GitHubRepositoryTarget | null> {
-  const text = await git('config', '--local', '--get', KEY).catch(ifNothing(''));
+  const text = await git('config', '--local', '--get', KEY).catch(returnOnGitError(''));
   return text ? parse(text) : null;
 }
 
@@ -42,7 +42,7 @@ export const dropReceipt = (git: Git) => git('config', '--local', '--unset', KEY
 
 /** The repository that GitHub was last asked to make, unless it has said how that ended. */
 export const readOrder = (git: Git) =>
-  git('config', '--local', '--get', ORDER_KEY).catch(ifNothing(''));
+  git('config', '--local', '--get', ORDER_KEY).catch(returnOnGitError(''));
 export const writeOrder = (git: Git, fullName: string) =>
   git('config', '--local', ORDER_KEY, fullName);
 export const dropOrder = (git: Git) =>

@@ -3,9 +3,9 @@ import { resolve } from 'node:path';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
-import { isSameName } from '../../../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import {
-  isAgreed,
+  isConfirmedByGit,
   resolvedGitPath,
   runGit,
   withProjectGitLock,
@@ -86,7 +86,7 @@ class RepositorySetup {
   private gh = (...args: string[]) =>
     runGithubCommand(args, this.root, { env: this.env, signal: this.options.signal });
 
-  private hasOrigin = () => isAgreed(this.git('remote', 'get-url', 'origin'));
+  private hasOrigin = () => isConfirmedByGit(this.git('remote', 'get-url', 'origin'));
 
   async run(): Promise<GitHubRepositoryTarget | null> {
     const { assertCurrent, commands, knownRepository: known, repositoryName } = this.options;
@@ -139,7 +139,7 @@ class RepositorySetup {
   }
 
   private isOf = (owner: string, { fullName }: GitHubRepositoryTarget) =>
-    REPOSITORY_NAME.test(fullName) && isSameName(fullName.split('/')[0] ?? '', owner);
+    REPOSITORY_NAME.test(fullName) && isSameRepositoryName(fullName.split('/')[0] ?? '', owner);
 
   /** The account under which a new repository would be made. */
   private async findOwner(): Promise<string> {
@@ -152,7 +152,7 @@ class RepositorySetup {
       );
     }
     const confirmed = (isManaged(this.env) && this.env.GIT_AUTHOR_NAME) || owner;
-    if (expectedAccount && !isSameName(expectedAccount, confirmed)) {
+    if (expectedAccount && !isSameRepositoryName(expectedAccount, confirmed)) {
       throw refuse(
         'GITHUB_REPOSITORY_ACCOUNT_CHANGED',
         'The GitHub authorization identity changed. Review repository setup before retrying.',

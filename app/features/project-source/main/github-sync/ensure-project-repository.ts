@@ -2,7 +2,7 @@ import { createFence } from '../../../../../base/common/fence';
 import { isRecord } from '../../../../../base/common/is-record';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
-import { refuse } from '../../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { GitHubProvisionResult } from '../../contract/github';
 import type { CheckoutServices } from '../checkouts/checkout-services';
@@ -27,21 +27,21 @@ export async function ensureProjectRepository(
     () => getCheckoutLinkAuth()?.accountId,
   );
   if (!hasText(projectPath) || !(await roots.authorize(projectPath, generation))) {
-    return refuse('Project path is not authorized.');
+    return createIpcFailure('Project path is not authorized.');
   }
   if (!REPOSITORY_NAME_PATTERN.test(repositoryName)) {
-    return refuse('That repository name is not valid.');
+    return createIpcFailure('That repository name is not valid.');
   }
-  if (!hasText(expectedAccount)) return refuse('That GitHub account is not valid.');
-  if (!github) return refuse('Connect GitHub in Settings > Code Backup, then try again.');
+  if (!hasText(expectedAccount)) return createIpcFailure('That GitHub account is not valid.');
+  if (!github) return createIpcFailure('Connect GitHub in Settings > Code Backup, then try again.');
 
   if (projectId !== undefined) {
     const project = hasText(projectId) ? await readProjectSource(projectId) : null;
     if (project?.provider !== 'github' || !isSameFolder(project.path, projectPath)) {
-      return refuse('This project is not assigned to GitHub.');
+      return createIpcFailure('This project is not assigned to GitHub.');
     }
   } else if ((await github.account.sourceProvider()) === 'vostrel') {
-    return refuse('This project is not assigned to GitHub.');
+    return createIpcFailure('This project is not assigned to GitHub.');
   }
   await github.account.assertProjectCreationReady();
   const isConnected = createFence(github.generation);

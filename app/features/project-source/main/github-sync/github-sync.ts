@@ -1,7 +1,7 @@
 import { createFence } from '../../../../../base/common/fence';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalPathKey, isSameFolder } from '../../../../../base/node/canonical-path';
-import { refuse } from '../../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { GitHubSyncAnswer, GitHubSyncRequest } from '../../contract/github';
 import type { CheckoutServices } from '../checkouts/checkout-services';
 import { suggestedRepositoryName } from '../custody/custody-route';
@@ -78,7 +78,7 @@ async function syncProject(
   assertCurrent();
   if (!project?.path) throw new Error('Could not verify this project before backing it up.');
   if (project.provider === 'vostrel') {
-    return refuse(
+    return createIpcFailure(
       'This project uses Vostrel Git. GitHub backup is not available for this project.',
       'SOURCE_PROVIDER_MISMATCH',
     );
@@ -149,20 +149,21 @@ export function createGithubSyncHandler(services: GitHubSyncServices) {
       modelSelection,
     } = (request ?? {}) as Partial<GitHubSyncRequest>;
     if (!hasText(projectId) || !hasText(projectPath)) {
-      return refuse('A project is required before it can be backed up.');
+      return createIpcFailure('A project is required before it can be backed up.');
     }
     const { getCheckoutLinkAuth, github, roots } = services;
     if (!getCheckoutLinkAuth() || !github) {
-      return refuse(
+      return createIpcFailure(
         'Connect the Vostrel GitHub App in Settings to back up this project.',
         'GITHUB_AUTH_REQUIRED',
       );
     }
     await roots.areKnown();
-    if (!(await roots.authorize(projectPath))) return refuse('Project path is not authorized.');
+    if (!(await roots.authorize(projectPath)))
+      return createIpcFailure('Project path is not authorized.');
     const workspace = canonicalPathKey(projectPath);
     if (githubSyncs.has(workspace)) {
-      return refuse('This project is already being backed up.', 'SYNC_IN_PROGRESS');
+      return createIpcFailure('This project is already being backed up.', 'SYNC_IN_PROGRESS');
     }
     githubSyncs.add(workspace);
     try {

@@ -1,5 +1,5 @@
 import {
-  assertOpenWorkStays,
+  assertNoUncommittedWorkLost,
   GIT_HOOK_TIMEOUT_MS,
   type GitRunOptions,
   runGit,
@@ -33,7 +33,7 @@ export async function mergeNewerCommits(
   const quietly = ['--quiet', '--no-tags', '--no-recurse-submodules'];
   await runGit(['fetch', ...quietly, '--', remoteUrl, wanted], root, { ...run, env: network });
   // Who merges by hand would lose it, too.
-  await assertOpenWorkStays(root, known);
+  await assertNoUncommittedWorkLost(root, known);
 
   const identity = (await findMissingIdentity(root, { ...committer, gitPath })) ?? [];
   const flags = [

@@ -1,10 +1,10 @@
 import { realpath } from 'node:fs/promises';
 import { messageOf } from '../../../../../base/common/message-of';
-import { isSameName } from '../../../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import {
-  ifNothing,
   initializeGitRepository,
   resolvedGitPath,
+  returnOnGitError,
   runGit,
   withProjectGitLock,
 } from '../../../../../base/node/git';
@@ -66,10 +66,11 @@ async function pushFirst(
   { commands }: Pick<GitHubAccess, 'commands'>,
 ): Promise<string | null> {
   const git = (...args: string[]) => runGit(args, folder);
-  const ask = git('remote', 'get-url', '--push', '--all', 'origin').catch(ifNothing(''));
+  const ask = git('remote', 'get-url', '--push', '--all', 'origin').catch(returnOnGitError(''));
   const urls = await ask.catch(() => null);
   if (urls === null) return NOT_PUSHED;
-  const isThere = (url: string) => isSameName(parseGitHubRepositoryFullName(url) ?? '', fullName);
+  const isThere = (url: string) =>
+    isSameRepositoryName(parseGitHubRepositoryFullName(url) ?? '', fullName);
   if (!urls.split('\n').every(isThere)) {
     return "The repository was created, but your commits were not pushed because this folder's Git settings send pushes somewhere else.";
   }

@@ -1,4 +1,4 @@
-import { isSameName } from '../../../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
 import type { CheckoutServices } from '../checkouts/checkout-services';
 import type { GitHubAccess } from '../checkouts/github-connection';
@@ -54,7 +54,7 @@ export async function registerProjectAnew(
     const token = (await services.github.repositoryToken(known)) ?? (await readGhToken(path));
     const now = token && (await lookupGithubRepositoryIdentity(known, token));
     // Where the remote leads to another repository, the project's own stays.
-    if (!now || !isSameName(now.repository_full_name, fullName)) return;
+    if (!now || !isSameRepositoryName(now.repository_full_name, fullName)) return;
   }
   const of = { id: projectId, name, path };
   await registerProjectRepository({ fullName }, of, { ...services, assertCurrent: () => {} });

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../../base/common/is-record';
-import { isSameName } from '../../../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
 import {
   type CheckoutDevice,
@@ -40,7 +40,7 @@ export async function registerGithubSyncRepository(
   });
   const isSynced =
     repository &&
-    isSameName(repository.repository_full_name, fullName) &&
+    isSameRepositoryName(repository.repository_full_name, fullName) &&
     (!id || repository.provider_repository_id === id);
   if (!isSynced) {
     throw new GitHubSyncError(
@@ -66,6 +66,6 @@ export async function registerGithubSyncRepository(
     linked.id === project.id &&
     linked.checkout_binding_id &&
     typeof linked.repository_full_name === 'string' &&
-    isSameName(linked.repository_full_name, fullName);
+    isSameRepositoryName(linked.repository_full_name, fullName);
   if (!isLinked) throw notLinked();
 }

@@ -1,4 +1,4 @@
-import { failureOf, type IpcFailure, refuse } from '../../../../shared/ipc-failure';
+import { createIpcFailure, type IpcFailure, toIpcFailure } from '../../../../shared/ipc-failure';
 import {
   explainHook,
   HAS_NEWER_COMMITS,
@@ -76,10 +76,10 @@ const OTHER = {
 
 /** What the window is told of a sync that failed. */
 export function repositorySyncIpcError(error: unknown): IpcFailure {
-  const failure = failureOf(error, 'Could not back up this project to GitHub.');
+  const failure = toIpcFailure(error, 'Could not back up this project to GitHub.');
   if (SAFE_REPOSITORY_SYNC_CODES.includes(failure.code ?? '')) return failure;
   const refusal = explainHook(error);
-  if (refusal) return refuse(refusal, 'PUSH_REFUSED');
+  if (refusal) return createIpcFailure(refusal, 'PUSH_REFUSED');
   const [, answer = OTHER] = KNOWN.find(([pattern]) => pattern.test(failure.error)) ?? [];
   return { success: false, ...answer };
 }

@@ -1,17 +1,17 @@
 import { realpath } from 'node:fs/promises';
 import { messageOf } from '../../../../../base/common/message-of';
-import { isSameName } from '../../../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import {
   GIT_HOOK_TIMEOUT_MS,
-  ifNothing,
-  isMadeForConversation,
+  isChatWorktree,
   resolvedGitPath,
+  returnOnGitError,
   runGit,
-  tellOfSecrets,
+  takeExcludedFilesMessage,
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
-import { refuse } from '../../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { OwnFilesAnswer, OwnFilesQuestion } from '../../contract/git-actions';
 import type { FolderQuestion } from '../../contract/github';
 import type { GitPublishState } from '../../contract/publish-state';
@@ -127,7 +127,7 @@ async function settleOwnWork(
   { hasChanges }: GitPublishState,
   { gitPath, ownFiles: answer, sendsOwnCommits }: GitHubSyncOptions,
 ): Promise<string> {
-  const isOfChat = isMadeForConversation(root);
+  const isOfChat = isChatWorktree(root);
   const settleCommits = async () => {
     const refusal = await settleOwnCommits(root, { isSent, sendsOwnCommits });
     if (refusal) throw new GitHubSyncError(refusal.code ?? '', refusal.error);
@@ -183,7 +183,7 @@ async function commitChanges(
     : commit('Initial backup')
   ).catch((error) => {
     if (error instanceof Error && 'code' in error) throw error;
-    return refuse(messageOf(error));
+    return createIpcFailure(messageOf(error));
   });
   if (result.success) return true;
   // Somebody else may have committed meanwhile.
@@ -224,7 +224,7 @@ async function pushTrunkFirst(
   const run = { env, gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
   const git = (...args: string[]) => runGit(args, root, run);
   const find = (name: string) =>
-    git('rev-parse', '--verify', '--quiet', `refs/heads/${name}`).catch(ifNothing(''));
+    git('rev-parse', '--verify', '--quiet', `refs/heads/${name}`).catch(returnOnGitError(''));
   for (const trunk of TRUNKS) {
     if (!(await find(trunk))) continue;
     if (await git('ls-remote', '--heads', remoteUrl)) return;
@@ -295,7 +295,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   });
   const { repository: found } = await readGitHubOrigin(root, { gitPath });
   const expected = knownRepository ?? repository?.fullName;
-  if (!found || (expected && !isSameName(expected, found))) {
+  if (!found || (expected && !isSameRepositoryName(expected, found))) {
     throw new GitHubSyncError(
       'GITHUB_SOURCE_CHANGED',
       'The workspace remote does not match this project’s GitHub repository.',
@@ -328,7 +328,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
-  const ofCommit = [tellOfSecrets(root), tellOfHookChanges(root)];
+  const ofCommit = [takeExcludedFilesMessage(root), tellOfHookChanges(root)];
   const notices = [leftOut, ...ofCommit, await tellWhatOthersLack(root)];
   const notice = notices.filter(Boolean).join(' ');
   return {

@@ -1,4 +1,4 @@
-import { isRepositoryName, isSameName } from '../../../../../base/common/repository-name';
+import { isRepositoryName, isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
 import type { GitPublishState } from '../../contract/publish-state';
 import { readManagedCheckout } from '../custody/managed-checkout';
@@ -46,7 +46,8 @@ export async function authorizedGitTarget(
   }
   const { url, repository } = await readGitHubOrigin(root);
   const isAuthorized =
-    isRepositoryName(authorizedRepository) && isSameName(repository ?? '', authorizedRepository);
+    isRepositoryName(authorizedRepository) &&
+    isSameRepositoryName(repository ?? '', authorizedRepository);
   if (!isAuthorized) {
     throw new Error('The GitHub origin destination cannot be verified for recovery push.');
   }

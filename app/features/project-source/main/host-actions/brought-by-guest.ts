@@ -1,5 +1,10 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { ifNothing, mergeTrees, repositoryOf, runGit } from '../../../../../base/node/git';
+import {
+  getMergeRepository,
+  mergeTrees,
+  returnOnGitError,
+  runGit,
+} from '../../../../../base/node/git';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { withRepositoryApplicationRequest } from '../custody/repository-application';
 import { findMergeRemote, freshlyFetchedTrunkCommit } from '../merged-work/merge-remote';
@@ -66,7 +71,7 @@ export const findMerged = (
     const { repoRoot: folder } = await findCheckout(root, root);
     const base = await freshlyFetchedTrunkCommit(folder, remote, baseBranch);
     const shared = ['merge-base', `refs/heads/${baseBranch}`, base];
-    const before = (await runGit(shared, folder).catch(ifNothing(''))) || base;
-    const merged = await mergeTrees(await repositoryOf(folder), { base, head: commit });
+    const before = (await runGit(shared, folder).catch(returnOnGitError(''))) || base;
+    const merged = await mergeTrees(await getMergeRepository(folder), { base, head: commit });
     return { commit, folder, before, after: 'tree' in merged ? merged.tree : commit };
   });

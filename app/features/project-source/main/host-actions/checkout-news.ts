@@ -1,4 +1,4 @@
-import { inSteps } from '../../../../../base/common/in-steps';
+import { createThrottle } from '../../../../../base/common/in-steps';
 import { watchGitFiles } from '../workspace/actions/watch-targets';
 import type { ConversationGitCalls } from '../workspace/git-context';
 
@@ -15,7 +15,7 @@ export function createCheckoutNews({ updateConversationGitMetadata }: Conversati
     const look = `${conversationId} ${root}`;
     if (followed.has(look)) return;
     followed.add(look);
-    const news = inSteps(STEP_MS, () => {
+    const news = createThrottle(STEP_MS, () => {
       followed.delete(look);
       void watching.then((unwatch) => unwatch());
       // Without a connection nobody sees the checkout from elsewhere.

@@ -1,13 +1,13 @@
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { messageOf } from '../../../../../base/common/message-of';
-import { SharedQuestions } from '../../../../../base/common/single-flight';
+import { SharedRequests } from '../../../../../base/common/single-flight';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
+  findCheckoutProblem,
+  isChatWorktree,
   isGuestWorktree,
-  isMadeForConversation,
-  lossOfCheckout,
   markGuestWorktree,
-  mendAfterCut,
+  repairAfterPowerCut,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
@@ -57,7 +57,7 @@ async function repositoryFolder(
   { authorizeProjectRoot }: WorktreeOperationServices,
 ): Promise<string> {
   const { repo_root: saved, mode } = conversation.metadata?.git ?? {};
-  const isLost = lossOfCheckout(root, mode === 'worktree');
+  const isLost = findCheckoutProblem(root, mode === 'worktree');
   return isLost && saved && (await authorizeProjectRoot(saved)) ? saved : root;
 }
 
@@ -178,7 +178,7 @@ async function restoreWorktree(
 }
 
 /** Several chats may be about to change something at once, and most are in the project's own folder. */
-const checkouts = new SharedQuestions<Checkout>();
+const checkouts = new SharedRequests<Checkout>();
 
 /** A worktree would begin with a first commit of all that the host has not committed. */
 async function requireCommit(folder: string): Promise<void> {
@@ -197,7 +197,7 @@ async function ensureCodingWorktree(
   const saved = conversation.metadata?.git;
   const folder = await repositoryFolder(root, conversation, services);
   if (!isFolder(folder)) throw new Error(`Directory does not exist: ${folder}`);
-  if (saved?.mode === 'worktree' && lossOfCheckout(saved.resolved_project_path, true)) {
+  if (saved?.mode === 'worktree' && findCheckoutProblem(saved.resolved_project_path, true)) {
     const restored = await restoreWorktree(folder, conversation, saved, services);
     const { resolvedProjectPath } = restored.context;
     // Its work may have been merged meanwhile.
@@ -211,7 +211,7 @@ async function ensureCodingWorktree(
   }
   let checkout: Checkout;
   const path = saved?.resolved_project_path || root;
-  await mendAfterCut(path);
+  await repairAfterPowerCut(path);
   try {
     checkout = await checkouts.ask(`${folder}\0${path}`, () => findCheckout(folder, path));
   } catch (error) {
@@ -239,7 +239,7 @@ async function ensureCodingWorktree(
     return { git: (await selectCheckout(conversation, checkout, services)).metadata?.git };
   }
   const { path: carryFrom, repoRoot } = checkout;
-  const projectPath = isMadeForConversation(carryFrom) ? repoRoot : carryFrom;
+  const projectPath = isChatWorktree(carryFrom) ? repoRoot : carryFrom;
   const id = conversation.id ?? '';
   const beginning = {
     projectPath,

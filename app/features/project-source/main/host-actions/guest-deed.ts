@@ -2,11 +2,11 @@ import {
   HostActionActorRole,
   type HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import type { GuestDeed } from '../../../../../base/common/guest-rights';
+import type { GuestAction } from '../../../../../base/common/guest-rights';
 import type { CommitExtent } from '../../../../../base/node/git';
 import { textOf } from './host-operation';
 
-const DEEDS = new Map<string, GuestDeed>(
+const DEEDS = new Map<string, GuestAction>(
   Object.entries({
     'git.status': 'read',
     'git.diff': 'read',
@@ -41,7 +41,7 @@ const DEEDS = new Map<string, GuestDeed>(
 );
 
 /** What an operation is, whoever asks for it. */
-export function deedOf({ operationName, payload = {} }: HostActionRequest): GuestDeed {
+export function deedOf({ operationName, payload = {} }: HostActionRequest): GuestAction {
   const action = operationName === 'git.action' ? `:${textOf(payload, 'operation')}` : '';
   return DEEDS.get(operationName + action) ?? 'other';
 }

@@ -4,12 +4,12 @@ import {
   type HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import {
-  type GuestDeed,
+  type GuestAction,
   type GuestPlace,
   isHiddenFromGuest,
-  rulingForGuest,
+  permissionForGuest,
 } from '../../../../../base/common/guest-rights';
-import { type CommitExtent, listFilesShownByCommit } from '../../../../../base/node/git';
+import { type CommitExtent, listHiddenFilesInCommit } from '../../../../../base/node/git';
 import type { HidingRule } from '../../../../../base/node/hidden-file';
 import type { GuestView } from '../publishing/guest-view';
 import {
@@ -38,7 +38,7 @@ export class NoFolderYet extends HostOperationError {
   }
 }
 
-function refusalOf(deed: GuestDeed, place: GuestPlace): HostOperationError {
+function refusalOf(deed: GuestAction, place: GuestPlace): HostOperationError {
   if (place === 'elsewhere') return refusal('This folder does not belong to the chat.');
   if (place === 'none') return new NoFolderYet();
   return refusal(
@@ -61,7 +61,7 @@ async function listShown(
   isSent: IsSent,
 ): Promise<string[]> {
   const own = await listUnaskedFiles(root, isSent);
-  return listFilesShownByCommit(root, extent, (path) => hides(path) || own.has(path));
+  return listHiddenFilesInCommit(root, extent, (path) => hides(path) || own.has(path));
 }
 
 /** The host's own commits that a guest would send. Fails for those that he has taken back. */
@@ -102,7 +102,7 @@ export class GuestDoor {
   /** Whether the host may have to be asked. That takes long, so it must keep no other operation waiting. */
   mayAsk = (request: HostActionRequest): boolean =>
     guestOf(request) !== null &&
-    (rulingForGuest(deedOf(request), 'chat_worktree') === 'ask' || commitOf(request) !== null);
+    (permissionForGuest(deedOf(request), 'chat_worktree') === 'ask' || commitOf(request) !== null);
 
   /** Ends when the host has allowed the operation, and fails when it is not to be. */
   async ask(request: HostActionRequest, signal: AbortSignal): Promise<void> {
@@ -162,7 +162,7 @@ export class GuestDoor {
   private async judge(request: HostActionRequest) {
     const deed = deedOf(request);
     const found = await findGuestPlace(request, this.services);
-    const ruling = rulingForGuest(deed, found.place);
+    const ruling = permissionForGuest(deed, found.place);
     if (ruling === 'refuse') throw refusalOf(deed, found.place);
     return { ruling, ...found };
   }

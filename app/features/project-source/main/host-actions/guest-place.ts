@@ -1,11 +1,7 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { GuestPlace } from '../../../../../base/common/guest-rights';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
-import {
-  isGuestWorktree,
-  isMadeForConversation,
-  projectBeside,
-} from '../../../../../base/node/git';
+import { isChatWorktree, isGuestWorktree, projectOfWorktree } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { AllowedRoot } from '../files/allowed-roots';
@@ -61,20 +57,20 @@ export async function findGuestPlace(
   const bound = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
   if (!bound.success) {
     // A lost worktree comes back with the next change.
-    const isLost = bound.code === 'WORKTREE_MISSING' && isMadeForConversation(lost);
+    const isLost = bound.code === 'WORKTREE_MISSING' && isChatWorktree(lost);
     if (isLost && operationName === 'project.ensure_coding_worktree') {
       return { place: 'chat_worktree', root: lost };
     }
-    if (isLost && isFolder(projectBeside(lost))) return nowhere;
+    if (isLost && isFolder(projectOfWorktree(lost))) return nowhere;
     // The chat's work may be there all the same: nobody shall read that there is none.
     throw new Error(OUT_OF_REACH);
   }
   const isChoice = operationName === 'project.manage_conversation_worktree';
   const named = textOf(payload, isChoice ? 'path' : 'workspacePath');
   const path = named ? (await findCheckout(bound.projectPath, named)).path : bound.projectPath;
-  const left = (worktrees?.items ?? []).map((item) => item.path).filter(isMadeForConversation);
+  const left = (worktrees?.items ?? []).map((item) => item.path).filter(isChatWorktree);
   const own = [bound.projectPath, ...left];
   if (!own.some((folder) => isSameFolder(folder, path))) return { place: 'elsewhere', root: null };
-  if (!isMadeForConversation(path)) return { place: 'project_folder', root: path };
+  if (!isChatWorktree(path)) return { place: 'project_folder', root: path };
   return { place: (await isGuestWorktree(path)) ? 'guest_worktree' : 'chat_worktree', root: path };
 }

@@ -1,5 +1,5 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { SHOWN_TO_GUESTS } from '../../../../../base/common/guest-rights';
+import { IGNORE_CHANGE_WARNING } from '../../../../../base/common/guest-rights';
 import { RULES_FILE } from '../../../../../base/common/rules-file';
 import { isGuestWorktree, listWithGit, topLevelOf } from '../../../../../base/node/git';
 import type { GitRevertMode } from '../../contract/diffs';
@@ -97,7 +97,7 @@ async function describeRevert(
     description: REVERTS[mode],
     target: path,
     patch: takenBack(path, diff),
-    ...((await showsIgnored(root, path, mode)) && { reason: SHOWN_TO_GUESTS }),
+    ...((await showsIgnored(root, path, mode)) && { reason: IGNORE_CHANGE_WARNING }),
   };
 }
 
@@ -118,7 +118,7 @@ async function describePower(change: Change): Promise<Partial<Words>> {
   const ignored = isForGuest ? '' : await changeOf(IGNORE_FILES, change);
   const reasons = [
     rules && `This changes what agents follow in your own prompts, too (${RULES_FILE}).`,
-    ignored && SHOWN_TO_GUESTS,
+    ignored && IGNORE_CHANGE_WARNING,
   ];
   const patch = [rules, ignored].filter(Boolean).join('\n');
   return patch ? { reason: reasons.filter(Boolean).join(' '), patch } : {};

@@ -8,12 +8,12 @@ import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-a
 import { FOLDER_GONE } from '../../../../../base/common/folder-gone';
 import { messageOf } from '../../../../../base/common/message-of';
 import {
+  findCheckoutProblem,
   hasImportableGitRepository,
-  lossOfCheckout,
   withoutGitHooks,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
-import { failureOf } from '../../../../shared/ipc-failure';
+import { toIpcFailure } from '../../../../shared/ipc-failure';
 import {
   isPullRequestRead,
   withRepositoryApplicationRequest,
@@ -50,7 +50,7 @@ function failed(request: HostActionRequest, error: unknown): HostActionResponse 
   }
   const isUnsupported = error instanceof RepositoryFailure && error.code === 'NOT_SUPPORTED';
   const code = isUnsupported ? UNSUPPORTED_ACTION : INTERNAL;
-  return hostActionErrorResponse(request, code, failureOf(error, messageOf(error)).error);
+  return hostActionErrorResponse(request, code, toIpcFailure(error, messageOf(error)).error);
 }
 
 /** Where there is no folder, nothing has changed. */
@@ -158,7 +158,7 @@ export class HostOperationRouter {
       return textOf(payload, 'projectPath') || null;
     const root = await this.folderOf(conversationId);
     // Pull requests are the project's, whatever has become of the worktree.
-    if (root && isPullRequestRead(request) && lossOfCheckout(root)) {
+    if (root && isPullRequestRead(request) && findCheckoutProblem(root)) {
       const project = await this.findProjectFolder(conversationId);
       if (project) return project;
       throw new HostOperationError(HostActionErrorCode.INVALID_PATH, FOLDER_GONE);

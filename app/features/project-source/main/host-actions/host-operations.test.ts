@@ -7,7 +7,7 @@ import {
   HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { FOLDER_GONE } from '../../../../../base/common/folder-gone';
-import { lossOfCheckout } from '../../../../../base/node/git';
+import { findCheckoutProblem } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
@@ -489,7 +489,7 @@ describe('a conversation that is about to change something', () => {
     expect(await worktrees()).toHaveLength(2);
     await rename(project, `${project}-moved`);
     const left = String(stored.metadata?.git?.resolved_project_path);
-    expect(lossOfCheckout(left)).toBe(FOLDER_GONE);
+    expect(findCheckoutProblem(left)).toBe(FOLDER_GONE);
     for (const again of [() => {}, restart]) {
       again();
       expect(await run('repository.pr.list', { numbers: [1] })).toEqual({

@@ -1,5 +1,5 @@
 import { lstat } from 'node:fs/promises';
-import { foldersOf, ifNothing, listWithGit } from '../../../../../base/node/git';
+import { listWithGit, parentFoldersOf, returnOnGitError } from '../../../../../base/node/git';
 import { pathIn, readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { readOpenVersions } from '../workspace/worktrees/file-versions';
 
@@ -14,10 +14,10 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
   const list = (...args: string[]) => listWithGit(args, root, { encoding: 'latin1' });
   const flags = ['-r', '--name-only', '--no-renames', '--diff-filter=A', '-z'];
   const files = new Set(
-    await list('diff-tree', ...flags, 'HEAD', commit, '--').catch(ifNothing([])),
+    await list('diff-tree', ...flags, 'HEAD', commit, '--').catch(returnOnGitError([])),
   );
   const found: string[] = [];
-  for (const name of new Set([...files, ...[...files].flatMap(foldersOf)])) {
+  for (const name of new Set([...files, ...[...files].flatMap(parentFoldersOf)])) {
     const status = await lstat(pathIn(root, name)).catch(() => null);
     if (status && (files.has(name) || !status.isDirectory())) found.push(readablePath(name));
   }

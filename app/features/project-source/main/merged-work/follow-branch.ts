@@ -1,7 +1,7 @@
 import {
-  assertOpenWorkStays,
+  assertNoUncommittedWorkLost,
   GIT_HOOK_TIMEOUT_MS,
-  isAgreed,
+  isConfirmedByGit,
   runGit,
 } from '../../../../../base/node/git';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
@@ -15,7 +15,7 @@ type MoveForward = (root: string, commit: string) => Promise<unknown>;
 
 /** As git does it, which refuses rather than touch a file that has changes. */
 export const fastForward: MoveForward = async (root, commit) => {
-  await assertOpenWorkStays(root, commit);
+  await assertNoUncommittedWorkLost(root, commit);
   // Quiet: the list of what comes can be longer than what may be read.
   const flags = ['--quiet', '--ff-only', '--no-edit', '--no-overwrite-ignore'];
   return runGit(['merge', ...flags, commit], root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
@@ -37,7 +37,7 @@ export async function followBranch(
   const fetched = await fetchPinnedGitBranch(root, remote, branch);
   const commit = upTo ?? (await runGit(['rev-parse', '--verify', `${fetched}^{commit}`], root));
   const isThere = ['merge-base', '--is-ancestor', commit, fetched];
-  if (upTo && !(await isAgreed(runGit(isThere, root)))) {
+  if (upTo && !(await isConfirmedByGit(runGit(isThere, root)))) {
     throw new Error('The branch has changed since the host was asked. Try again.');
   }
   const now = await readHead(root);

@@ -5,7 +5,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextRound, setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
-import { ageLock } from '../../../../../base/node/git/open-commit-fixture';
+import { backdateIndexLock } from '../../../../../base/node/git/open-commit-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { type HostedChat, openHostedChat } from '../host-actions/hosted-chat-fixture';
 import { noteDueUpdate, readDueUpdates } from './due-updates';
@@ -64,7 +64,7 @@ async function interruptGit(afterMs: number, ...settings: string[]): Promise<voi
   if (child.exitCode === null) process.kill(-Number(child.pid), 'SIGKILL');
   await ended;
   // It may have been done already.
-  await ageLock(folder).catch(() => {});
+  await backdateIndexLock(folder).catch(() => {});
 }
 
 it('brings what was merged before the application ended', async () => {

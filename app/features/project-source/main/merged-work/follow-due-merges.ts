@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
-import { isAgreed, runGit } from '../../../../../base/node/git';
+import { isConfirmedByGit, runGit } from '../../../../../base/node/git';
 import { waitForGit } from '../workspace/worktrees/take-over-state';
 import { readDueUpdates, settleDueUpdate } from './due-updates';
 import { findMergeRemote, freshlyFetchedTrunkCommit } from './merge-remote';
@@ -12,7 +12,7 @@ async function hasComeToBranch(projectFolder: string, branch: string): Promise<b
     const remote = await findMergeRemote(projectFolder);
     const there = await freshlyFetchedTrunkCommit(projectFolder, remote, branch);
     const known = ['merge-base', '--is-ancestor', there, `refs/heads/${branch}`];
-    return !(await isAgreed(runGit(known, projectFolder)));
+    return !(await isConfirmedByGit(runGit(known, projectFolder)));
   } catch {
     return null;
   }

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import {
-  assertOpenWorkStays,
+  assertNoUncommittedWorkLost,
   hasGitEntry,
   listWithGit,
   runGit,
@@ -24,7 +24,7 @@ async function moveTo(folder: string, before: string, commit: string): Promise<v
   await fastForward(folder, commit);
   // An older commit, or one beside it, is no step forward. Commits of the user's own stay.
   if ((await head()) !== before) return;
-  await assertOpenWorkStays(folder, commit, { isSwitch: true });
+  await assertNoUncommittedWorkLost(folder, commit, { isSwitch: true });
   await runGit(['checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit], folder);
 }
 

@@ -3,10 +3,10 @@ import { rename, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
+  canDeleteSubmodule,
   gitFolderOf,
-  hasNothingOfItsOwn,
-  isAgreed,
-  listFormerSubmodules,
+  isConfirmedByGit,
+  listRemovedSubmodules,
   runGit,
 } from '../../../../../base/node/git';
 import { removeTree } from '../../../../../base/node/remove-tree';
@@ -22,11 +22,11 @@ export async function leavingFormerSubmodules(
 ): Promise<void> {
   const aside: { folder: string; place: string }[] = [];
   // What the checkout has beyond that commit stays.
-  const isBehind = isAgreed(runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root));
-  const former = (await isBehind) ? await listFormerSubmodules(root, 'HEAD', commit) : [];
+  const isBehind = isConfirmedByGit(runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root));
+  const former = (await isBehind) ? await listRemovedSubmodules(root, 'HEAD', commit) : [];
   try {
     for (const name of former) {
-      if (!(await hasNothingOfItsOwn(root, name).catch(() => false))) continue;
+      if (!(await canDeleteSubmodule(root, name).catch(() => false))) continue;
       const folder = join(root, name);
       const place = join(gitFolderOf(root) ?? root, `former-submodule-${randomUUID()}`);
       // It stays where git's own folder is on another disk.

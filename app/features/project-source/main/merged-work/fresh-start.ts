@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../../base/common/message-of';
-import { isSameName } from '../../../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { ConversationRecord } from '../../contract/conversation-record';
@@ -79,7 +79,7 @@ async function readLinked(
 
 function assertRepository({ repository = '' }: PullRequestInfo, remote: MergeRemote): void {
   const expected = remote.managedRepository ?? parseGitHubRepositoryFullName(remote.url);
-  if (expected && isSameName(expected, repository)) return;
+  if (expected && isSameRepositoryName(expected, repository)) return;
   throw new Error('The linked PR repository could not be verified.');
 }
 

@@ -1,10 +1,10 @@
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
   GIT_HOOK_TIMEOUT_MS,
-  isAgreed,
-  isKnownNewest,
+  getMergeRepository,
+  isConfirmedByGit,
+  isKnownNewerThanMergeBase,
   mergeTrees,
-  repositoryOf,
   runGit,
 } from '../../../../../base/node/git';
 import type { PullRequestInfo } from '../../contract/pull-requests';
@@ -31,7 +31,7 @@ async function join(
 ): Promise<void> {
   const git = (...args: string[]) => runGit(args, root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
   const contains = (commit: string, other: string) =>
-    isAgreed(git('merge-base', '--is-ancestor', other, commit));
+    isConfirmedByGit(git('merge-base', '--is-ancestor', other, commit));
   const tip = await git('rev-parse', 'HEAD');
   const known = await headOfMerged(root, remote, pullRequest);
   if (!known || (await contains(known, tip))) return;
@@ -39,8 +39,8 @@ async function join(
   const trunk = isHere ? trunkCommit : await freshlyFetchedTrunkCommit(root, remote, name);
   if ((await contains(tip, trunk)) || (await contains(trunk, known))) return;
 
-  const [commits, repository] = [{ base: trunk, head: tip, known }, await repositoryOf(root)];
-  if (!(await isKnownNewest(repository, commits))) return;
+  const [commits, repository] = [{ base: trunk, head: tip, known }, await getMergeRepository(root)];
+  if (!(await isKnownNewerThanMergeBase(repository, commits))) return;
   const merged = await mergeTrees(repository, commits);
   if ('conflicts' in merged) return;
   const identity = (await findMissingIdentity(root, { resolveIdentity })) ?? [];

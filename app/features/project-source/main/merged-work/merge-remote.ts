@@ -1,5 +1,5 @@
 import { githubAddresses } from '../../../../../base/common/github-addresses';
-import { ifNothing, runGit } from '../../../../../base/node/git';
+import { returnOnGitError, runGit } from '../../../../../base/node/git';
 import { readManagedCheckout } from '../custody/managed-checkout';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
@@ -19,7 +19,9 @@ export async function findMergeRemote(root: string): Promise<MergeRemote> {
     }
     return { ...remote, managedRepository: repository };
   }
-  const urls = await runGit(['remote', 'get-url', '--all', 'origin'], root).catch(ifNothing(''));
+  const urls = await runGit(['remote', 'get-url', '--all', 'origin'], root).catch(
+    returnOnGitError(''),
+  );
   if (!urls || urls.includes('\n')) {
     throw new Error('The Git fetch destination differs from the verified PR repository.');
   }

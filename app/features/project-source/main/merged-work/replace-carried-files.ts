@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
 import {
   assertNoGitOperationInProgress,
-  findLostSubmodule,
-  foldersOf,
+  findSubmoduleAtRisk,
   hasGitEntry,
-  splitList,
+  parentFoldersOf,
+  splitAtNul,
 } from '../../../../../base/node/git';
 import {
   answerOf,
@@ -50,7 +50,7 @@ async function findMergedBeginnings(folder: string, git: Git, merged: string) {
     const head = await gitIn(path)(['rev-parse', 'HEAD']);
     const changes = await git(['diff', '--name-only', '--no-renames', '-z', `HEAD...${head}`]);
     if (!changes || !(await hasWorkOf(folder, { base: merged, head }))) continue;
-    for (const name of splitList(changes)) known.add(`${name} ${carried.get(name)}`);
+    for (const name of splitAtNul(changes)) known.add(`${name} ${carried.get(name)}`);
   }
   return known;
 }
@@ -90,7 +90,7 @@ async function findInTheWay(
   coming: FileVersions,
 ): Promise<string[]> {
   const files = added.filter((name) => !coming.get(name)?.startsWith(SUBMODULE));
-  const folders = [...new Set(added.flatMap(foldersOf))].filter((name) => !coming.has(name));
+  const folders = [...new Set(added.flatMap(parentFoldersOf))].filter((name) => !coming.has(name));
   const look = (names: readonly string[], isFolderFine: boolean) =>
     names.map(async (name) => {
       const status = await lstat(pathIn(folder, name)).catch(() => null);
@@ -101,7 +101,7 @@ async function findInTheWay(
       if (isFolderFine) return [name];
       // What its commit has of a folder goes with it.
       const list = ['--literal-pathspecs', 'ls-files', '--cached', '--others', '-z', '--'];
-      const inside = splitList(await git([...list, readablePath(name)]));
+      const inside = splitAtNul(await git([...list, readablePath(name)]));
       return inside.length > 0 ? inside.filter((one) => !coming.has(one)) : [name];
     });
   // Whatever else is in the place of a file shows as another version of it.
@@ -156,10 +156,10 @@ export async function replaceCarriedFiles(
   );
   const git = gitIn(folder);
   if (await git(['ls-files', '--unmerged'])) throw new Error('it has file conflicts.');
-  const lost = await findLostSubmodule(folder, 'HEAD', merged);
+  const lost = await findSubmoduleAtRisk(folder, 'HEAD', merged);
   if (lost) throw new Error(`it has something else at ${lost}.`);
   const head = await git(['rev-parse', '--verify', 'HEAD']);
-  const list = (...args: string[]) => git(args).then(splitList);
+  const list = (...args: string[]) => git(args).then(splitAtNul);
   const range = ['-r', '--no-renames', '-z', head, merged];
   const coming = await parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, head, merged]));
   const added = await list('diff-tree', '--name-only', '--diff-filter=A', ...range);

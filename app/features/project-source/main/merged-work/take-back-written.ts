@@ -1,5 +1,5 @@
 import { readFile, rm } from 'node:fs/promises';
-import { isAboutFullDisk } from '../../../../shared/ipc-failure';
+import { reportsFullLocalDisk } from '../../../../shared/ipc-failure';
 import { pathIn } from '../workspace/checkpoints/checkpoint-git';
 import {
   type Git,
@@ -15,7 +15,7 @@ export const HELD_FILE = /(?:unlink old|create (?:file|directory at)) '?(.+?)'?:
 
 /** Whether git had begun to write: nothing is wrong with the user's files, and the same works later. */
 export const isCutShort = (words: string): boolean =>
-  isAboutFullDisk(words) || HELD_FILE.test(words);
+  reportsFullLocalDisk(words) || HELD_FILE.test(words);
 
 /** Whether a file has only the beginning of its new version: the disk was full then. */
 async function isHalfWritten(git: Git, path: Buffer, version = ''): Promise<boolean> {

@@ -3,7 +3,10 @@ import { chmod, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { useInstalledGit } from '../../../../../base/node/git/installed-git-fixture';
-import { ageLock, beginCommit } from '../../../../../base/node/git/open-commit-fixture';
+import {
+  backdateIndexLock,
+  startUnfinishedCommit,
+} from '../../../../../base/node/git/open-commit-fixture';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { type HostedChat, openHostedChat } from '../host-actions/hosted-chat-fixture';
@@ -108,10 +111,10 @@ it('names the file whose changes git is told to overlook there', async () => {
 
 it('follows by itself after a commit whose message is still being written', async () => {
   await noteDueUpdate(chat, 'main');
-  const kill = await beginCommit(folder);
+  const kill = await startUnfinishedCommit(folder);
   const told = tellOfMerge('Merged PR #7.', await update());
   await kill();
-  await ageLock(folder);
+  await backdateIndexLock(folder);
   expect(told).toMatch(
     /not updated: “git .*commit -a.*” \(process \d+\) is changing it\. After that, it follows when/,
   );

@@ -2,16 +2,16 @@ import { existsSync } from 'node:fs';
 import { messageOf } from '../../../../../base/common/message-of';
 import { commandLine } from '../../../../../base/common/quote-for-shell';
 import {
-  findOpenOperation,
-  flushFiles,
+  describeLockHolder,
+  findUnfinishedOperation,
+  flushNewFolder,
   GitUnanswered,
   indexLockOf,
-  isAgreed,
-  lockHolder,
+  isConfirmedByGit,
   runGit,
   withProjectGitLock,
 } from '../../../../../base/node/git';
-import { isAboutFullDisk } from '../../../../shared/ipc-failure';
+import { reportsFullLocalDisk } from '../../../../shared/ipc-failure';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { isInSubmodule } from '../publishing/inner-repository';
 import { explainTrouble } from '../publishing/push-failure';
@@ -33,7 +33,7 @@ type ProjectFolderUpdate =
   | { isUpdated: false; reason: string; wayOn: string; lacksSubmodule?: true };
 
 const contains = (root: string, commit: string, other: string): Promise<boolean> =>
-  isAgreed(runGit(['merge-base', '--is-ancestor', other, commit], root));
+  isConfirmedByGit(runGit(['merge-base', '--is-ancestor', other, commit], root));
 
 /** Whether the same may work later: git was ended, or could not write. */
 const isOpen = (error: unknown): boolean =>
@@ -75,7 +75,7 @@ export async function updateProjectFolder(
         // The folder stays on the user's branch. Without the fetch, git merge would find nothing new.
         await fetchPinnedGitBranch(repoRoot, remote, branch);
         await settleDueUpdate(repoRoot, branch);
-        const operation = current ? null : findOpenOperation(repoRoot);
+        const operation = current ? null : findUnfinishedOperation(repoRoot);
         const place = current ? `the branch ${current}` : 'no branch';
         const reason = operation
           ? `a ${operation} there waits to be finished.`
@@ -98,7 +98,7 @@ export async function updateProjectFolder(
           await settleDueUpdate(root, branch);
           throw error;
         });
-        await flushFiles(root);
+        await flushNewFolder(root);
         await settleDueUpdate(root, branch);
       });
       const [left] = before ? await followSubmodules(repoRoot, before) : [];
@@ -116,7 +116,7 @@ export async function updateProjectFolder(
     });
   } catch (error) {
     const words = messageOf(error);
-    if (isAboutFullDisk(words)) {
+    if (reportsFullLocalDisk(words)) {
       wayOn = 'Free some space, and it follows when your next chat begins.';
       return { isUpdated: false, reason: 'the disk is full.', wayOn };
     }
@@ -141,7 +141,7 @@ export async function updateProjectFolder(
     const lock = repoRoot && indexLockOf(repoRoot);
     if (!lock || !existsSync(lock)) return { isUpdated: false, reason: words, wayOn };
     // The update stays due.
-    const reason = `${await lockHolder(lock, repoRoot)} is changing it.`;
+    const reason = `${await describeLockHolder(lock, repoRoot)} is changing it.`;
     return {
       isUpdated: false,
       reason,

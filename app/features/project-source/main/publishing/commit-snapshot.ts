@@ -3,13 +3,13 @@ import { createReadStream } from 'node:fs';
 import { lstat, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { someAtOnce } from '../../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../../base/common/some-at-once';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
-  ifNothing,
-  readBranchFile,
+  readCurrentBranch,
+  returnOnGitError,
   runGit,
-  splitList,
+  splitAtNul,
   topLevelOf,
 } from '../../../../../base/node/git';
 import { refusalOfInnerRepository } from './inner-repository';
@@ -45,13 +45,13 @@ export async function listOpenVersions(root: string): Promise<[name: string, ver
     git(...LIST_CHANGED, '--diff-filter=d', 'HEAD', '--'),
     git('ls-files', '--others', '--exclude-standard', '-z'),
   ]);
-  const names = [...splitList(changed), ...splitList(others)];
-  const versions = await someAtOnce(
+  const names = [...splitAtNul(changed), ...splitAtNul(others)];
+  const versions = await mapWithConcurrency(
     FILES_AT_ONCE,
     names,
     async (name): Promise<[string, string]> => [name, await versionOf(root, name, false)],
   );
-  return [...versions, ...splitList(gone).map((name): [string, string] => [name, ''])];
+  return [...versions, ...splitAtNul(gone).map((name): [string, string] => [name, ''])];
 }
 
 /**
@@ -66,8 +66,8 @@ export async function readPublicationCommitSnapshot(checkout: string): Promise<s
       maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
       encoding: 'latin1',
     });
-  const orNothing = (answer: Promise<string>) => answer.catch(ifNothing(''));
-  const written = await readBranchFile(root);
+  const orNothing = (answer: Promise<string>) => answer.catch(returnOnGitError(''));
+  const written = await readCurrentBranch(root);
   const [index, deleted, changed, others, head, branch] = await Promise.all([
     git('ls-files', '--stage', '-z'),
     git(...LIST_CHANGED, '--diff-filter=D'),
@@ -77,10 +77,10 @@ export async function readPublicationCommitSnapshot(checkout: string): Promise<s
     written?.ref ?? orNothing(git('symbolic-ref', '--quiet', 'HEAD')),
   ]);
   const files = [
-    ...splitList(changed).map((name) => ({ name, isNew: false })),
-    ...splitList(others).map((name) => ({ name, isNew: true })),
+    ...splitAtNul(changed).map((name) => ({ name, isNew: false })),
+    ...splitAtNul(others).map((name) => ({ name, isNew: true })),
   ];
-  const versions = await someAtOnce(FILES_AT_ONCE, files, async ({ name, isNew }) => [
+  const versions = await mapWithConcurrency(FILES_AT_ONCE, files, async ({ name, isNew }) => [
     name,
     await versionOf(root, name, isNew),
   ]);

@@ -6,7 +6,7 @@ import {
   topLevelOf,
   withoutSecrets,
 } from '../../../../../base/node/git';
-import { refuse } from '../../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { GuestView } from './guest-view';
 import { findInnerRepository } from './inner-repository';
 import { removeLegacyHooks } from './legacy-hooks';
@@ -91,16 +91,17 @@ export async function commitWorkspaceChanges(
   const checkout = topLevelOf(project);
   const git = (...args: string[]) => runGit(args, checkout, { ...options, ...LONG_LISTS });
   const identity = await findMissingIdentity(checkout, options);
-  if (!identity) return refuse(NO_IDENTITY);
+  if (!identity) return createIpcFailure(NO_IDENTITY);
   const text = message.trim();
-  if (!text) return refuse('Commit message is required. Draft one first or enter it manually.');
+  if (!text)
+    return createIpcFailure('Commit message is required. Draft one first or enter it manually.');
   if (await hasConflicts(git)) throw new Error(CONFLICTS);
   const inner = await findInnerRepository(checkout, options, options.stagedOnly);
-  if (inner) return refuse(inner);
+  if (inner) return createIpcFailure(inner);
   await removeLegacyHooks(checkout, (args) => git(...args));
   const make = () => new WorkspaceCommit(checkout, text, identity, options).make();
   const commit = await withoutSecrets(checkout, make, options);
-  return commit ? { success: true, commit } : refuse(NOTHING_STAGED);
+  return commit ? { success: true, commit } : createIpcFailure(NOTHING_STAGED);
 }
 
 /** Commits a project's changes, after its first commit where it is new. */

@@ -1,4 +1,9 @@
-import { branchNameOf, type GitRunOptions, ifNothing, runGit } from '../../../../../base/node/git';
+import {
+  branchNameOf,
+  type GitRunOptions,
+  returnOnGitError,
+  runGit,
+} from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { readStateForCommit } from './publish-state';
 
@@ -38,7 +43,7 @@ export const TRUNKS = ['main', 'master'];
 const FULL_NAME = /^[\w-]+\/[\w.-]+$/;
 
 type Git = (...args: string[]) => Promise<string>;
-const ask = (git: Git, ...args: string[]) => git(...args).catch(ifNothing(''));
+const ask = (git: Git, ...args: string[]) => git(...args).catch(returnOnGitError(''));
 
 export async function assertCleanWorkspace(
   root: string,

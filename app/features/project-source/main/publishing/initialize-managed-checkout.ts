@@ -1,24 +1,24 @@
 import { link, mkdtemp, readFile, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { isSensitiveOnceCommitted } from '../../../../../base/common/sensitive-project-path';
+import { isSensitiveEvenIfCommitted } from '../../../../../base/common/sensitive-project-path';
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import { canonicalPathKey } from '../../../../../base/node/canonical-path';
 import {
-  assertOpenWorkStays,
+  assertNoUncommittedWorkLost,
   ensureProjectGitRepository,
+  findSettingValue,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
   gitFolderOf,
   hasGitEntry,
-  ifNothing,
-  isAgreed,
+  isConfirmedByGit,
   isolatedFromInheritedRepository,
-  readBranchFile,
+  readCurrentBranch,
   resolvedGitPath,
+  returnOnGitError,
   runGit,
-  settingOf,
   withoutGitHooks,
   withProjectGitLock,
 } from '../../../../../base/node/git';
@@ -66,9 +66,9 @@ const AS_VOSTREL = Object.entries(SETUP_IDENTITY).flatMap(([part, value]) => [
 
 type Git = (args: readonly string[], options?: GitRunOptions) => Promise<string>;
 
-const ask = (git: Git, ...args: string[]) => git(args).catch(ifNothing(''));
+const ask = (git: Git, ...args: string[]) => git(args).catch(returnOnGitError(''));
 const isAncestor = (git: Git, one: string, other: string) =>
-  isAgreed(git(['merge-base', '--is-ancestor', one, other]));
+  isConfirmedByGit(git(['merge-base', '--is-ancestor', one, other]));
 const headOf = (git: Git) => ask(git, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
 
 /**
@@ -109,7 +109,7 @@ async function withoutIgnored(git: Git, head: string, checkpoint: string): Promi
   const whole = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const input = await git(['ls-tree', '-r', '-z', '--name-only', checkpoint], whole);
   const check = git(['check-ignore', '-z', '--stdin'], { ...whole, input });
-  const ignored = await check.catch(ifNothing(''));
+  const ignored = await check.catch(returnOnGitError(''));
   if (!ignored) return checkpoint;
   const folder = await mkdtemp(join(tmpdir(), 'first-main-'));
   try {
@@ -203,8 +203,8 @@ async function mergeHostMain(
   if (!there || there === main || (await isAncestor(git, there, main))) return main;
   const target = `+${MAIN}:refs/remotes/${remote}/main`;
   await git(['fetch', ...ALONE, '--no-tags', url, target], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
-  await assertOpenWorkStays(root, there);
-  const isRelated = await isAgreed(git(['merge-base', there, main]));
+  await assertNoUncommittedWorkLost(root, there);
+  const isRelated = await isConfirmedByGit(git(['merge-base', there, main]));
   const flags = isRelated ? [] : ['--allow-unrelated-histories'];
   try {
     await git([
@@ -230,7 +230,7 @@ async function holdsSecrets(git: Git, commit: string, remote: string): Promise<b
     maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
     preserveOutput: true,
   });
-  return paths.split('\0').some((path) => isSensitiveOnceCommitted(path.trim()));
+  return paths.split('\0').some((path) => isSensitiveEvenIfCommitted(path.trim()));
 }
 
 async function pushMain(
@@ -286,12 +286,12 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
   const text = await readText();
   const facts = JSON.stringify([text, connection]);
   const known = settled.get(root);
-  const written = await readBranchFile(root);
+  const written = await readCurrentBranch(root);
   if (written && known?.facts === facts) return { ...known.setup, head: written.commit };
   const [settings, head] = hasRepository
     ? await Promise.all([readCheckoutSettings(root, gitPath), written?.commit ?? headOf(git)])
     : [[], ''];
-  const setting = (name: string) => settingOf(settings, name);
+  const setting = (name: string) => findSettingValue(settings, name);
   const isManaged = setting('vostrel.managed') === 'true';
   // Of the user's own commits none is there yet, or Vostrel may go on with them.
   if (head && !isManaged && head !== setting('vostrel.starterbaseline')) {

@@ -1,19 +1,19 @@
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { someAtOnce } from '../../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../../base/common/some-at-once';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
-  commonFolderOf,
+  commonGitFolderOf,
   excludeFromGit,
   type GitRunOptions,
   gitFolderOf,
   hasGitEntry,
-  ifNothing,
   ignoreRuleFor,
   listWithGit,
   parseGitSettings,
+  returnOnGitError,
   runGit,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
@@ -32,7 +32,9 @@ export async function listSubmodules(root: string, run: GitRunOptions = {}): Pro
     '--get-regexp',
     '^submodule\\..*\\.path$',
   ];
-  const listing = await runGit(ask, root, { ...run, preserveOutput: true }).catch(ifNothing(''));
+  const listing = await runGit(ask, root, { ...run, preserveOutput: true }).catch(
+    returnOnGitError(''),
+  );
   return parseGitSettings(listing).map(({ value }) => value);
 }
 
@@ -54,7 +56,7 @@ export const refusalOfInnerRepository = (path: string): string =>
 async function isOwnWorktree(root: string, path: string): Promise<boolean> {
   if (!hasGitEntry(join(root, path))) return false;
   const common = [root, join(root, path)].map(async (folder) =>
-    commonFolderOf(gitFolderOf(folder) ?? folder),
+    commonGitFolderOf(gitFolderOf(folder) ?? folder),
   );
   const [own, inner] = await Promise.all(common);
   return isSameFolder(own, inner);
@@ -70,7 +72,7 @@ export async function listInnerRepositories(root: string): Promise<string[]> {
   const listIn = async (above: string, depth: number): Promise<string[]> => {
     const entries = await readdir(join(root, above), { withFileTypes: true }).catch(() => []);
     const folders = entries.filter((entry) => entry.isDirectory() && isLookedInto(entry.name));
-    const found = await someAtOnce(FOLDERS_AT_ONCE, folders, async ({ name }) => {
+    const found = await mapWithConcurrency(FOLDERS_AT_ONCE, folders, async ({ name }) => {
       const path = above ? `${above}/${name}` : name;
       if (!hasGitEntry(join(root, path))) return depth < DEEPEST ? listIn(path, depth + 1) : [];
       return submodules.includes(path) || (await isOwnWorktree(root, path)) ? [] : [path];
@@ -88,7 +90,7 @@ const rulesFor = (path: string) => [
 
 /** Where a worktree was, there may be files of the project by now. */
 async function forgetFormerWorktrees(root: string): Promise<void> {
-  const file = join(await commonFolderOf(gitFolderOf(root) ?? root), 'info/exclude');
+  const file = join(await commonGitFolderOf(gitFolderOf(root) ?? root), 'info/exclude');
   const text = (await readFileIfPresent(file)) ?? '';
   let kept = text;
   for (const [, name = ''] of text.matchAll(/^# A worktree of this repository: (.+)$/gm)) {

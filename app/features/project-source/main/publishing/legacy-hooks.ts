@@ -1,7 +1,7 @@
 import { lstat, realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
-  commonFolderOf,
+  commonGitFolderOf,
   gitFolderOf,
   parseWorktrees,
   resolvedGitPath,
@@ -43,7 +43,7 @@ async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<vo
 export async function removeLegacyHooks(checkout: string, git: GitRunner): Promise<void> {
   const gitFolder = gitFolderOf(checkout);
   // Without a repository, or with one that is gone, git says so itself.
-  const common = gitFolder && (await realPathOf(await commonFolderOf(gitFolder)));
+  const common = gitFolder && (await realPathOf(await commonGitFolderOf(gitFolder)));
   if (common) await removeManagedGitHooks(join(common, 'vostrel-hooks'), git);
 }
 

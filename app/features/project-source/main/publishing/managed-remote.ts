@@ -1,14 +1,14 @@
 import { join } from 'node:path';
 import { forgeRepositoryPath, sameRemote } from '../../../../../base/common/forge-remote';
 import {
-  commonFolderOf,
+  commonGitFolderOf,
+  findSettingValue,
   type GitSetting,
   gitFolderOf,
-  ifNothing,
   parseGitSettings,
   resolvedGitPath,
+  returnOnGitError,
   runGit,
-  settingOf,
 } from '../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 
@@ -44,14 +44,14 @@ export async function readCheckoutSettings(
 
 /** The repository that the checkout had before: its project was removed, or the host has moved. */
 export function formerUrl(settings: readonly CheckoutSetting[], remoteUrl: string): string | null {
-  const url = settingOf(settings, 'vostrel.remoteurl');
+  const url = findSettingValue(settings, 'vostrel.remoteurl');
   return url && !sameRemote(url, remoteUrl) ? url : null;
 }
 
 function chooseRemoteName(settings: readonly CheckoutSetting[], remoteUrl: string): string {
   const former = formerUrl(settings, remoteUrl);
   const isFree = (name: string) => {
-    const url = settingOf(settings, `remote.${name}.url`);
+    const url = findSettingValue(settings, `remote.${name}.url`);
     return !url || url === former || sameRemote(url, remoteUrl);
   };
   const name = REMOTE_NAMES.find(isFree);
@@ -115,13 +115,13 @@ const helpersOf = (credentialHelper: string) => (credentialHelper ? ['', credent
  */
 export async function renewCredentialHelper(root: string, credentialHelper: string): Promise<void> {
   const gitFolder = gitFolderOf(root);
-  const config = gitFolder && join(await commonFolderOf(gitFolder), 'config');
+  const config = gitFolder && join(await commonGitFolderOf(gitFolder), 'config');
   const text = (config && (await readFileIfPresent(config))) || '';
   // Git writes it down as it is, but for its quotation marks.
   const isRight = credentialHelper.split('"').every((part) => text.includes(part));
   if (isRight || !text.includes('[vostrel]')) return;
   const settings = await readCheckoutSettings(root);
-  const url = settingOf(settings, 'vostrel.remoteurl');
+  const url = findSettingValue(settings, 'vostrel.remoteurl');
   if (!url) return;
   const git: Git = (...args) => runGit(args, root);
   await setLocally(git, settings, `credential.${url}.helper`, helpersOf(credentialHelper));
@@ -147,7 +147,7 @@ export async function configureManagedRemote(
   if (former) {
     await git('config', '--remove-section', `credential.${former}`).catch(() => {});
     // The next repository may have no main yet, which the user's own `git pull` would ask for.
-    if (settingOf(present, 'branch.main.remote') === remote) {
+    if (findSettingValue(present, 'branch.main.remote') === remote) {
       await git('config', '--unset-all', 'branch.main.remote');
     }
   }
@@ -160,7 +160,7 @@ export async function followRemote(
   remote: string,
   branch: string,
 ): Promise<void> {
-  if (await git(['config', '--get', `branch.${branch}.remote`]).catch(ifNothing(''))) return;
+  if (await git(['config', '--get', `branch.${branch}.remote`]).catch(returnOnGitError(''))) return;
   await git(['config', `branch.${branch}.merge`, `refs/heads/${branch}`]);
   await git(['config', `branch.${branch}.remote`, remote]);
 }
@@ -171,7 +171,7 @@ export async function followRemote(
  */
 export async function releaseManagedRemote(root: string, projectId: string): Promise<void> {
   const settings = (await readCheckoutSettings(root)).filter(({ isLocal }) => isLocal);
-  const setting = (name: string) => settingOf(settings, name);
+  const setting = (name: string) => findSettingValue(settings, name);
   const [remote, url] = [setting('vostrel.remote'), setting('vostrel.remoteurl')];
   // The folder may be another project's by now.
   const isOurs = `${setting('vostrel.repository')}.git` === forgeRepositoryPath(projectId);

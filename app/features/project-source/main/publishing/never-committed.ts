@@ -2,7 +2,7 @@ import {
   type GitRunOptions,
   isPrivateEnvFile,
   listWithGit,
-  splitList,
+  splitAtNul,
 } from '../../../../../base/node/git';
 import { listCarriedSubmodules } from './open-submodule';
 
@@ -19,7 +19,7 @@ export async function listNeverCommitted(
   run: GitRunOptions = {},
 ): Promise<string[]> {
   const added = /(?:^|\0)1 A[^\0]*\.env/i.test(status)
-    ? splitList(status).flatMap((record) => ADDED.exec(record)?.[1] ?? [])
+    ? splitAtNul(status).flatMap((record) => ADDED.exec(record)?.[1] ?? [])
     : [];
   const secrets = added.filter(isPrivateEnvFile);
   const ignored = ['ls-files', '--cached', '--ignored', '--exclude-standard', '-z', '--'];

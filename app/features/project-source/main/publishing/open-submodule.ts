@@ -2,12 +2,12 @@ import { copyFile, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import {
-  commonFolderOf,
+  commonGitFolderOf,
   type GitRunOptions,
   gitFolderOf,
   listWithGit,
   resolvedGitPath,
-  splitList,
+  splitAtNul,
 } from '../../../../../base/node/git';
 import { listOpenVersions } from './commit-snapshot';
 
@@ -24,7 +24,7 @@ const noteIn = (submodule: string): string =>
 export async function noteCarriedFiles(source: string, copy: string): Promise<void> {
   const gitFolder = gitFolderOf(source) ?? source;
   // What lies open in another chat's copy is that chat's, but for what came along there.
-  if ((await commonFolderOf(gitFolder)) !== gitFolder) {
+  if ((await commonGitFolderOf(gitFolder)) !== gitFolder) {
     await copyFile(noteIn(source), noteIn(copy)).catch(() => {});
     return;
   }
@@ -50,7 +50,7 @@ export async function listCarriedSubmodules(
 ): Promise<string[]> {
   const found: string[] = [];
   // Most projects have none.
-  for (const record of / S.(?:M.|.U) /.test(status) ? splitList(status) : []) {
+  for (const record of / S.(?:M.|.U) /.test(status) ? splitAtNul(status) : []) {
     const [, codes, commit, name = ''] = OPEN_SUBMODULE.exec(record) ?? [];
     const isOnlyOpen = codes === '.M' && commit === '.';
     if (isOnlyOpen && (await hasOnlyCarried(join(root, name), run))) found.push(name);

@@ -1,12 +1,12 @@
 import { sameRemote } from '../../../../../base/common/forge-remote';
-import { settingOf } from '../../../../../base/node/git';
+import { findSettingValue } from '../../../../../base/node/git';
 import { readCheckoutSettings } from './managed-remote';
 
 /** Whether what is committed here can get to another host than Vostrel Git, which is on this computer. */
 export async function hasOtherHost(root: string): Promise<boolean> {
   const settings = await readCheckoutSettings(root);
-  const isManaged = settingOf(settings, 'vostrel.managed') === 'true';
-  const own = (isManaged && settingOf(settings, 'vostrel.remoteurl')) || '';
+  const isManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
+  const own = (isManaged && findSettingValue(settings, 'vostrel.remoteurl')) || '';
   return settings.some(
     ({ key, value }) => /^remote\..+\.(?:push)?url$/.test(key) && !sameRemote(value, own),
   );

@@ -1,4 +1,4 @@
-import { ifNothing, runGit } from '../../../../../base/node/git';
+import { returnOnGitError, runGit } from '../../../../../base/node/git';
 
 const LAST_COMMITS = 10;
 const HAS_TYPE = /^[a-z]+(?:\([^)]+\))?!?: \S/;
@@ -9,7 +9,9 @@ const HAS_TYPE = /^[a-z]+(?:\([^)]+\))?!?: \S/;
  */
 export async function plainMessage(root: string, message: string): Promise<string> {
   const log = ['log', '--no-merges', '--format=%s', `--max-count=${LAST_COMMITS}`];
-  const subjects = (await runGit(log, root).catch(ifNothing(''))).split('\n').filter(Boolean);
+  const subjects = (await runGit(log, root).catch(returnOnGitError('')))
+    .split('\n')
+    .filter(Boolean);
   const typed = subjects.filter((subject) => HAS_TYPE.test(subject));
   const isUsual = typed.length > 0 && typed.length >= subjects.length / 2;
   if (!isUsual) return message;

@@ -1,13 +1,18 @@
-import { atOnce, inPieces, type Pieces, piecesOf } from '../../../../../base/common/in-pieces';
 import {
-  bringSubmodulesAlong,
+  type PausableWork,
+  runWithoutPauses,
+  runWithPauses,
+  splitIntoChunks,
+} from '../../../../../base/common/in-pieces';
+import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   GIT_TIMEOUT_MS,
   type GitRunOptions,
   isPrivateEnvFile,
-  listSecrets,
+  listNewEnvFiles,
   runGit,
   topLevelOf,
+  updateOutdatedSubmodules,
 } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
 import { listNeverCommitted } from './never-committed';
@@ -19,13 +24,13 @@ const NOTHING: ReadonlySet<string> = new Set();
 function* publishStateInPieces(
   output: string,
   leftOut: ReadonlySet<string>,
-): Pieces<GitPublishState> {
+): PausableWork<GitPublishState> {
   const { headers, files } = yield* statusRecordsInPieces(output);
   const staged = new Set<string>();
   const unstaged = new Set<string>();
   const untracked = new Set<string>();
   const conflicted = new Set<string>();
-  for (const some of piecesOf(files)) {
+  for (const some of splitIntoChunks(files)) {
     for (const { kind, codes, path } of some) {
       if (leftOut.has(path)) continue;
       if (kind === 'untracked') untracked.add(path);
@@ -64,7 +69,7 @@ function* publishStateInPieces(
 }
 
 export const parsePorcelainV2Status = (output: string): GitPublishState =>
-  atOnce(publishStateInPieces(output, NOTHING));
+  runWithoutPauses(publishStateInPieces(output, NOTHING));
 
 /** For a panel, which waits for it. */
 const PANEL_TIMEOUT_MS = 10_000;
@@ -102,16 +107,16 @@ export async function readGitPublishState(
       maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
     },
   );
-  const state = await inPieces(publishStateInPieces(output, NOTHING), signal);
+  const state = await runWithPauses(publishStateInPieces(output, NOTHING), signal);
   if (!state.hasChanges) return state;
   const run = { gitPath, signal, timeoutMs };
   const mayBeSecret = (path: string) => path.endsWith('/') || isPrivateEnvFile(path);
   const [secrets, others] = await Promise.all([
-    isForCommit && state.changedFiles.some(mayBeSecret) ? listSecrets(checkout, run) : NOTHING,
+    isForCommit && state.changedFiles.some(mayBeSecret) ? listNewEnvFiles(checkout, run) : NOTHING,
     listNeverCommitted(topLevelOf(checkout), output, run),
   ]);
   const leftOut = new Set([...secrets, ...others]);
-  return leftOut.size > 0 ? inPieces(publishStateInPieces(output, leftOut), signal) : state;
+  return leftOut.size > 0 ? runWithPauses(publishStateInPieces(output, leftOut), signal) : state;
 }
 
 /**
@@ -126,6 +131,6 @@ export async function readStateForCommit(
   const state = await read();
   if (!state.hasUnstagedChanges) return state;
   // Where that fails, the commit says why.
-  const hasMoved = await bringSubmodulesAlong(topLevelOf(checkout), options).catch(() => false);
+  const hasMoved = await updateOutdatedSubmodules(topLevelOf(checkout), options).catch(() => false);
   return hasMoved ? read() : state;
 }

@@ -12,7 +12,7 @@ import { type GitPushTarget, pushGitBranch } from './push';
 import { explainBranchPush } from './push-failure';
 
 // The time that a program may take is counted here then, where a test can let it pass.
-vi.mock('../../../../../base/node/program-launcher', () => ({ programLauncher: () => null }));
+vi.mock('../../../../../base/node/program-launcher', () => ({ getProgramLauncher: () => null }));
 
 let folder: string;
 let project: string;

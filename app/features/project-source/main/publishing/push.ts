@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import {
-  environmentFor,
+  environmentForGitCommand,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
-  ifNothing,
-  isMadeForConversation,
+  isChatWorktree,
   parseGitSettings,
   resolvedGitPath,
+  returnOnGitError,
   runGit,
   withGitSettings,
 } from '../../../../../base/node/git';
-import { refuse } from '../../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { GitPublishState } from '../../contract/publish-state';
 import {
   type FrozenGitSource,
@@ -124,7 +124,7 @@ async function findKnownName(
   { remote, url }: GitPushTarget,
 ): Promise<string | null> {
   const [own, wanted] = await Promise.all([
-    git(['remote', 'get-url', '--push', '--all', remote], { env }).catch(ifNothing('')),
+    git(['remote', 'get-url', '--push', '--all', remote], { env }).catch(returnOnGitError('')),
     git(['ls-remote', '--get-url', url], { env }),
   ]);
   return own === wanted ? remote : null;
@@ -159,7 +159,7 @@ async function pushToTarget(
   const { env: given, strictRemoteUrl = false, setUpstream = true, resolveTransport } = options;
   const { url, branch, remote, sha, localBranch, replaces } = target;
   if (state.branch !== localBranch || state.localHeadSha !== sha) {
-    return refuse('The workspace branch changed before pushing. Click Publish again.');
+    return createIpcFailure('The workspace branch changed before pushing. Click Publish again.');
   }
   const plain = { url, env: given ?? process.env };
   const transport =
@@ -176,7 +176,7 @@ async function pushToTarget(
       env = frozen.env;
       for (const address of new Set([url, transport.url])) {
         if (!(await isAddressKept(git, env, copy.listing, address))) {
-          return refuse('Git URL rules changed the authorized managed destination.');
+          return createIpcFailure('Git URL rules changed the authorized managed destination.');
         }
       }
     }
@@ -210,7 +210,7 @@ async function onlyThisBranch(
   { env, gitPath = resolvedGitPath }: GitPushOptions,
 ): Promise<NodeJS.ProcessEnv | undefined> {
   if (rule !== 'matching' && rule !== 'nothing') return env;
-  const signedIn = env ?? (await environmentFor(['push'], checkout, gitPath));
+  const signedIn = env ?? (await environmentForGitCommand(['push'], checkout, gitPath));
   return withGitSettings(signedIn, [{ key: 'push.default', value: 'simple' }]);
 }
 
@@ -253,17 +253,17 @@ export async function pushGitBranch(
 
   await removeLegacyHooks(checkout, git);
   const state = await readStateForCommit(checkout, { gitPath, signal, timeoutMs });
-  if (state.branch === 'HEAD') return refuse('Check out a local branch before pushing.');
+  if (state.branch === 'HEAD') return createIpcFailure('Check out a local branch before pushing.');
   if (!state.hasHead) {
     return {
-      ...refuse('Create an initial commit before pushing this branch.'),
+      ...createIpcFailure('Create an initial commit before pushing this branch.'),
       code: 'UNBORN_HEAD',
     };
   }
   if (target) return pushToTarget(git, state, target, options);
   // With a chat's work go no tags of the user's own, whatever he has set for himself.
-  const flags = isMadeForConversation(checkout) ? ['--no-follow-tags'] : [];
-  const rule = await git(['config', 'push.default']).catch(ifNothing('simple'));
+  const flags = isChatWorktree(checkout) ? ['--no-follow-tags'] : [];
+  const rule = await git(['config', 'push.default']).catch(returnOnGitError('simple'));
   const isUsersRule = ['upstream', 'tracking', 'current'].includes(rule);
   if (state.hasUpstream && (isUsersRule || !(await followsTrunk(git, state.branch)))) {
     const found = { ...options, env: await onlyThisBranch(rule, checkout, options) };
@@ -271,7 +271,7 @@ export async function pushGitBranch(
     return { success: true, upstreamSet: false };
   }
   if (!(await git(['remote'])).split('\n').includes('origin')) {
-    return refuse('No remote named origin is configured for this repo.');
+    return createIpcFailure('No remote named origin is configured for this repo.');
   }
   // In full: a tag can have the same name.
   await pushWith(git, [...flags, '-u', 'origin', `refs/heads/${state.branch}`], options);

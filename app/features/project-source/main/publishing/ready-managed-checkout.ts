@@ -1,7 +1,7 @@
 import {
+  findSettingValue,
   resolvedGitPath,
   runGit,
-  settingOf,
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import { listGitWorktrees, worktreesOfRepository } from '../roots/worktree-list';
@@ -36,7 +36,7 @@ export async function readyManagedCheckout(
   const ready = await withProjectGitLock(projectFolder, async () => {
     const settings = await readCheckoutSettings(projectFolder, gitPath);
     // First, or the next backup takes the branches for its own and moves them.
-    if (settingOf(settings, 'vostrel.initialized') !== 'true') {
+    if (findSettingValue(settings, 'vostrel.initialized') !== 'true') {
       await runGit(['config', '--local', 'vostrel.initialized', 'true'], projectFolder, {
         gitPath,
       });

@@ -1,8 +1,8 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import {
-  isAgreed,
-  isMadeForConversation,
-  readBranchFile,
+  isChatWorktree,
+  isConfirmedByGit,
+  readCurrentBranch,
   runGit,
 } from '../../../../../base/node/git';
 import { readFirstCommit } from '../workspace/own-work/chat-notes';
@@ -24,7 +24,8 @@ export async function findReplacedCommit(
   sent: string,
 ): Promise<string | undefined> {
   const ref = `refs/heads/${branch}`;
-  if (!sent || (await isAgreed(runGit(['merge-base', '--is-ancestor', sent, ref], root)))) return;
+  if (!sent || (await isConfirmedByGit(runGit(['merge-base', '--is-ancestor', sent, ref], root))))
+    return;
   const read = async (...args: string[]) => (await runGit(args, root)).split('\n').filter(Boolean);
   const stepsOf = (ref: string) => read('log', '--walk-reflogs', '--format=%H %gs', ref, '--');
   try {
@@ -32,7 +33,7 @@ export async function findReplacedCommit(
     if (!own.some((step) => step.startsWith(sent))) return;
     const made = new Set<string>();
     // A chat may ask about the branch that its user has in his own folder.
-    const isHere = (await readBranchFile(root))?.ref === ref;
+    const isHere = (await readCurrentBranch(root))?.ref === ref;
     for (const step of [...own, ...(await stepsOf(isHere ? 'HEAD' : 'main-worktree/HEAD'))]) {
       const [commit = '', deed = ''] = step.split(/ (.*)/);
       if (HAS_MADE.test(deed)) made.add(commit);
@@ -40,7 +41,7 @@ export async function findReplacedCommit(
     // What is here under another name, or on another branch there, stays.
     const kept = ['--no-merges', '--cherry-pick', '--right-only', `${ref}...${sent}`];
     // So does what its user had when the chat began; he may have amended that since.
-    const begun = isMadeForConversation(root) ? await readFirstCommit(root) : '';
+    const begun = isChatWorktree(root) ? await readFirstCommit(root) : '';
     const elsewhere = [`--exclude=*/${branch}`, '--not', '--remotes', ...(begun ? [begun] : [])];
     const lost = await read('rev-list', ...kept, ...elsewhere);
     return lost.every((commit) => made.has(commit)) ? sent : undefined;

@@ -1,4 +1,4 @@
-import { atOnce, type Pieces } from '../../../../../base/common/in-pieces';
+import { type PausableWork, runWithoutPauses } from '../../../../../base/common/in-pieces';
 
 const ESCAPED: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
@@ -52,7 +52,7 @@ interface StatusRecords {
 const PIECE_RECORDS = 2000;
 
 /** Reads the long form of `git status`, whose records end with a zero byte or with their line. */
-export function* statusRecordsInPieces(output: string): Pieces<StatusRecords> {
+export function* statusRecordsInPieces(output: string): PausableWork<StatusRecords> {
   const isLines = !output.includes('\0');
   const headers = new Map<string, string>();
   const files: StatusRecord[] = [];
@@ -75,4 +75,4 @@ export function* statusRecordsInPieces(output: string): Pieces<StatusRecords> {
 }
 
 export const parseStatusRecords = (output: string): StatusRecords =>
-  atOnce(statusRecordsInPieces(output));
+  runWithoutPauses(statusRecordsInPieces(output));

@@ -5,10 +5,10 @@ import {
   branchNameOf,
   GitUnanswered,
   hasGitEntry,
-  ifNothing,
-  isMadeForConversation,
+  isChatWorktree,
   listWithGit,
-  projectBeside,
+  projectOfWorktree,
+  returnOnGitError,
   runGit,
 } from '../../../../../base/node/git';
 import { listSubmodules } from './inner-repository';
@@ -24,8 +24,8 @@ async function tellOfBarePointer(root: string): Promise<string> {
 
 /** What the user himself has committed in a submodule, and a chat has gone on from, as words of a sentence. */
 async function nameOwnCommits(root: string, path: string, commit: string): Promise<string> {
-  if (!isMadeForConversation(root)) return '';
-  const own = await runGit(['rev-parse', 'HEAD'], join(projectBeside(root), path));
+  if (!isChatWorktree(root)) return '';
+  const own = await runGit(['rev-parse', 'HEAD'], join(projectOfWorktree(root), path));
   const common = await runGit(['merge-base', commit, own], join(root, path));
   const list = ['log', '-z', '--format=%s', common, '--not', '--remotes'];
   const subjects = await listWithGit(list, join(root, path));
@@ -50,13 +50,13 @@ async function findWhatOthersLack(root: string): Promise<string> {
     const folder = join(root, path);
     if (!hasGitEntry(folder)) continue;
     const commit = await runGit(['rev-parse', '--verify', `HEAD:${path}`], root).catch(
-      ifNothing(''),
+      returnOnGitError(''),
     );
     const missing = ['rev-list', '--max-count=1', commit, '--not', '--remotes'];
-    if (!commit || !(await runGit(missing, folder).catch(ifNothing('')))) continue;
+    if (!commit || !(await runGit(missing, folder).catch(returnOnGitError('')))) continue;
     const branch = await runGit(['symbolic-ref', 'HEAD'], root).then(branchNameOf, () => 'main');
     const push = `git -C ${quoteForShell(folder)} push origin ${commit}:refs/heads/${branch}`;
-    const own = await nameOwnCommits(root, path, commit).catch(ifNothing(''));
+    const own = await nameOwnCommits(root, path, commit).catch(returnOnGitError(''));
     notes.push(
       `The submodule “${path}” is at a commit that only this computer has, so nobody else can fetch it. To push it${own}, run ${push}`,
     );

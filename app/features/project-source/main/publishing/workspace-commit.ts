@@ -1,16 +1,16 @@
 import { readdir } from 'node:fs/promises';
 import { messageOf } from '../../../../../base/common/message-of';
 import {
-  bringSubmodulesAlong,
   correctCaseSetting,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
-  ifNothing,
   isPrivateEnvFile,
   listWithGit,
-  readBranchFile,
+  readCurrentBranch,
+  returnOnGitError,
   runGit,
+  updateOutdatedSubmodules,
   withoutSecrets,
 } from '../../../../../base/node/git';
 import type { GitCommitOptions } from './commit';
@@ -29,7 +29,7 @@ export const sparseOption = async (
   run: GitRunOptions = {},
 ): Promise<string[]> => {
   const setting = ['config', '--bool', 'core.sparseCheckout'];
-  const isSparse = await runGit(setting, checkout, run).catch(ifNothing(''));
+  const isSparse = await runGit(setting, checkout, run).catch(returnOnGitError(''));
   return isSparse === 'true' ? ['--sparse'] : [];
 };
 
@@ -68,7 +68,7 @@ export class WorkspaceCommit {
   private git = (...args: string[]) => runGit(args, this.checkout, this.options);
 
   private readHead = async (git = this.git) =>
-    (await readBranchFile(this.checkout))?.commit ?? git('rev-parse', '--revs-only', 'HEAD');
+    (await readCurrentBranch(this.checkout))?.commit ?? git('rev-parse', '--revs-only', 'HEAD');
 
   private listPaths = (...args: string[]) =>
     listWithGit([...args, '-z'], this.checkout, { ...this.options, ...LONG_LISTS });
@@ -80,7 +80,7 @@ export class WorkspaceCommit {
 
   private async stage(): Promise<void> {
     const { changedFiles: scope } = this.options;
-    await bringSubmodulesAlong(this.checkout, this.options);
+    await updateOutdatedSubmodules(this.checkout, this.options);
     if (!scope) {
       const add = ['add', '-A', ...(await sparseOption(this.checkout, this.options))];
       await runGit(add, this.checkout, this.patient);

@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../../base/common/message-of';
-import { refuse } from '../../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { GitPublishState } from '../../contract/publish-state';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { createGitCommit, findCommitObstacle, type GitCommitOptions } from '../publishing/commit';
@@ -57,6 +57,6 @@ export async function commitForPr(
   const result = await (message
     ? commit(message)
     : commitWithDraft(root, state, draft, commit, { guest })
-  ).catch((error) => refuse(messageOf(error)));
+  ).catch((error) => createIpcFailure(messageOf(error)));
   if (!result.success) throw new Error(result.error);
 }

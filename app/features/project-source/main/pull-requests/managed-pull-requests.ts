@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { runGit, withProjectGitLock } from '../../../../../base/node/git';
-import { refuse } from '../../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { PullRequestLookup } from '../../contract/pull-requests';
 import { readExpectedBranch, readManagedCheckout } from '../custody/managed-checkout';
 import { repositoryApplicationSignal } from '../custody/repository-application';
@@ -56,7 +56,7 @@ async function readFiles(host: ManagedHostQuestions, number: number) {
   return { files: filesOf(answer.items), ...(filesWarning && { filesWarning }) };
 }
 
-const failure = (error: unknown) => refuse(messageOf(error));
+const failure = (error: unknown) => createIpcFailure(messageOf(error));
 
 /** The pull requests of checkouts whose code Vostrel keeps, or is to keep. */
 export function createManagedPullRequests(options: ManagedPullRequestsOptions): PullRequests {
@@ -99,7 +99,7 @@ export function createManagedPullRequests(options: ManagedPullRequestsOptions): 
           const { root, remote } = host.checkout;
           const sent = await runGit(['rev-parse', `refs/remotes/${remote.name}/${base}`], root);
           const rewrite = await explainRewrite(root, base, remote.name, sent);
-          return refuse(
+          return createIpcFailure(
             rewrite ??
               `Your project folder and Vostrel Git both have new commits on ${base}. Run "git pull --no-rebase ${host.checkout.remote.name} ${base}" in the project folder, then try again.`,
           );

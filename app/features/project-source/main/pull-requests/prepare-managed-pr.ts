@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../../base/common/message-of';
-import { assertNoGitOperationInProgress, readBranchFile } from '../../../../../base/node/git';
+import { assertNoGitOperationInProgress, readCurrentBranch } from '../../../../../base/node/git';
 import { type ManagedCheckout, readExpectedBranch } from '../custody/managed-checkout';
 import { managedGit } from '../custody/pinned-remote';
 import { COMMIT_FIRST } from '../publishing/publish-pr';
@@ -46,7 +46,7 @@ export async function prepareManagedPr(
   if (state.hasChanges) await commitForPr(root, state, request, writing);
   if (!requireAlreadyPushed) await joinMerged();
   await readExpectedBranch(root, branch);
-  const sha = (await readBranchFile(root))?.commit ?? (await git(['rev-parse', 'HEAD']));
+  const sha = (await readCurrentBranch(root))?.commit ?? (await git(['rev-parse', 'HEAD']));
   if (sha === remoteHead) return sha;
   const target = {
     url: remote.url,

@@ -3,7 +3,7 @@ import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider
 import { MANAGED_LOGIN } from 'vostrel-sidecar-runtime/repository/pull-request-records';
 import { isRecord } from '../../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';
-import { someAtOnce } from '../../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../../base/common/some-at-once';
 import type {
   RepositoryPullRequestDetails,
   RepositoryPullRequestFile,
@@ -103,7 +103,7 @@ export async function readSummaries(
   read: (number: number) => Promise<ProviderRecord>,
 ) {
   const asked = [...new Set(numbers)];
-  const found = await someAtOnce(AT_ONCE, asked, (number) =>
+  const found = await mapWithConcurrency(AT_ONCE, asked, (number) =>
     read(number).then(
       (pr) => (pr.number === number ? summaryOf(pr) : null),
       () => null,

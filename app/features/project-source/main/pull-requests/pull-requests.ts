@@ -1,4 +1,4 @@
-import { refuse } from '../../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../../shared/ipc-failure';
 import { findPullRequestCustody } from '../custody/pull-request-custody';
 import { noteDueUpdate } from '../merged-work/due-updates';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
@@ -35,7 +35,7 @@ export function createPullRequests(hosts: {
       (await hostOf(checkout)).readMergeState(checkout, request),
     async create(checkout, request) {
       const host = await findHost(checkout);
-      return host ? host.create(checkout, request) : refuse(HOSTED_ELSEWHERE);
+      return host ? host.create(checkout, request) : createIpcFailure(HOSTED_ELSEWHERE);
     },
     async merge(checkout, request) {
       const merged = await (await hostOf(checkout)).merge(checkout, request);

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { OPEN_AS_IT_IS } from '../../../../../base/node/file-identity';
+import { NO_FOLLOW_FLAGS } from '../../../../../base/node/file-identity';
 import { runGitCommand } from '../../../../../base/node/git';
 import { overwriteOpenedFile } from '../files/overwrite-file';
 
@@ -19,7 +19,7 @@ export async function removeLegacyVostrelWorkspaceExclusion(projectPath: string)
   const answer = stdout.trim();
   if (code !== 0 || !answer) return false;
   try {
-    const handle = await open(resolve(projectPath, answer), constants.O_RDWR | OPEN_AS_IT_IS);
+    const handle = await open(resolve(projectPath, answer), constants.O_RDWR | NO_FOLLOW_FLAGS);
     try {
       // One character a byte: the user's own lines may be in any encoding.
       const lines = (await handle.readFile('latin1')).split('\n');

@@ -2,7 +2,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
-import { createMemoryShell } from '../../../../shell/memory';
+import { createFakeShell } from '../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import { makeFolder, makeRepository } from '../project-fixture';
 import {
@@ -137,7 +137,7 @@ it('keeps the folders of a project whose own one is gone', async () => {
 });
 
 it('answers the window', async () => {
-  const shell = createMemoryShell();
+  const shell = createFakeShell();
   onTestFinished(setupProjectAccessCleanupIpc(shell.channels, cleanup));
   const disconnect = (id: string) => shell.call(PROJECT_SOURCE_IPC.disconnectProject, id);
   expect(await disconnect(' ')).toEqual({ success: false, error: 'projectId is required' });

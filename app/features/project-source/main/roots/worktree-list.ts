@@ -1,15 +1,15 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import {
-  commonFolderOf,
+  commonGitFolderOf,
   GitUnanswered,
-  isMadeForConversation,
-  linkedGitFolder,
-  projectBeside,
+  isChatWorktree,
+  parseLinkedGitFolder,
+  projectOfWorktree,
   runGitCommand,
   worktreeContainer,
 } from '../../../../../base/node/git';
-import { isNothingThere } from '../../../../../base/node/status-of';
+import { isNotFoundError } from '../../../../../base/node/status-of';
 
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 const PREFIX = 'worktree ';
@@ -32,7 +32,7 @@ async function classify(folder: string, failure: Error): Promise<Error> {
       ? failure
       : new ProjectFolderMissingError(folder, failure);
   } catch (error) {
-    return isNothingThere(error) ? new ProjectFolderMissingError(folder, error) : (error as Error);
+    return isNotFoundError(error) ? new ProjectFolderMissingError(folder, error) : (error as Error);
   }
 }
 
@@ -59,9 +59,11 @@ async function commonGitFolder(checkout: string): Promise<string | null> {
   try {
     const entry = join(checkout, '.git');
     const isLink = (await stat(entry)).isFile();
-    const gitFolder = isLink ? linkedGitFolder(checkout, await readFile(entry, 'utf8')) : entry;
+    const gitFolder = isLink
+      ? parseLinkedGitFolder(checkout, await readFile(entry, 'utf8'))
+      : entry;
     if (!gitFolder) return null;
-    return await realpath(await commonFolderOf(gitFolder));
+    return await realpath(await commonGitFolderOf(gitFolder));
   } catch {
     return null;
   }
@@ -81,7 +83,7 @@ export async function worktreesOfRepository(
   const found = await Promise.all(listed.map((path) => realpath(path).catch(() => null)));
   const paths = found.filter((path) => path !== null);
   if (!project || !common) return [];
-  const primary = isMadeForConversation(project) ? projectBeside(project) : project;
+  const primary = isChatWorktree(project) ? projectOfWorktree(project) : project;
   const isBeside = (path: string) => dirname(path) === worktreeContainer(primary);
   // Of a history that lies elsewhere, git names the folder, and not that of the project.
   const isElsewhere = paths[0] === common && !paths.includes(primary);

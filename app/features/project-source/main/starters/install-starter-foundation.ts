@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { lstat, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
-import { statusOf } from '../../../../../base/node/status-of';
+import { readFileStatus } from '../../../../../base/node/status-of';
 import type { StarterFoundation } from './starter-foundation';
 import { STARTER_PROFILES } from './starter-profiles';
 import type { TemplateStarter } from './starter-source';
@@ -23,7 +23,7 @@ export async function inspectTarget(root: string, path: string): Promise<boolean
   }
   const names = path.split('/');
   for (const place of names.keys()) {
-    const type = await statusOf(join(root, ...names.slice(0, place + 1)));
+    const type = await readFileStatus(join(root, ...names.slice(0, place + 1)));
     if (!type) return false;
     const isLast = place === names.length - 1;
     if (isLast ? !type.isFile() : !type.isDirectory()) {

@@ -1,9 +1,9 @@
 import { copyFile, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SharedFlights } from '../../../../../base/common/single-flight';
-import { hasGitEntry, ifNothing, runGit } from '../../../../../base/node/git';
+import { hasGitEntry, returnOnGitError, runGit } from '../../../../../base/node/git';
 import { writePrivateFileAtomically } from '../../../../../base/node/private-file';
-import { statusOf } from '../../../../../base/node/status-of';
+import { readFileStatus } from '../../../../../base/node/status-of';
 import { commitWorkspaceChanges, type GitIdentity } from '../publishing/commit';
 import { runStarterGit, type StarterGitError, starterGitEnvironment } from './starter-git';
 
@@ -42,7 +42,7 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
   await writePrivateFileAtomically(pending, await runStarterGit(['write-tree'], folder));
 }
 
-const exists = async (path: string) => (await statusOf(path)) !== null;
+const exists = async (path: string) => (await readFileStatus(path)) !== null;
 
 /** Whether the first commit is still to be made; the folder's git lock is needed only then. */
 export const owesStarterBaseline = (folder: string): Promise<boolean> =>
@@ -90,7 +90,7 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
 
   await initialize(folder);
   const read = (...args: string[]) =>
-    runStarterGit(args, folder).catch(({ cause }: StarterGitError) => ifNothing('')(cause));
+    runStarterGit(args, folder).catch(({ cause }: StarterGitError) => returnOnGitError('')(cause));
   // One after the other: each start of a program holds the main process up.
   const head = await read('rev-parse', '--verify', 'HEAD');
   const noted = await read('config', '--get', BASELINE_KEY);
@@ -122,7 +122,7 @@ export async function ensureStarterBaseline(folder: string): Promise<string | nu
 
 /** The first commit that Vostrel has made of a starter: nothing in it is the user's own. Empty for none. */
 export async function findStarterCommit(folder: string): Promise<string> {
-  const ask = (...args: string[]) => runGit(args, folder).catch(ifNothing(''));
+  const ask = (...args: string[]) => runGit(args, folder).catch(returnOnGitError(''));
   const noted = await ask('config', '--get', BASELINE_KEY);
   if (!noted) return '';
   // So is that of a folder whose files the user had there already.

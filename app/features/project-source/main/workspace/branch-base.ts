@@ -1,4 +1,4 @@
-import { parseGitSettings, settingOf } from '../../../../../base/node/git';
+import { findSettingValue, parseGitSettings } from '../../../../../base/node/git';
 import { run } from './run';
 
 /** Git forgets it with the branch. */
@@ -16,8 +16,8 @@ export function readBranchBases(listing: string) {
   const settings = parseGitSettings(listing);
   return {
     /** For all branches of the repository. */
-    ofRepository: settingOf(settings, 'vostrel.basebranch'),
-    of: (branch: string) => settingOf(settings, keyOf(branch)),
+    ofRepository: findSettingValue(settings, 'vostrel.basebranch'),
+    of: (branch: string) => findSettingValue(settings, keyOf(branch)),
     hasNotes: settings.some(({ key }) => key.startsWith('branch.')),
   };
 }

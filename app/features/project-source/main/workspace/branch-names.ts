@@ -1,4 +1,4 @@
-import { branchNameOf, readBranchFile } from '../../../../../base/node/git';
+import { branchNameOf, readCurrentBranch } from '../../../../../base/node/git';
 import { run, textOrNull } from './run';
 
 /** Names about which git need not be asked. */
@@ -20,7 +20,7 @@ export async function validateBranchName(
 /** Null while no branch is checked out. */
 export async function checkedOutBranch(folder: string): Promise<string | null> {
   const ref =
-    (await readBranchFile(folder))?.ref ??
+    (await readCurrentBranch(folder))?.ref ??
     (await textOrNull(run('git', ['symbolic-ref', '--quiet', 'HEAD'], folder)));
   return ref && branchNameOf(ref);
 }

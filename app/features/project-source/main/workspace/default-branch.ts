@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { branchNameOf, isMadeForConversation } from '../../../../../base/node/git';
+import { branchNameOf, isChatWorktree } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { GitRunner } from '../publishing/legacy-hooks';
@@ -87,7 +87,7 @@ export async function findSuccessor(
   const known = await git(['for-each-ref', format, `refs/heads/${gone}`, tracked]);
   if (known && !known.split(/\s/).includes(tracked)) return null;
   // Nothing of it may be left, either here or there, but what a chat has begun with.
-  const begun = !known && isMadeForConversation(root) ? await readFirstCommit(root) : '';
+  const begun = !known && isChatWorktree(root) ? await readFirstCommit(root) : '';
   const last = known.split('\n').at(-1)?.split(' ')[0] || begun;
   if (!last) return null;
   const head = await git(['ls-remote', '--symref', 'origin', 'HEAD']);

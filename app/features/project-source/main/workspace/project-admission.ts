@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { canonicalRuntimePath } from '../../../../../base/node/canonical-path';
-import { hasGitEntry, lossOfCheckout } from '../../../../../base/node/git';
+import { findCheckoutProblem, hasGitEntry } from '../../../../../base/node/git';
 
 export type ProjectAdmission =
   | { success: true; resolved: string }
@@ -17,7 +17,7 @@ export function validateRegisteredProject(
     return { success: false, error: 'Project path is required' };
   }
   const absolute = resolve(projectPath);
-  const loss = lossOfCheckout(absolute);
+  const loss = findCheckoutProblem(absolute);
   if (loss) return { success: false, code: 'WORKTREE_MISSING', error: loss };
   const resolved = canonicalFilesystemPath(absolute);
   if (!isProjectRootRegistered(resolved) && !isProjectRootRegistered(absolute)) {

@@ -1,9 +1,9 @@
 import { join, sep } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
-import { commonFolderOf, gitFolderOf, resolvedGitPath } from '../../../../../base/node/git';
+import { commonGitFolderOf, gitFolderOf, resolvedGitPath } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
-import { refuse } from '../../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import { normaliseWatchPath } from '../../contract/project-watch';
@@ -78,7 +78,7 @@ export async function watchProject(
     };
     await watchGit(gitFolder, '.git', isLeftOutOfGitFolder);
     // Until the first push or fetch it has no folder for those of others.
-    const refs = join(await commonFolderOf(gitFolder), 'refs');
+    const refs = join(await commonGitFolderOf(gitFolder), 'refs');
     await watchGit(refs, '.git/refs', (path) => path.split(sep)[0] !== 'remotes');
   }
   return cleanUps.run;
@@ -97,7 +97,7 @@ export function setupProjectWatchIpc(
     channels.handle(projectWatchSubscribe, async ({ contents }, projectPath) => {
       try {
         const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
-        if (!project.success) return refuse(project.error);
+        if (!project.success) return createIpcFailure(project.error);
         const subscriptionId = await subscriptions.open(contents, (subscription) =>
           watchProject(
             project.resolved,
@@ -107,7 +107,7 @@ export function setupProjectWatchIpc(
         );
         return { success: true, subscriptionId };
       } catch (error) {
-        return refuse(messageOf(error) || 'Failed to start watcher');
+        return createIpcFailure(messageOf(error) || 'Failed to start watcher');
       }
     }),
     channels.handle(projectWatchUnsubscribe, (_sender, subscriptionId) => {

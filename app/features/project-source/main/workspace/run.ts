@@ -1,9 +1,9 @@
 import {
   GitUnanswered,
-  ifNothing,
   resolvedGitPath,
+  returnOnGitError,
   runCommand,
-  trimAnswer,
+  trimGitOutput,
 } from '../../../../../base/node/git';
 
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
@@ -26,8 +26,8 @@ export async function run(
     const Failure = result.spawnError ? GitUnanswered : Error;
     throw new Failure(result.stderr.trim() || result.errorMessage);
   }
-  return trimAnswer(args, result.stdout);
+  return trimGitOutput(args, result.stdout);
 }
 
 export const textOrNull = (answer: Promise<string>): Promise<string | null> =>
-  answer.then((text) => text || null, ifNothing(null));
+  answer.then((text) => text || null, returnOnGitError(null));

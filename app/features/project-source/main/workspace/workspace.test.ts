@@ -2,10 +2,10 @@ import { existsSync } from 'node:fs';
 import { chmod, mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { draftSuffix } from '../../../../../base/node/atomic-file';
+import { createTemporarySuffix } from '../../../../../base/node/atomic-file';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
-import { createMemoryShell, type MemoryShell } from '../../../../shell/memory';
+import { createFakeShell, type FakeShell } from '../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import { commitFile, makeFolder, makeRepository } from '../project-fixture';
 import { validateBranchName } from './branch-names';
@@ -29,11 +29,11 @@ beforeEach(async () => {
 afterEach(() => vi.unstubAllEnvs());
 
 describe('the project watch', () => {
-  let shell: MemoryShell;
+  let shell: FakeShell;
 
   beforeEach(async () => {
     await makeRepository(project);
-    shell = createMemoryShell();
+    shell = createFakeShell();
     shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });
     await shell.windows.created[0]?.contents.load('data:,');
     onTestFinished(
@@ -132,7 +132,13 @@ describe('the project watch', () => {
     await write('.gitignore', '*.log\n');
     await write('a.log');
     const relevant = ['first', 'gone.txt', 'gone [1].txt', '2.txt', 'readme.md'];
-    const paths = [...relevant, 'a.log', 'gone.log', '.git/config', `a.txt${draftSuffix()}`];
+    const paths = [
+      ...relevant,
+      'a.log',
+      'gone.log',
+      '.git/config',
+      `a.txt${createTemporarySuffix()}`,
+    ];
     const answers = await Promise.all(paths.map((path) => isGitRelevantPath(git, project, path)));
     expect(paths.filter((_, place) => answers[place])).toEqual(relevant);
   });

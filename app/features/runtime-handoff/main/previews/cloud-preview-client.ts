@@ -1,5 +1,5 @@
 import { createFence } from '../../../../../base/common/fence';
-import { isRecord, recordOf } from '../../../../../base/common/is-record';
+import { isRecord, recordOrEmpty } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';
 import { type CloudRequest, sendToCloud } from '../../../../../base/node/cloud-request';
@@ -247,7 +247,7 @@ class ConversationPreview {
     });
     if (!response.ok) throw new Error(`Cloud preview access returned HTTP ${response.status}.`);
     const body: unknown = await response.json().catch(() => null);
-    const { previewUrl, grantId, expiresAt } = recordOf(body);
+    const { previewUrl, grantId, expiresAt } = recordOrEmpty(body);
     const isGrant =
       typeof previewUrl === 'string' &&
       typeof grantId === 'string' &&

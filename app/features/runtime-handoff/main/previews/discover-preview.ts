@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
-import { recordOf } from '../../../../../base/common/is-record';
+import { recordOrEmpty } from '../../../../../base/common/is-record';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
 import {
   type PackageManager,
@@ -8,7 +8,7 @@ import {
   packageManager,
   readPackageManifest,
 } from '../../../../../base/node/project/package-manager';
-import { filesIn } from '../../../../../base/node/project/project-files';
+import { getProjectFiles } from '../../../../../base/node/project/project-files';
 import type { PortablePreviewConfig } from '../../contract/runtime-handoff';
 
 interface Framework {
@@ -49,9 +49,12 @@ function recipeFor(
   manifest: PackageManifest,
   manager: PackageManager,
 ): PortablePreviewConfig | null {
-  const { dev } = recordOf(manifest.scripts);
+  const { dev } = recordOrEmpty(manifest.scripts);
   if (typeof dev !== 'string' || !PLAIN_SCRIPT.test(dev)) return null;
-  const known = { ...recordOf(manifest.dependencies), ...recordOf(manifest.devDependencies) };
+  const known = {
+    ...recordOrEmpty(manifest.dependencies),
+    ...recordOrEmpty(manifest.devDependencies),
+  };
   const framework = FRAMEWORKS.find(
     ({ dependency, script }) => Object.hasOwn(known, dependency) && script.test(dev.trim()),
   );
@@ -76,14 +79,17 @@ export async function discoverProjectPreview(
 ): Promise<PortablePreviewConfig | null> {
   const root = await realpath(projectPath).catch(() => null);
   if (!root) return null;
-  const rootManager = await packageManager(filesIn(root), await readPackageManifest(filesIn(root)));
+  const rootManager = await packageManager(
+    getProjectFiles(root),
+    await readPackageManifest(getProjectFiles(root)),
+  );
   const recipes: PortablePreviewConfig[] = [];
   for (const name of PROJECT_FOLDERS) {
     const folder: string | null = await realpath(join(root, name)).catch(() => null);
     if (!folder || !isPathInsideRoot(root, folder)) continue;
-    const manifest = await readPackageManifest(filesIn(folder));
+    const manifest = await readPackageManifest(getProjectFiles(folder));
     if (!manifest) continue;
-    const own = await packageManager(filesIn(folder), manifest);
+    const own = await packageManager(getProjectFiles(folder), manifest);
     const inherited = rootManager === undefined ? 'npm' : rootManager;
     const manager = own === undefined ? inherited : own;
     const recipe = manager && recipeFor(relative(root, folder) || '.', manifest, manager);

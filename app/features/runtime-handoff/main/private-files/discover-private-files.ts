@@ -6,7 +6,7 @@ import {
   generatedDirectory,
   generatedFile,
 } from '../../../../../base/node/project/generated-output';
-import { readStart } from '../../../../../base/node/read-start';
+import { readFirstBytes } from '../../../../../base/node/read-start';
 import { refuse } from '../source/handoff-error';
 import type { HandoffWorkspace } from '../source/workspace';
 import { isOwn, MAX_PROJECT_SECRET_FILE_BYTES, readStable } from './owned-file';
@@ -34,7 +34,7 @@ async function hasSQLiteHeader(path: string): Promise<boolean> {
   const hasChanged =
     'An ignored project file changed while checking for database content. Retry after file activity finishes.';
   const read = await readStable(path, { cannotOpen, hasChanged }, async (file, status) =>
-    status.isFile() ? readStart(file, SQLITE_HEADER.length) : Buffer.alloc(0),
+    status.isFile() ? readFirstBytes(file, SQLITE_HEADER.length) : Buffer.alloc(0),
   );
   return read ? read.value.equals(SQLITE_HEADER) : refuse(cannotOpen);
 }

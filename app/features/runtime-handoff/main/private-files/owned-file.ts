@@ -1,7 +1,7 @@
 import { constants, type Stats } from 'node:fs';
 import { type FileHandle, lstat, open } from 'node:fs/promises';
-import { OPEN_AS_IT_IS } from '../../../../../base/node/file-identity';
-import { readStart } from '../../../../../base/node/read-start';
+import { NO_FOLLOW_FLAGS } from '../../../../../base/node/file-identity';
+import { readFirstBytes } from '../../../../../base/node/read-start';
 import { refuse } from '../source/handoff-error';
 
 /** Differs once a file was written, replaced or moved. */
@@ -34,7 +34,7 @@ export async function readStable<Value>(
   { cannotOpen, hasChanged }: Sentences,
   read: (file: FileHandle, status: Stats) => Promise<Value>,
 ): Promise<{ value: Value; version: FileVersion } | null> {
-  const file = await open(path, constants.O_RDONLY | OPEN_AS_IT_IS).catch(
+  const file = await open(path, constants.O_RDONLY | NO_FOLLOW_FLAGS).catch(
     (error: NodeJS.ErrnoException) => (error.code === 'ENOENT' ? null : refuse(cannotOpen, error)),
   );
   if (!file) return null;
@@ -66,7 +66,7 @@ export async function readOwnedFile(path: string): Promise<OwnedFileContent | nu
     if (status.size > MAX_PROJECT_SECRET_FILE_BYTES) {
       refuse('Each project secret must be at most 256 KiB.');
     }
-    const bytes = await readStart(file, MAX_PROJECT_SECRET_FILE_BYTES + 1);
+    const bytes = await readFirstBytes(file, MAX_PROJECT_SECRET_FILE_BYTES + 1);
     if (bytes.length !== status.size) refuse(SECRET.hasChanged);
     return bytes;
   });

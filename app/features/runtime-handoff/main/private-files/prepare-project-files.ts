@@ -2,11 +2,11 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
 import {
-  ambiguousFolder,
+  findAmbiguousFolder,
   generatedDirectory,
   generatedFile,
 } from '../../../../../base/node/project/generated-output';
-import { statusOf } from '../../../../../base/node/status-of';
+import { readFileStatus } from '../../../../../base/node/status-of';
 import { clearIndexVisibilityFlags } from '../source/checkout-checks';
 import type { HandoffWorkspace } from '../source/workspace';
 import { preservePrivatePaths } from './private-exclusions';
@@ -20,7 +20,7 @@ const SENSITIVE_FILES_ENCRYPTED_WARNING =
 /** Those folders among the doubtful ones in which git knows files: people work there. */
 async function foldersInUse({ list }: HandoffWorkspace): Promise<Set<string>> {
   const tracked = await list('ls-files', '--cached', '-z');
-  return new Set(tracked.flatMap((path) => ambiguousFolder(path, false) ?? []));
+  return new Set(tracked.flatMap((path) => findAmbiguousFolder(path, false) ?? []));
 }
 
 /**
@@ -38,12 +38,12 @@ export async function prepareAutomaticProjectFiles(workspace: HandoffWorkspace):
   const excluded: string[] = [];
   const doubtful = new Set<string>();
   async function visit(path: string): Promise<void> {
-    const status = await statusOf(join(root, path));
+    const status = await readFileStatus(join(root, path));
     if (!status) return;
     const isFolder = status.isDirectory();
     if (generatedDirectory(path, isFolder, isKept)) {
       excluded.push(path);
-      const folder = ambiguousFolder(path, isFolder);
+      const folder = findAmbiguousFolder(path, isFolder);
       if (folder && !isKept(folder)) doubtful.add(folder);
     } else if (!isFolder && (generatedFile(path) || isSensitiveProjectPath(path))) {
       excluded.push(path);

@@ -1,7 +1,7 @@
 import { mkdir, open, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
-import { ignoreRuleFor, splitList } from '../../../../../base/node/git';
+import { ignoreRuleFor, splitAtNul } from '../../../../../base/node/git';
 import { refuse } from '../source/handoff-error';
 import { commonGitFolder, type HandoffWorkspace } from '../source/workspace';
 import { readOwnedFile } from './owned-file';
@@ -37,7 +37,7 @@ export async function findVisible(
   const answer = await git(['check-ignore', '--no-index', '-z', '--stdin'], { input }).catch(
     () => '',
   );
-  const ignored = new Set(splitList(answer));
+  const ignored = new Set(splitAtNul(answer));
   return paths.find((path) => !ignored.has(path));
 }
 

@@ -1,6 +1,6 @@
 import type { Stats } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
-import { statusOf } from '../../../../../base/node/status-of';
+import { readFileStatus } from '../../../../../base/node/status-of';
 import { refuse } from '../source/handoff-error';
 import { isOwn } from './owned-file';
 
@@ -42,7 +42,7 @@ export async function* walkTo(
   const parts = path.split('/');
   let place = base;
   for (let depth = 0; depth <= parts.length; depth += 1) {
-    const status = await statusOf(place);
+    const status = await readFileStatus(place);
     if (!status) return;
     yield { status, isLast: depth === parts.length };
     place = join(place, parts[depth] ?? '');

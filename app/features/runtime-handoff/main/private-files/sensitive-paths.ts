@@ -1,8 +1,8 @@
 import {
-  isSensitiveOnceCommitted,
+  isSensitiveEvenIfCommitted,
   isSensitiveProjectPath,
 } from '../../../../../base/common/sensitive-project-path';
-import { splitList } from '../../../../../base/node/git';
+import { splitAtNul } from '../../../../../base/node/git';
 import { KNOWN_AND_NEW } from '../source/checkout-checks';
 import { gitWithPaths, type HandoffWorkspace, headOf } from '../source/workspace';
 import { preservePrivatePaths } from './private-exclusions';
@@ -12,10 +12,10 @@ async function findSensitive(
   paths: readonly string[],
 ): Promise<string[]> {
   const sensitive = paths.filter(isSensitiveProjectPath);
-  const areAllSecret = sensitive.every(isSensitiveOnceCommitted);
+  const areAllSecret = sensitive.every(isSensitiveEvenIfCommitted);
   if (areAllSecret || !(await headOf(workspace))) return sensitive;
   const committed = new Set(await workspace.list('ls-tree', '-r', '-z', '--name-only', 'HEAD'));
-  return sensitive.filter((path) => isSensitiveOnceCommitted(path) || !committed.has(path));
+  return sensitive.filter((path) => isSensitiveEvenIfCommitted(path) || !committed.has(path));
 }
 
 /** Takes files with secrets out of the next commit; they stay on the disk. */
@@ -27,7 +27,7 @@ export async function untrackSensitivePaths(workspace: HandoffWorkspace): Promis
 
 /** Leaves the project's secrets to this computer, those that git knew included; false for none. */
 export async function leaveOutSensitivePaths(workspace: HandoffWorkspace): Promise<boolean> {
-  const paths = new Set(splitList(await workspace.git(KNOWN_AND_NEW)));
+  const paths = new Set(splitAtNul(await workspace.git(KNOWN_AND_NEW)));
   const sensitive = await findSensitive(workspace, [...paths]);
   if (sensitive.length === 0) return false;
   await preservePrivatePaths(workspace, sensitive);

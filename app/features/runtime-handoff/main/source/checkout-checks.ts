@@ -1,11 +1,11 @@
 import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { isSameName } from '../../../../../base/common/repository-name';
-import { someAtOnce } from '../../../../../base/common/some-at-once';
-import { assertNoGitOperationInProgress, splitList } from '../../../../../base/node/git';
+import { isSameRepositoryName } from '../../../../../base/common/repository-name';
+import { mapWithConcurrency } from '../../../../../base/common/some-at-once';
+import { assertNoGitOperationInProgress, splitAtNul } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
-import { statusOf } from '../../../../../base/node/status-of';
+import { readFileStatus } from '../../../../../base/node/status-of';
 import { refuse } from './handoff-error';
 import { gitWithPaths, type HandoffWorkspace } from './workspace';
 
@@ -77,8 +77,8 @@ export async function clearIndexVisibilityFlags(workspace: HandoffWorkspace): Pr
 }
 
 async function assertNoLargeFile(root: string, paths: readonly string[]): Promise<void> {
-  const areLarge = await someAtOnce(FILES_AT_ONCE, paths, async (path) => {
-    const status = await statusOf(join(root, path));
+  const areLarge = await mapWithConcurrency(FILES_AT_ONCE, paths, async (path) => {
+    const status = await readFileStatus(join(root, path));
     return status?.isFile() === true && status.size > MOST_BYTES;
   });
   const path = paths[areLarge.indexOf(true)];
@@ -96,7 +96,7 @@ export async function assertRepository(workspace: HandoffWorkspace): Promise<voi
     refuse('Open the repository root before moving this chat.');
   }
   const repository = parseGitHubRepositoryFullName(await read('remote', 'get-url', 'origin'));
-  if (!repository || !isSameName(repository, host.repository)) {
+  if (!repository || !isSameRepositoryName(repository, host.repository)) {
     refuse('GitHub repository changed. Reconnect the project before moving.');
   }
   await assertNoPendingOperation(workspace);
@@ -106,7 +106,7 @@ export async function assertRepository(workspace: HandoffWorkspace): Promise<voi
       'Remove skip-worktree and assume-unchanged index flags before moving; they can hide local edits.',
     );
   }
-  const paths = splitList(await git(KNOWN_AND_NEW));
+  const paths = splitAtNul(await git(KNOWN_AND_NEW));
   await assertSupportedAttributes(workspace, paths);
   await assertNoLargeFile(root, paths);
   const staged = await workspace.list('ls-files', '--stage', '-z');

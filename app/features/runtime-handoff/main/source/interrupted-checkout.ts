@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isCommitId } from '../../../../../base/common/commit-id';
 import { isRecord } from '../../../../../base/common/is-record';
-import { removeDeadLocks } from '../../../../../base/node/git';
+import { removeStaleLocks } from '../../../../../base/node/git';
 import {
   readFileIfPresent,
   removeFileIfPresent,
@@ -65,7 +65,7 @@ export const endInterruptedCheckout = (workspace: HandoffWorkspace): Promise<voi
     const isAt = async (commit: string) => (await changedFrom(workspace, commit)).length === 0;
     const head = await headOf(workspace);
     if ((await branchOf(workspace)) === branch && (head || null) === prior) {
-      await removeDeadLocks(workspace.root);
+      await removeStaleLocks(workspace.root);
       if (await isAt(sha)) return finish(workspace, interrupted, journal);
       if (head && !(await isAt(head))) await takeBackWritten(workspace.root, sha, '');
     }

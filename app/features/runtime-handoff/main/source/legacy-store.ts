@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isCommitId } from '../../../../../base/common/commit-id';
-import { branchNameOf, ifNothing, runGit } from '../../../../../base/node/git';
-import { isThere } from '../../../../../base/node/is-there';
+import { branchNameOf, returnOnGitError, runGit } from '../../../../../base/node/git';
+import { pathExists } from '../../../../../base/node/is-there';
 import { isHandoffBranch } from './revision';
 import { environmentWithoutGit, type HandoffWorkspace } from './workspace';
 
@@ -26,7 +26,7 @@ async function maySetBranch(
  */
 export async function importLegacyStore(workspace: HandoffWorkspace, store: string): Promise<void> {
   const { root, git, ask, gitPath } = workspace;
-  const hasStore = await isThere(join(store, 'HEAD'));
+  const hasStore = await pathExists(join(store, 'HEAD'));
   const isDone = () => ask('config', '--local', '--get', 'vostrel.migrationComplete');
   if (!hasStore || (await isDone()) === 'true') return;
   const refs = [`+refs/heads/*:${MIGRATED}/heads/*`, `+refs/vostrel/*:${MIGRATED}/vostrel/*`];
@@ -36,7 +36,7 @@ export async function importLegacyStore(workspace: HandoffWorkspace, store: stri
       gitPath,
       env: environmentWithoutGit(),
       maxOutputBytes: OUTPUT_BYTES,
-    }).catch(ifNothing(''));
+    }).catch(returnOnGitError(''));
   const head = await stored('rev-parse', '--verify', 'HEAD');
   if (!isCommitId(head)) return;
   const current = branchNameOf(await stored('symbolic-ref', '--quiet', 'HEAD'));

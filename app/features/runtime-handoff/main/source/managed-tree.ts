@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isSensitiveOnceCommitted } from '../../../../../base/common/sensitive-project-path';
+import { isSensitiveEvenIfCommitted } from '../../../../../base/common/sensitive-project-path';
 import { assertSupportedAttributes } from './checkout-checks';
 import { refuse } from './handoff-error';
 import type { HandoffWorkspace } from './workspace';
@@ -46,7 +46,7 @@ export async function validateIncomingTree(
   commit: string,
 ): Promise<Set<string>> {
   const paths = await validateTree(workspace, commit);
-  if ([...paths].some(isSensitiveOnceCommitted)) {
+  if ([...paths].some(isSensitiveEvenIfCommitted)) {
     refuse('The managed checkpoint contains a project secret path. No checkout was performed.');
   }
   return paths;

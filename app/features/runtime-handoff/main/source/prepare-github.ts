@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
-import { isSameName } from '../../../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
   ensureProjectGitRepository,
@@ -76,7 +76,7 @@ async function connectRepository(
   }
   await assertCurrent();
   const repository = parseGitHubRepositoryFullName(await readOrigin(checkout));
-  if (!repository || (knownRepository && !isSameName(repository, knownRepository))) {
+  if (!repository || (knownRepository && !isSameRepositoryName(repository, knownRepository))) {
     throw new Error('GitHub repository changed during preparation.');
   }
   return { repository, token, ...identityOf(env) };
@@ -108,7 +108,7 @@ export const prepareHandoffGitHub = (
     }
     const origin = await readOrigin(checkout);
     const ofOrigin = parseGitHubRepositoryFullName(origin);
-    const isOther = knownRepository && ofOrigin && !isSameName(ofOrigin, knownRepository);
+    const isOther = knownRepository && ofOrigin && !isSameRepositoryName(ofOrigin, knownRepository);
     if (origin && (!ofOrigin || isOther)) {
       throw new Error(
         'The GitHub origin does not match this project. Reconnect the correct repository before moving.',

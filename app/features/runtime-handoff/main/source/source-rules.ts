@@ -1,8 +1,8 @@
 import {
-  isSensitiveOnceCommitted,
+  isSensitiveEvenIfCommitted,
   isSensitiveProjectPath,
 } from '../../../../../base/common/sensitive-project-path';
-import { splitList } from '../../../../../base/node/git';
+import { splitAtNul } from '../../../../../base/node/git';
 import {
   assertClean,
   assertRepository,
@@ -19,7 +19,7 @@ export async function changedFrom({ list }: HandoffWorkspace, commit: string): P
   const known = await list('diff', '--name-only', '-z', commit, '--');
   const fresh = await list('ls-files', '--others', '--exclude-standard', '-z');
   return [
-    ...known.filter((path) => !isSensitiveOnceCommitted(path)),
+    ...known.filter((path) => !isSensitiveEvenIfCommitted(path)),
     ...fresh.filter((path) => !isSensitiveProjectPath(path)),
   ];
 }
@@ -27,7 +27,7 @@ export async function changedFrom({ list }: HandoffWorkspace, commit: string): P
 async function assertManagedClean(workspace: HandoffWorkspace): Promise<void> {
   const staged = await workspace.list('diff', '--cached', '--name-only', '-z', 'HEAD', '--');
   const changed = await changedFrom(workspace, 'HEAD');
-  if (changed.length > 0 || staged.some((path) => !isSensitiveOnceCommitted(path))) {
+  if (changed.length > 0 || staged.some((path) => !isSensitiveEvenIfCommitted(path))) {
     refuse(
       'Local files changed since the cloud handoff. Reconcile them before returning; no files were overwritten.',
     );
@@ -51,7 +51,7 @@ const RULES: Record<SourceHost['transport'], SourceRules> = {
   },
   forgejo: {
     assertMovable: async (workspace) =>
-      assertSupportedAttributes(workspace, splitList(await workspace.git(KNOWN_AND_NEW))),
+      assertSupportedAttributes(workspace, splitAtNul(await workspace.git(KNOWN_AND_NEW))),
     assertClean: assertManagedClean,
     assertCommit: validateTree,
   },

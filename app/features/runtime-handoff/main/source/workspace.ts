@@ -3,11 +3,11 @@ import { isAbsolute } from 'node:path';
 import {
   branchNameOf,
   type GitSetting,
-  ifNothing,
-  isAgreed,
+  isConfirmedByGit,
   resolvedGitPath,
+  returnOnGitError,
   runGit,
-  splitList,
+  splitAtNul,
   withGitSettings,
 } from '../../../../../base/node/git';
 import { refuse } from './handoff-error';
@@ -92,9 +92,9 @@ export function openWorkspace(
     gitPath,
     git,
     read,
-    ask: async (...args) => (await run(args).catch(ifNothing('')).catch(explain)).trim(),
-    list: async (...args) => splitList(await git(args)),
-    succeeds: (...args) => isAgreed(run(args)).catch(explain),
+    ask: async (...args) => (await run(args).catch(returnOnGitError('')).catch(explain)).trim(),
+    list: async (...args) => splitAtNul(await git(args)),
+    succeeds: (...args) => isConfirmedByGit(run(args)).catch(explain),
   };
 }
 

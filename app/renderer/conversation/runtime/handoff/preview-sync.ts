@@ -2,9 +2,9 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import type { PreviewConfig } from '../../../../features/browser-workspace/contract/previews';
 import {
+  hasReturnedToComputer,
   isCloudAuthority,
   isHandoffInFlight,
-  isReturned,
   type RuntimeHandoffStatus,
 } from '../../../../shared/runtime-handoff';
 import { type HandoffState, isConnected, type PreviewState } from '../../../handoff/handoff-state';
@@ -112,7 +112,7 @@ export class PreviewSync {
     try {
       if (isConnected(record)) await this.connect(show, isForced);
       else if (isHandoffInFlight(record)) this.owesLocalRestore ||= record.direction === 'to_local';
-      else if (isReturned(record)) await this.comeHome();
+      else if (hasReturnedToComputer(record)) await this.comeHome();
       else await this.disconnect();
     } catch (error) {
       const cloudError = messageOf(error) || 'The cloud preview connection failed unexpectedly.';

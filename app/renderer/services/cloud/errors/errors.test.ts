@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { SERVICE_AWAY } from '../../../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../../../shared/sentences';
 import { readChatApiError, throwBackendError } from './chat-api-error';
 import { failureText } from './failure-text';
 import { classifySubmissionError } from './submission-failure';
@@ -33,7 +33,7 @@ describe('what the service says of a refusal', () => {
 
 it('says in words that the service was silent', () => {
   const error = new DOMException('signal timed out', 'TimeoutError');
-  expect(failureText(error, 'Fallback')).toBe(SERVICE_AWAY);
+  expect(failureText(error, 'Fallback')).toBe(SERVICE_UNREACHABLE);
 });
 
 describe('a send that failed', () => {

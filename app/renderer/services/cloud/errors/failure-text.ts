@@ -1,4 +1,4 @@
-import { SERVICE_AWAY } from '../../../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../../../shared/sentences';
 import { READ_TIMED_OUT, TransientAuthenticationError } from '../../session/api-error';
 import { isNetworkError } from './file-preview-error';
 
@@ -11,6 +11,6 @@ export const isUnanswered = (error: unknown): boolean =>
 
 /** What the user reads of a failure: the browser's own words for a lost connection mean nothing. */
 export function failureText(error: unknown, fallback: string): string {
-  if (isUnanswered(error)) return SERVICE_AWAY;
+  if (isUnanswered(error)) return SERVICE_UNREACHABLE;
   return (error instanceof Error && error.message) || fallback;
 }

@@ -1,4 +1,4 @@
-import { SERVICE_AWAY } from '../../../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../../../shared/sentences';
 
 /** The bytes of a file or attachment could not be read. */
 export class FilePreviewError extends Error {
@@ -21,7 +21,7 @@ export function isNetworkError(error: unknown): boolean {
     error instanceof TypeError ||
     (error instanceof Error &&
       (error.name === 'NetworkError' ||
-        error.message === SERVICE_AWAY ||
+        error.message === SERVICE_UNREACHABLE ||
         NETWORK_MESSAGE.test(error.message)))
   );
 }

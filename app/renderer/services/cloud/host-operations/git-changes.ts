@@ -1,7 +1,7 @@
 import type { GitBranchSwitchRequest } from '../../../../features/project-source/contract/branches';
 import type { GitRevertMode } from '../../../../features/project-source/contract/diffs';
 import type { GitActionRequest } from '../../../../features/project-source/contract/git-actions';
-import { refuse } from '../../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../../shared/ipc-failure';
 import { asBoolean, asFields, asText } from './answer-fields';
 import { type HostOperationRequest, runHostOperation } from './run-host-operation';
 
@@ -17,7 +17,7 @@ type HostGitAction = Omit<GitActionRequest, 'conversationId' | 'projectPath'> & 
 /** Operations whose answer tells no more than whether it worked. */
 async function change(conversationId: string, request: HostOperationRequest) {
   const outcome = await runHostOperation(conversationId, request);
-  if ('error' in outcome) return refuse(outcome.error);
+  if ('error' in outcome) return createIpcFailure(outcome.error);
   const { success, error } = outcome.result;
   return { success: asBoolean(success) ?? true, error: asText(error) };
 }
@@ -44,11 +44,11 @@ export const gitChanges = {
       name: 'git.publish',
       fallback: 'Could not save and push the cloud workspace.',
     });
-    if ('error' in outcome) return refuse(outcome.error);
+    if ('error' in outcome) return createIpcFailure(outcome.error);
     const receipt = readPublishReceipt(outcome.result);
     return receipt
       ? { success: true as const, ...receipt }
-      : refuse('Cloud Git returned an incomplete publish receipt.');
+      : createIpcFailure('Cloud Git returned an incomplete publish receipt.');
   },
 
   stageFile: (conversationId: string, filePath: string) =>
@@ -91,7 +91,7 @@ export const gitChanges = {
     });
     if ('error' in outcome) {
       const { error, conversation } = outcome;
-      return { ...refuse(error), ...(conversation && { conversation }) };
+      return { ...createIpcFailure(error), ...(conversation && { conversation }) };
     }
     const { success = true } = outcome.result;
     return { ...outcome.result, success: Boolean(success) };
@@ -105,7 +105,7 @@ export const gitChanges = {
       actionPrefix: 'git-switch-branch',
       fallback: 'Failed to switch branch on the host desktop.',
     });
-    if ('error' in outcome) return refuse(outcome.error);
+    if ('error' in outcome) return createIpcFailure(outcome.error);
     const { success, context } = outcome.result;
     return { success: asBoolean(success) ?? true, context: asFields(context) };
   },

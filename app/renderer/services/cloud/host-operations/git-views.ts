@@ -4,7 +4,7 @@ import type {
   GitDiffMode,
   GitDiffText,
 } from '../../../../features/project-source/contract/diffs';
-import { refuse } from '../../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import {
   asBoolean,
@@ -59,7 +59,7 @@ export const gitViews = {
       payload: given({ mode, workspacePath }),
       fallback: 'Git diff returned an unsupported result.',
     });
-    if ('error' in outcome) return refuse(outcome.error);
+    if ('error' in outcome) return createIpcFailure(outcome.error);
     const { diff, untrackedPaths, commitCount, baseRef } = outcome.result;
     return {
       success: true as const,
@@ -83,7 +83,7 @@ export const gitViews = {
       actionPrefix: 'git-diff-list',
       fallback: 'Git change list returned an unsupported result.',
     });
-    if ('error' in outcome) return refuse(outcome.error, outcome.code);
+    if ('error' in outcome) return createIpcFailure(outcome.error, outcome.code);
     const { commitCount, baseRef, head } = outcome.result;
     const staged = asFields(outcome.result.staged);
     return {
@@ -109,7 +109,7 @@ export const gitViews = {
       actionPrefix: 'git-diff-file',
       fallback: 'Git file diff returned an unsupported result.',
     });
-    if ('error' in outcome) return refuse(outcome.error);
+    if ('error' in outcome) return createIpcFailure(outcome.error);
     const { diff, untracked } = outcome.result;
     return { success: true as const, diff: asText(diff) ?? '', untracked: Boolean(untracked) };
   },
@@ -125,7 +125,7 @@ export const gitViews = {
       actionPrefix: 'git-diff-status',
       fallback: 'Git file status returned an unsupported result.',
     });
-    if ('error' in outcome) return refuse(outcome.error);
+    if ('error' in outcome) return createIpcFailure(outcome.error);
     const { changed, status } = outcome.result;
     return { success: true as const, changed: Boolean(changed), status: asText(status) };
   },
@@ -138,7 +138,7 @@ export const gitViews = {
     });
     if ('error' in outcome) {
       const { error, code, retryable, conversation } = outcome;
-      return { ...refuse(error), code, retryable, ...(conversation && { conversation }) };
+      return { ...createIpcFailure(error), code, retryable, ...(conversation && { conversation }) };
     }
     const { snapshot, conversation } = outcome.result;
     return {
@@ -154,7 +154,7 @@ export const gitViews = {
       payload: { query },
       fallback: 'Git branches returned an unsupported result.',
     });
-    if ('error' in outcome) return refuse(outcome.error);
+    if ('error' in outcome) return createIpcFailure(outcome.error);
     const { success, branches, currentBranch } = outcome.result;
     return {
       success: asBoolean(success) ?? true,

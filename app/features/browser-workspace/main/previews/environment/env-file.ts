@@ -4,7 +4,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import {
   isPathInsideRoot,
-  OPEN_AS_IT_IS,
+  NO_FOLLOW_FLAGS,
   sameFileIdentity,
 } from '../../../../../../base/node/file-identity';
 import {
@@ -14,7 +14,7 @@ import {
   topLevelOf,
 } from '../../../../../../base/node/git';
 import { discardUnfinishedWrites } from '../../../../../../base/node/guarded-file';
-import { statusOf } from '../../../../../../base/node/status-of';
+import { readFileStatus } from '../../../../../../base/node/status-of';
 
 const UNFINISHED = '.env*.tmp-*';
 
@@ -56,7 +56,7 @@ export async function resolveSecureEnvPath(
   if (!isEnvFileName(target)) {
     throw new EnvFileError('bad_env_filename', 'Env file name must match .env or .env.*.');
   }
-  const status = await statusOf(target);
+  const status = await readFileStatus(target);
   if (status?.isSymbolicLink()) {
     throw new EnvFileError('env_file_symlink', 'Env file path must not be a symlink.');
   }
@@ -124,7 +124,7 @@ export async function readEnvFileSnapshotSecure(
   requested: string,
 ): Promise<EnvFileSnapshot> {
   const path = await resolveSecureEnvPath(projectRoot, requested);
-  const file = await open(path, constants.O_RDONLY | OPEN_AS_IT_IS);
+  const file = await open(path, constants.O_RDONLY | NO_FOLLOW_FLAGS);
   try {
     const identity = await file.stat();
     if (!identity.isFile()) {
@@ -172,7 +172,7 @@ export async function writeEnvFileSecure(
   if (hasGitEntry(topLevelOf(folder))) await excludeFromGit(folder, [UNFINISHED]);
   const mayReplace = async () => {
     if ((await resolveSecureEnvPath(projectRoot, target)) !== target) throw changed('changed');
-    const status = await statusOf(target);
+    const status = await readFileStatus(target);
     if (!expected && status) throw changed('appeared');
     if (expected && !(status && isSameFile(status, expected))) throw changed('changed');
   };

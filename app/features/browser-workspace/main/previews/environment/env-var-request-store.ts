@@ -4,7 +4,7 @@ import type {
   RequestEnvValuesParams,
   RequestEnvValuesResult,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
-import { InTurn } from '../../../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../../../base/common/in-turn';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
@@ -70,7 +70,7 @@ export class EnvVarRequestStore {
   private readonly requests = new Map<string, PendingEnvRequest>();
   /** By request. */
   private readonly resumptions = new Map<string, PendingEnvResumption>();
-  private readonly turns = new InTurn();
+  private readonly turns = new KeyedQueue();
 
   constructor(private readonly options: EnvVarRequestStoreOptions) {}
 

@@ -14,9 +14,9 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vit
 import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { isGuestWorktree, markGuestWorktree } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
-import { guardVisitorsBy } from '../../../../../../base/node/visitor-guard';
+import { setVisitorGuardScript } from '../../../../../../base/node/visitor-guard';
 import { eventually } from '../../../../../../tests/eventually';
-import { createMemoryShell } from '../../../../../shell/memory';
+import { createFakeShell } from '../../../../../shell/memory';
 import type { AskedEnvRequest, EnvRequestChange } from '../../../contract/env-requests';
 import { BrowserWorkspaceService } from '../../browser-workspace-service';
 
@@ -31,7 +31,7 @@ let told: EnvRequestChange[];
 
 function start(): void {
   told = [];
-  const { images, sessions, dialogs } = createMemoryShell();
+  const { images, sessions, dialogs } = createFakeShell();
   service = new BrowserWorkspaceService({
     userDataPath: join(folder, 'data'),
     images,
@@ -360,8 +360,8 @@ describe('a preview', () => {
   it('takes options for Node.js from its own file, as in a terminal', async () => {
     const guard = join(folder, 'guard.cjs');
     writeFileSync(guard, '');
-    guardVisitorsBy(guard);
-    onTestFinished(() => guardVisitorsBy(''));
+    setVisitorGuardScript(guard);
+    onTestFinished(() => setVisitorGuardScript(''));
     writeFileSync(join(worktree, '.env'), 'NODE_OPTIONS=--title=own\n');
     const id = await workspaceId();
     const args = ['--env-file=.env', '-e', 'console.log(process.title); process.exit(1)'];

@@ -3,8 +3,8 @@ import { parseDotenv } from '../../../../../../base/common/dotenv';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
 import { readPackageManifest } from '../../../../../../base/node/project/package-manager';
-import { filesIn } from '../../../../../../base/node/project/project-files';
-import { MOST_SECRET_BYTES } from '../../../../../../base/node/redaction';
+import { getProjectFiles } from '../../../../../../base/node/project/project-files';
+import { MAX_SECRET_BYTES } from '../../../../../../base/node/redaction';
 import { isEnvFileName, readEnvFileSnapshotSecure, resolveSecureEnvPath } from './env-file';
 import { ENV_NAME_RE, isBoundedText } from './env-request-limits';
 import { readKnownValues } from './project-env-file';
@@ -39,7 +39,7 @@ export class SecretRestorationError extends Error {
 export function secretValueFault(
   value: string,
 ): 'secret_value_multiline' | 'secret_value_too_large' | null {
-  if (Buffer.byteLength(value) > MOST_SECRET_BYTES) return 'secret_value_too_large';
+  if (Buffer.byteLength(value) > MAX_SECRET_BYTES) return 'secret_value_too_large';
   return /[\r\n]/.test(value) ? 'secret_value_multiline' : null;
 }
 
@@ -167,7 +167,7 @@ function checked(source: Record<string, unknown>): PreviewSecretSource {
  * as well, and takes the escapes away. In a repository of several packages others may start it.
  */
 async function isNextProject(folder: string): Promise<boolean> {
-  const manifest = await readPackageManifest(filesIn(folder));
+  const manifest = await readPackageManifest(getProjectFiles(folder));
   const lists = [manifest?.dependencies, manifest?.devDependencies];
   return lists.some((list) => isRecord(list) && 'next' in list);
 }

@@ -1,5 +1,5 @@
 import { relative } from 'node:path';
-import { launchLine } from '../../../../../../base/common/quote-for-shell';
+import { formatLaunchCommand } from '../../../../../../base/common/quote-for-shell';
 import type { BrowserWorkspaceRecord } from '../../browser-workspace-types';
 import { movedRecipe } from './moved-recipe';
 
@@ -16,8 +16,8 @@ export function recipeLine({
   const folder = relative(root ?? cwd, cwd);
   if (shell?.enabled) {
     const isPlain = !folder && Object.keys(env).length === 0;
-    return isPlain ? shell.command : launchLine(['sh', '-c', shell.command], env, folder);
+    return isPlain ? shell.command : formatLaunchCommand(['sh', '-c', shell.command], env, folder);
   }
   const { command, args } = movedRecipe(recipe, cwd, '.');
-  return launchLine([command, ...args], env, folder);
+  return formatLaunchCommand([command, ...args], env, folder);
 }

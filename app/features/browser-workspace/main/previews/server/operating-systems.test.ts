@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { describe, expect, it } from 'vitest';
 import type { RunResult, runProgram } from '../../../../../../base/node/run-program';
 import { parseSocketTable } from '../../../../../../base/node/system/linux-system';
-import { createMacSystem, hasOwnEnd } from '../../../../../../base/node/system/mac-system';
+import { createMacSystem, isPeerOwnedByUser } from '../../../../../../base/node/system/mac-system';
 import type { PreviewListener } from '../../../../../../base/node/system/operating-system';
 import { createWindowsSystem } from '../../../../../../base/node/system/windows-system';
 import { listenersAtAddress, normalAddress } from './preview-listener-ownership';
@@ -106,7 +106,7 @@ describe('macOS', () => {
     ]);
     const isOwn = (address: string, localPort: number) => {
       const [remoteAddress, localAddress] = [address, address];
-      return hasOwnEnd({ remoteAddress, remotePort: 50000, localAddress, localPort }, run);
+      return isPeerOwnedByUser({ remoteAddress, remotePort: 50000, localAddress, localPort }, run);
     };
     expect(await isOwn('127.0.0.1', 21000)).toBe(true);
     expect(await isOwn('::1', 443)).toBe(true);

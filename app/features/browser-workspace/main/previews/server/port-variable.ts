@@ -1,7 +1,7 @@
-import { recordOf } from '../../../../../../base/common/is-record';
+import { recordOrEmpty } from '../../../../../../base/common/is-record';
 import { withCalledScripts } from '../../../../../../base/node/project/called-scripts';
 import { readPackageManifest } from '../../../../../../base/node/project/package-manager';
-import { filesIn } from '../../../../../../base/node/project/project-files';
+import { getProjectFiles } from '../../../../../../base/node/project/project-files';
 import { portOf } from '../../../../../shared/loopback-url';
 import type { PreviewConfig } from '../../../contract/previews';
 
@@ -14,8 +14,8 @@ const PORT_VARIABLE = /\$(?:PORT\b|\{PORT\b)/;
 export async function withPortVariable(recipe: PreviewConfig): Promise<PreviewConfig> {
   const { cwd, command, args, env, expectedUrl, shell } = recipe;
   const line = shell?.enabled ? shell.command : [command, ...args].join(' ');
-  const { scripts } = (await readPackageManifest(filesIn(cwd))) ?? {};
-  if (!PORT_VARIABLE.test(withCalledScripts(line, recordOf(scripts)))) return recipe;
+  const { scripts } = (await readPackageManifest(getProjectFiles(cwd))) ?? {};
+  if (!PORT_VARIABLE.test(withCalledScripts(line, recordOrEmpty(scripts)))) return recipe;
   return { ...recipe, env: { PORT: String(portOf(new URL(expectedUrl))), ...env } };
 }
 

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createServer, type ListenOptions } from 'node:net';
-import { onPort, portOf } from '../../../../../shared/loopback-url';
+import { portOf, replacePort } from '../../../../../shared/loopback-url';
 import type { PreviewConfig } from '../../../contract/previews';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
 
@@ -74,7 +74,7 @@ export async function reconcilePreviewPort(
   if (!withPort(recipe, String(port), '') || (await availablePort(port)) !== null) return recipe;
   const other = await findOtherPort(last);
   const words = withPort(recipe, String(port), String(other));
-  return withPreviewUrl({ ...recipe, ...words }, onPort(url, other).href);
+  return withPreviewUrl({ ...recipe, ...words }, replacePort(url, other).href);
 }
 
 /**

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { setImmediate as turnOfTheLoop } from 'node:timers/promises';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isFolder } from '../../../../../../base/node/is-folder';
-import { guardedNodeOptions } from '../../../../../../base/node/visitor-guard';
+import { getGuardedNodeOptions } from '../../../../../../base/node/visitor-guard';
 import type { PreviewConfig } from '../../../contract/previews';
 import { expandPort } from './port-variable';
 import { LogStream } from './preview-logs';
@@ -31,7 +31,7 @@ function spawnPreviewProcess(
   const variables = { ...base, ...env };
   const { NODE_OPTIONS: own } = variables;
   // Also an empty one would hide what the server's files say.
-  const nodeOptions = own === '' ? own : guardedNodeOptions(own);
+  const nodeOptions = own === '' ? own : getGuardedNodeOptions(own);
   const options = {
     cwd,
     env: { ...variables, NODE_OPTIONS: nodeOptions || undefined },

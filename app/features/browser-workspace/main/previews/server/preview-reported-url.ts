@@ -1,6 +1,6 @@
 import { stripVTControlCharacters } from 'node:util';
 import { withoutBrackets } from '../../../../../../base/common/without-brackets';
-import { atOrigin, portOf } from '../../../../../shared/loopback-url';
+import { portOf, replaceOrigin } from '../../../../../shared/loopback-url';
 import { normalizeAndValidateLoopbackUrl } from '../../../contract/browser-url';
 import type { PreviewConfig } from '../../../contract/previews';
 
@@ -28,7 +28,7 @@ export function previewUsesAppReadiness({ expectedUrl, readinessCheck }: Preview
 export function withPreviewUrl(recipe: PreviewConfig, actual?: string | null): PreviewConfig {
   if (!actual || !previewUsesAppReadiness(recipe)) return recipe;
   const there = new URL(actual);
-  const moved = (address: string) => atOrigin(there, new URL(address));
+  const moved = (address: string) => replaceOrigin(there, new URL(address));
   const { expectedUrl, readinessCheck } = recipe;
   return {
     ...recipe,

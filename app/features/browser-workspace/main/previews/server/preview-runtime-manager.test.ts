@@ -13,7 +13,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { freePort } from '../../../../../../base/node/free-port';
+import { findFreePort } from '../../../../../../base/node/free-port';
 import { eventually } from '../../../../../../tests/eventually';
 import { isAlive } from '../../../../../../tests/is-alive';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
@@ -96,7 +96,7 @@ async function occupy(): Promise<{ port: number; close(): void }> {
 }
 
 it('runs one server, however often it is asked, and ends all of it', async () => {
-  const wanted = recipe(await freePort(), '--stubborn');
+  const wanted = recipe(await findFreePort(), '--stubborn');
   const [one, other] = await Promise.all([manager.run('w', wanted), manager.run('w', wanted)]);
   expect([one.phase, other.phase]).toEqual(['running', 'running']);
   const processes = started();
@@ -108,7 +108,7 @@ it('runs one server, however often it is asked, and ends all of it', async () =>
 });
 
 it('starts a server anew that lacks what its user has typed since', async () => {
-  const wanted = recipe(await freePort());
+  const wanted = recipe(await findFreePort());
   await manager.run('w', wanted);
   manager.setEnvironment('w', { PRICE: 'pa$word1' });
   const state = await manager.run('w', wanted);
@@ -119,7 +119,7 @@ it('starts a server anew that lacks what its user has typed since', async () => 
 });
 
 it('stops a server that is still starting', async () => {
-  const start = manager.run('w', recipe(await freePort(), '--idle'));
+  const start = manager.run('w', recipe(await findFreePort(), '--idle'));
   await eventually(() => expect(started()).toHaveLength(1));
   const [first, last] = await Promise.all([start, manager.stop('w')]);
   expect([first, last]).toMatchObject([
@@ -127,7 +127,7 @@ it('stops a server that is still starting', async () => {
     { phase: 'stopped', lastError: null },
   ]);
   expect(started().map(isAlive)).toEqual([false]);
-  const cancelled = manager.run('w', recipe(await freePort()));
+  const cancelled = manager.run('w', recipe(await findFreePort()));
   expect((await Promise.all([cancelled, manager.stop('w')]))[0].phase).toBe('stopped');
   expect(started()).toHaveLength(1);
 });
@@ -152,7 +152,7 @@ it('never takes the page of a stranger for its own', async () => {
     lastError: 'Preview port conflict.',
     lastExitCode: 1,
   });
-  const chats = await manager.run('other', recipe(await freePort()));
+  const chats = await manager.run('other', recipe(await findFreePort()));
   const words = ['server.mjs', '-p', new URL(String(chats.expectedUrl)).port];
   const state = await manager.run('w', {
     ...taken,
@@ -171,7 +171,7 @@ it('never takes the page of a stranger for its own', async () => {
 });
 
 it('names what was in the way last', async () => {
-  const port = await freePort();
+  const port = await findFreePort();
   const time = new AbortController();
   const timeout = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(time.signal);
   const start = manager.run('w', recipe(port, '--slow'));
@@ -225,7 +225,7 @@ it.each([
   async (_, words) => {
     const scripts = { start: 'npm run serve', serve: 'node server.mjs -p $PORT' };
     writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts }));
-    const port = await freePort();
+    const port = await findFreePort();
     const wanted = { ...recipe(port), ...words };
     const state = await manager.run('w', wanted);
     expect(state).toMatchObject({ phase: 'running', expectedUrl: `http://127.0.0.1:${port}/` });
@@ -242,7 +242,7 @@ it.each([
 );
 
 it('leaves PORT to the user if no script contains it', async () => {
-  const port = await freePort();
+  const port = await findFreePort();
   const code = `require('node:http').createServer((_, answer) => answer.end(String(process.env.PORT)))
     .listen(${port}, '127.0.0.1')`;
   const state = await manager.run('w', { ...recipe(port), args: ['-e', code] });
@@ -253,7 +253,7 @@ it.each([
   ['before its page is there', 'api(); setTimeout(page, 300)'],
   ['after it', 'page(); setTimeout(api, 3000)'],
 ])('tells that a page is served whose API finds the one of another chat, %s', async (_, begin) => {
-  const [own, shared] = [await freePort(), await freePort()];
+  const [own, shared] = [await findFreePort(), await findFreePort()];
   await manager.run('other', recipe(shared));
   const code = `const listen = (port) => require('node:http')
     .createServer((_, answer) => answer.end()).listen(port, '127.0.0.1');
@@ -273,7 +273,7 @@ it.each([
 });
 
 it('lives on where the server before it died while the new start still looked at it', async () => {
-  const wanted = recipe(await freePort());
+  const wanted = recipe(await findFreePort());
   const { expectedUrl } = await manager.run('w', wanted);
   await fetch(`${expectedUrl}slow`);
   const again = manager.run('w', wanted);
@@ -286,7 +286,7 @@ it('lives on where the server before it died while the new start still looked at
 });
 
 it('keeps the name of an address where nobody else answers, whatever the server listens on', async () => {
-  const port = await freePort();
+  const port = await findFreePort();
   const expectedUrl = `http://localhost:${port}/`;
   const state = await manager.run('w', { ...recipe(port, '--host', '::1'), expectedUrl });
   expect(state).toMatchObject({ phase: 'running', expectedUrl });
@@ -294,14 +294,14 @@ it('keeps the name of an address where nobody else answers, whatever the server 
 
 it('follows a server to the port that it chose by itself', async () => {
   manager.setSensitiveValues('w', ['127.0.0.1']);
-  const [expected, chosen] = [await freePort(), await freePort()];
+  const [expected, chosen] = [await findFreePort(), await findFreePort()];
   const { args } = recipe(chosen);
   const state = await manager.run('w', { ...recipe(expected), args });
   expect(state).toMatchObject({ phase: 'running', expectedUrl: `http://127.0.0.1:${chosen}/` });
 });
 
 it('follows a running server that begins anew on another port', async () => {
-  const first = await manager.run('w', recipe(await freePort()));
+  const first = await manager.run('w', recipe(await findFreePort()));
   await fetch(`${first.expectedUrl}move`).catch(() => {});
   await eventually(() => expect(told.at(-1)?.expectedUrl).not.toBe(first.expectedUrl));
   expect(await pageOf(told.at(-1) ?? first)).toBe(started()[0]);
@@ -309,7 +309,7 @@ it('follows a running server that begins anew on another port', async () => {
 });
 
 it('takes over the same server that somebody else started, and leaves it running', async () => {
-  const port = await freePort();
+  const port = await findFreePort();
   const { args } = recipe(port);
   const own = spawn(process.execPath, args, { cwd: folder, stdio: ['ignore', 'pipe', 'ignore'] });
   others.push(own);
@@ -335,7 +335,7 @@ it('takes over the same server that somebody else started, and leaves it running
 });
 
 it('says how a server ended that was running', async () => {
-  const state = await manager.run('w', recipe(await freePort()));
+  const state = await manager.run('w', recipe(await findFreePort()));
   await fetch(`${state.expectedUrl}crash`).catch(() => {});
   await eventually(() =>
     expect(told.at(-1)).toMatchObject({
@@ -360,7 +360,7 @@ it('has read all that a server printed, however busy this process was at its end
 });
 
 it('says why a command can not be started', async () => {
-  const missing = { ...recipe(await freePort()), command: join(folder, 'missing') };
+  const missing = { ...recipe(await findFreePort()), command: join(folder, 'missing') };
   const state = await manager.run('w', missing);
   expect(state).toMatchObject({ phase: 'failed', lastError: expect.stringContaining('ENOENT') });
   expect(state.logsTail).toEqual([state.lastError]);
@@ -375,7 +375,7 @@ it('says why a command can not be started', async () => {
 it('shows no secret, whether it was known before or is only now', async () => {
   manager.setSensitiveValues('w', ['s3cret value']);
   const says = 'A=s3cret value B=s3cret%20value C=later\n';
-  const state = await manager.run('w', recipe(await freePort(), '--says', says));
+  const state = await manager.run('w', recipe(await findFreePort(), '--says', says));
   expect(state.logsTail[0]).toBe('A=[REDACTED] B=[REDACTED] C=later');
   manager.registerSensitiveValues('w', ['later']);
   expect(told.at(-1)?.logsTail[0]).toBe('A=[REDACTED] B=[REDACTED] C=[REDACTED]');

@@ -1,6 +1,6 @@
 import { CommandGuard } from '../../../../../../base/node/command-guard';
 import type { OperatingSystem } from '../../../../../../base/node/system/operating-system';
-import { createOwnSystem } from '../../../../../../base/node/system/own-system';
+import { createOperatingSystem } from '../../../../../../base/node/system/own-system';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
 import { AttachedPreviews } from './preview-attached-session';
 import { PreviewLogs } from './preview-logs';
@@ -25,7 +25,7 @@ export class PreviewRuntimeManager {
   private readonly tools: PreviewServerTools;
 
   constructor(options: PreviewRuntimeManagerOptions) {
-    const system = options.system ?? createOwnSystem();
+    const system = options.system ?? createOperatingSystem();
     const env = previewEnvironment(options.env ?? process.env);
     this.tools = {
       system,

@@ -1,12 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
-import { InTurn } from '../../../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../../../base/common/in-turn';
 import { messageOf } from '../../../../../../base/common/message-of';
 import type { CommandGuard } from '../../../../../../base/node/command-guard';
 import type {
   OperatingSystem,
   PreviewListener,
 } from '../../../../../../base/node/system/operating-system';
-import { onPort, portOf, sameLoopbackOrigin } from '../../../../../shared/loopback-url';
+import { portOf, replacePort, sameLoopbackOrigin } from '../../../../../shared/loopback-url';
 import {
   PREVIEW_CHAT_CONFLICT,
   PREVIEW_ENDED_EARLY,
@@ -63,7 +63,7 @@ export class PreviewServer {
   private controller = new AbortController();
   /** Rises with each wish to stop: what began before it counts no more. */
   private generation = 0;
-  private readonly turns = new InTurn();
+  private readonly turns = new KeyedQueue();
 
   constructor(
     private readonly workspaceId: string,
@@ -264,7 +264,7 @@ export class PreviewServer {
     await this.endProcess();
     if (!isCurrent()) throw new Error('Preview start cancelled.');
     this.controller = new AbortController();
-    const url = onPort(new URL(recipe.expectedUrl), port).href;
+    const url = replacePort(new URL(recipe.expectedUrl), port).href;
     this.noteOtherPort(url);
     const env = { ...recipe.env, PORT: String(port), [SECOND_TRY]: 'true' };
     const found = await this.open({ ...recipe, env }, url);

@@ -4,7 +4,7 @@ import {
   hasExited,
   type OperatingSystem,
 } from '../../../../../../base/node/system/operating-system';
-import { onPort, portOf } from '../../../../../shared/loopback-url';
+import { portOf, replacePort } from '../../../../../shared/loopback-url';
 import {
   PREVIEW_PORT_CONFLICT,
   PREVIEW_TIMEOUT,
@@ -73,7 +73,7 @@ export async function waitForReady(
     isElsewhere ||= isTaken || (isWaiting && there.isTaken);
     const others: string[] = [];
     for (const port of isElsewhere ? ports : []) {
-      const { own } = await lookAt(onPort(wanted, port).href);
+      const { own } = await lookAt(replacePort(wanted, port).href);
       if (own !== null) others.push(own);
     }
     // Some frameworks keep to themselves that they could not listen, and the app says that it does.

@@ -1,5 +1,5 @@
 import { canonicalFolder, canonicalPathIdentity } from '../../../../../../base/node/canonical-path';
-import { ifNothing, runGit } from '../../../../../../base/node/git';
+import { returnOnGitError, runGit } from '../../../../../../base/node/git';
 import { listWorktrees } from '../../workspace/worktrees/branches';
 
 /** A project as the cloud service lists it; its path is this computer's folder. */
@@ -18,7 +18,8 @@ interface Checkout {
 
 const keyOf = (path: string) => canonicalPathIdentity(path).key;
 
-const answerOf = (folder: string, ...args: string[]) => runGit(args, folder).catch(ifNothing(''));
+const answerOf = (folder: string, ...args: string[]) =>
+  runGit(args, folder).catch(returnOnGitError(''));
 
 export async function describeCheckout(folder: string): Promise<Checkout> {
   const [root, commonFolder] = await Promise.all([

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { InTurn } from '../../../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../../../base/common/in-turn';
 import { isRecord } from '../../../../../../base/common/is-record';
 import {
   ensurePrivateDirectory,
@@ -91,7 +91,7 @@ function parseRecord(text: string): GitHubConnectionRecord {
 
 /** One private file for each account, named by what is known of it. */
 export class GitHubConnectionStore {
-  private readonly turns = new InTurn();
+  private readonly turns = new KeyedQueue();
 
   constructor(
     private readonly userDataPath: string,

@@ -1,6 +1,6 @@
 import { createFence } from '../../../../../../base/common/fence';
 import { isRecord } from '../../../../../../base/common/is-record';
-import { isSameName } from '../../../../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { type GitHubBackend, githubBackendRequest } from '../github-backend-request';
 import { type AppConnectionStatus, readAppConnectionStatus } from './app-connection';
@@ -193,7 +193,7 @@ export class GitHubProjectCredentials {
     const findProject = async () => (cwd ? this.projectForCheckout(cwd, generation) : null);
     const isOther = (found: CloudProject | null): boolean => {
       const linked = found?.repository_full_name;
-      return Boolean(named && linked && !isSameName(named, linked));
+      return Boolean(named && linked && !isSameRepositoryName(named, linked));
     };
     let project = await findProject();
     if (isOther(project)) {
@@ -232,7 +232,7 @@ export class GitHubProjectCredentials {
       wanted.repository === null ||
       (typeof repository_id === 'string' &&
         typeof repository_full_name === 'string' &&
-        isSameName(repository_full_name, wanted.repository) &&
+        isSameRepositoryName(repository_full_name, wanted.repository) &&
         (!wanted.id || repository_id === wanted.id));
     const isSound =
       typeof password === 'string' &&

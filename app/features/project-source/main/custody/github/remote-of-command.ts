@@ -1,4 +1,4 @@
-import { branchNameOf, ifNothing, runGit } from '../../../../../../base/node/git';
+import { branchNameOf, returnOnGitError, runGit } from '../../../../../../base/node/git';
 
 const WITH_VALUE = [
   '--depth',
@@ -33,7 +33,8 @@ export async function addressesOfCommand(
   gitPath: string,
   env: NodeJS.ProcessEnv,
 ): Promise<string[]> {
-  const ask = (...words: string[]) => runGit(words, folder, { gitPath, env }).catch(ifNothing(''));
+  const ask = (...words: string[]) =>
+    runGit(words, folder, { gitPath, env }).catch(returnOnGitError(''));
   const isPush = args[0] === 'push';
   if (!isPush && args.includes('--all')) {
     const lines = (await ask('remote', '-v')).split('\n');

@@ -1,5 +1,5 @@
 import { createFence } from '../../../../../../base/common/fence';
-import { InTurn } from '../../../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../../../base/common/in-turn';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { sendToCloud } from '../../../../../../base/node/cloud-request';
 import type { SourceStorageProvider } from '../../../contract/custody';
@@ -21,7 +21,7 @@ export const isSourceProvider = (value: unknown): value is SourceStorageProvider
 
 /** Where the account keeps new projects: the cloud service knows it, and this computer a copy. */
 export class SourceProviderChoice {
-  private readonly writes = new InTurn();
+  private readonly writes = new KeyedQueue();
   private selections = 0;
 
   constructor(private readonly options: SourceProviderOptions) {}

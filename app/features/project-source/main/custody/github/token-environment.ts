@@ -1,9 +1,12 @@
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import { withGitSettings } from '../../../../../../base/node/git';
-import { type GitSetting, settingsIn } from '../../../../../../base/node/git/git-settings';
 import {
+  type GitSetting,
+  gitSettingsFromEnvironment,
+} from '../../../../../../base/node/git/git-settings';
+import {
+  getGitHubHttpsAddress,
   parseGitHubRepositoryFullName,
-  secureGitHubAddress,
 } from '../../../../../../base/node/github-repository-name';
 import type { GitIdentity } from '../../publishing/commit';
 import type { GitHubCommandCredential } from './github-integration';
@@ -30,7 +33,7 @@ export function assertSupportedGitHubTransport(address: string): void {
 /** Only at GitHub's secure address does git send a token or ask for a password. */
 const atSecureAddress = (addresses: readonly string[]): GitSetting[] =>
   addresses.flatMap((address) => {
-    const secure = secureGitHubAddress(address);
+    const secure = getGitHubHttpsAddress(address);
     const { cloneUrl } = githubAddresses(process.env);
     if (!secure || /^https:/i.test(address) || address.startsWith(cloneUrl)) return [];
     return { key: `url.${secure}.insteadOf`, value: address };
@@ -109,6 +112,6 @@ export const GH_HELPER = '!f() { test $1 != get || gh auth git-credential get; }
  * may have exported, of which git itself knows nothing.
  */
 export const withGhSignIn = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
-  settingsIn(env).some(({ key }) => key === headerSetting())
+  gitSettingsFromEnvironment(env).some(({ key }) => key === headerSetting())
     ? env
     : withGitSettings(env, [{ key: `credential.${originOf()}.helper`, value: GH_HELPER }]);

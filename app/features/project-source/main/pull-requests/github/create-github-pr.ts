@@ -1,5 +1,5 @@
 import { RepositoryFailure } from 'vostrel-sidecar-runtime/repository/repository-failure';
-import { isSameName } from '../../../../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
 import { assertNoGitOperationInProgress, runGit } from '../../../../../../base/node/git';
 import type { GitPublishState } from '../../../contract/publish-state';
 import { pushToGitHub } from '../../github-sync/sync-github-repository';
@@ -62,7 +62,7 @@ export async function createGitHubPr(
     TRUNKS.includes(base) && !(await git(['ls-remote', '--heads', 'origin']));
 
   const assertReusable = (pr: ListedPullRequest): ListedPullRequest => {
-    if (!isSameName(pr.repository ?? repository, repository)) {
+    if (!isSameRepositoryName(pr.repository ?? repository, repository)) {
       throw new Error(
         'The existing PR head repository does not match this project. Refresh Git state before continuing.',
       );

@@ -1,4 +1,4 @@
-import { mergeBlocked } from 'vostrel-sidecar-runtime/repository/github/merge-block';
+import { createMergeBlockedFailure } from 'vostrel-sidecar-runtime/repository/github/merge-block';
 import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { RepositoryFailure } from 'vostrel-sidecar-runtime/repository/repository-failure';
@@ -6,7 +6,7 @@ import { githubAddresses } from '../../../../../../base/common/github-addresses'
 import { isRecord } from '../../../../../../base/common/is-record';
 import { messageOf } from '../../../../../../base/common/message-of';
 import {
-  isSameName,
+  isSameRepositoryName,
   normalizeSharedProjectRepositoryFullName,
 } from '../../../../../../base/common/repository-name';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
@@ -112,7 +112,7 @@ export class GitHubHost {
       .filter((pr) => pr !== null)
       .filter((pr) => {
         const [owner = ''] = repositoryOf(pr).split('/');
-        return isSameName(pr.headOwner ?? owner, owner);
+        return isSameRepositoryName(pr.headOwner ?? owner, owner);
       })
       .map((pr) => underKnownName(pr, this.repository));
   }
@@ -162,7 +162,7 @@ export class GitHubHost {
           const view = ['--json', BLOCK_FIELDS, ...this.here()];
           const seen = await gh('pr', 'view', String(number), ...view).catch(() => 'null');
           const reason = findMergeBlock(JSON.parse(seen), messageOf(error));
-          throw reason ? mergeBlocked(reason) : error;
+          throw reason ? createMergeBlockedFailure(reason) : error;
         }),
     );
   }
@@ -209,7 +209,7 @@ export class GitHubHost {
     const client = await repositoryApplication(this.root).catch(() => null);
     const now = client?.repository;
     await client?.close();
-    if (!now || isSameName(now, this.repository)) return null;
+    if (!now || isSameRepositoryName(now, this.repository)) return null;
     const address = `https://${githubAddresses(process.env).host}/${now}.git`;
     return new Error(
       `GitHub has this repository as ${now} now. Run git remote set-url origin ${address}, then try again.`,

@@ -1,7 +1,7 @@
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../../../base/common/non-empty-text';
-import { isSameName } from '../../../../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 
 /** A pull request of GitHub, with its text. */
@@ -55,8 +55,8 @@ export const pullRequestAddress = (repository: string, number: number): string =
  */
 export function underKnownName(pr: ListedPullRequest, known: string): ListedPullRequest {
   const now = repositoryOf(pr);
-  if (isSameName(now, known)) return pr;
-  const isOwn = isSameName(pr.repository ?? now, now);
+  if (isSameRepositoryName(now, known)) return pr;
+  const isOwn = isSameRepositoryName(pr.repository ?? now, now);
   return {
     ...pr,
     url: pr.url.replace(now, known),

@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../../../base/common/message-of';
 import { withProjectGitLock } from '../../../../../../base/node/git';
-import { refuse } from '../../../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../../../shared/ipc-failure';
 import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
 import { repositoryApplicationSignal } from '../../custody/repository-application';
 import type { PullRequests } from '../../workspace/observation/pull-requests';
@@ -16,7 +16,7 @@ interface GitHubPullRequestsOptions extends GitHubHostOptions {
   writing: PullRequestWriting;
 }
 
-const failure = (error: unknown) => refuse(messageOf(error));
+const failure = (error: unknown) => createIpcFailure(messageOf(error));
 
 function lookupOf(prs: PullRequestInfo[], scope: PullRequestLookup['scope']): PullRequestLookup {
   const common = { success: true, provider: 'github' as const, scope };
@@ -39,7 +39,7 @@ export function createGitHubPullRequests(options: GitHubPullRequestsOptions): Pu
     } catch (cause) {
       repositoryApplicationSignal()?.throwIfAborted();
       console.warn('[github-pr]', messageOf(cause));
-      return refuse(error);
+      return createIpcFailure(error);
     }
   };
 
@@ -70,7 +70,7 @@ export function createGitHubPullRequests(options: GitHubPullRequestsOptions): Pu
         const host = await open(checkout);
         const found = seen ? null : await host.view(number);
         const pr = found ? infoOf(found, host.repository) : seen;
-        if (!pr) return refuse('Could not read PR merge state from gh.');
+        if (!pr) return createIpcFailure('Could not read PR merge state from gh.');
         const reason = findMergeObstacle(pr, host.repository);
         return { success: true, canMerge: !reason, reason, pr };
       } catch (error) {
@@ -90,7 +90,8 @@ export function createGitHubPullRequests(options: GitHubPullRequestsOptions): Pu
     },
 
     async merge(checkout, request) {
-      if (request.managedForgeOnly) return refuse('The managed Forge PR merge is unavailable.');
+      if (request.managedForgeOnly)
+        return createIpcFailure('The managed Forge PR merge is unavailable.');
       try {
         return await withProjectGitLock(checkout, async () =>
           mergeGitHubPr(await open(checkout, request.authorizedRepository), request),

@@ -1,5 +1,5 @@
 import { isCommitId } from '../../../../../../base/common/commit-id';
-import { isSameName } from '../../../../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 import { noteDueUpdate } from '../../merged-work/due-updates';
@@ -12,7 +12,7 @@ export function findMergeObstacle(
   { headSha, number, url }: PullRequestInfo,
   repository: string,
 ): string | null {
-  if (!isSameName(url, pullRequestAddress(repository, number))) {
+  if (!isSameRepositoryName(url, pullRequestAddress(repository, number))) {
     return `The PR does not belong to the current repository. Merge it at ${url}.`;
   }
   return isCommitId(headSha) ? null : 'The PR head could not be verified.';

@@ -4,11 +4,11 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { freePort } from '../../../../../../base/node/free-port';
+import { findFreePort } from '../../../../../../base/node/free-port';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
 import { eventually } from '../../../../../../tests/eventually';
-import { createMemoryShell, type MemoryShell } from '../../../../../shell/memory';
+import { createFakeShell, type FakeShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
 import type { GitActionRequest, GitActionViewEvent } from '../../../contract/git-actions';
@@ -32,7 +32,7 @@ let folder: string;
 let project: string;
 let roots: TrustedProjectRoot[];
 let stored: ConversationRecord;
-let shell: MemoryShell;
+let shell: FakeShell;
 const git = (...args: string[]) => runGit(args, project);
 const write = (name: string, text = name) => writeFile(join(project, name), text);
 const generateCommitDraft = vi.fn<GenerateCommitDraft>();
@@ -66,7 +66,7 @@ const registerProjectAnew = vi.fn(async () => {
 
 function start(pullRequests?: PullRequests): void {
   repository = null;
-  shell = createMemoryShell();
+  shell = createFakeShell();
   shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });
   const registered = new Set([project]);
   const isProjectRootRegistered = (path: string) => registered.has(path);
@@ -206,7 +206,7 @@ describe('an action', () => {
     await write('d.txt');
     expect(await act('push')).toMatchObject({ error: expect.stringContaining('remote.git') });
     expect(await git('status', '--porcelain')).toBe('');
-    const closed = `https://127.0.0.1:${await freePort()}/shop.git`;
+    const closed = `https://127.0.0.1:${await findFreePort()}/shop.git`;
     await git('remote', 'set-url', 'origin', closed);
     expect(await act('push')).toMatchObject({
       error: 'The remote could not be reached. Check your connection, then try again.',

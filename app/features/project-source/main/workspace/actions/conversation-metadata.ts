@@ -1,4 +1,4 @@
-import { InTurn } from '../../../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../../../base/common/in-turn';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import { withProjectGitLock } from '../../../../../../base/node/git';
 import type {
@@ -17,7 +17,7 @@ import {
   shouldClearPersistedPullRequest,
 } from './pull-request-metadata';
 
-const conversations = new InTurn();
+const conversations = new KeyedQueue();
 
 /** Runs the operations on one conversation's metadata one after another, also after a failure. */
 export const withConversationGitMetadataLock = <Result>(

@@ -1,4 +1,4 @@
-import { splitList } from '../../../../../../base/node/git';
+import { splitAtNul } from '../../../../../../base/node/git';
 import type { ModelSelection } from '../../../../../shared/model-selection';
 import type { AllowedRoot } from '../../files/allowed-roots';
 import type { GuestView } from '../../publishing/guest-view';
@@ -77,7 +77,7 @@ export async function draftGitCommitMessageForProject(
     stagedOnly ? '' : runGitForAllowedProject(['diff', ...names], checkout, roots),
   ]);
   const changed_files = [
-    ...new Set([...splitList(stagedNames + unstagedNames), ...unstaged.untrackedPaths]),
+    ...new Set([...splitAtNul(stagedNames + unstagedNames), ...unstaged.untrackedPaths]),
   ].filter((path) => !isHidden?.(path));
   // The names have to do for a diff that is too long to be read.
   const diff = [staged.diff, unstaged.diff].filter(Boolean).join('\n') || changed_files.join('\n');

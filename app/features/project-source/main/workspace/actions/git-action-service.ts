@@ -1,9 +1,9 @@
 import { withDeadline } from '../../../../../../base/common/deadline';
 import { messageOf } from '../../../../../../base/common/message-of';
-import { isSameName } from '../../../../../../base/common/repository-name';
+import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
-import { refuse } from '../../../../../shared/ipc-failure';
+import { createIpcFailure } from '../../../../../shared/ipc-failure';
 import type { DesktopShell, Sender } from '../../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
@@ -94,16 +94,16 @@ export class GitActionService {
     if (this.isDisposed) return DISPOSED;
     const { conversation: before } = await this.readConversation(request);
     if (isRemote(request, before)) {
-      return refuse('Remote Git actions must use the runtime gateway.');
+      return createIpcFailure('Remote Git actions must use the runtime gateway.');
     }
     const projectPath = checkoutFor(request, before);
-    if (!projectPath) return refuse('Open a project before using git actions.');
+    if (!projectPath) return createIpcFailure('Open a project before using git actions.');
     const isMerge = request.operation === 'merge-pr';
     // GitHub's App opens pull requests only in repositories that the cloud service knows.
     const isAboutPr = isMerge || request.operation === 'create-pr';
     const target = isAboutPr ? await this.findMergeTarget(before, projectPath) : undefined;
     if (isMerge && target === null) {
-      return refuse('The saved project repository is unavailable for this PR merge.');
+      return createIpcFailure('The saved project repository is unavailable for this PR merge.');
     }
 
     const { operation, prNumber } = request;
@@ -237,7 +237,8 @@ export class GitActionService {
     const read = () => this.options.readProjectSource(project_id).catch(() => null);
     let source = await read();
     const { repository: named } = await readGitHubOrigin(checkout);
-    const isKnown = source?.repository && isSameName(source.repository, named ?? source.repository);
+    const isKnown =
+      source?.repository && isSameRepositoryName(source.repository, named ?? source.repository);
     if (source && source.provider !== 'vostrel' && !isKnown) {
       await this.options.registerProjectAnew(project_id).catch((error) => {
         console.warn('[git-actions] no repository could be saved:', messageOf(error));

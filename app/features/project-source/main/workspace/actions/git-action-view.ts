@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../../../base/common/is-record';
-import { findOpenOperation, isExplained } from '../../../../../../base/node/git';
+import { findUnfinishedOperation, isExplainedGitError } from '../../../../../../base/node/git';
 import type { GitActionView } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
@@ -114,14 +114,14 @@ const NO_BRANCH = 'No branch is checked out here. Ask the agent to check one out
 
 /** Why a checkout has to wait; empty for no reason. */
 export function explainOperation(checkout: string): string {
-  const operation = findOpenOperation(checkout);
+  const operation = findUnfinishedOperation(checkout);
   if (operation === 'bisect') return BISECTING;
   return operation ? `A ${operation} is under way here. Ask the agent to finish it first.` : '';
 }
 
 /** Why nothing can be committed, where the user can change that. */
 function findReason(projectPath: string, error = ''): string {
-  if (isExplained(error)) return error;
+  if (isExplainedGitError(error)) return error;
   if (error !== NO_LOCAL_BRANCH) return STATUS_UNAVAILABLE;
   return explainOperation(projectPath) || NO_BRANCH;
 }

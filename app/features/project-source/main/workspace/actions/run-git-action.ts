@@ -1,19 +1,23 @@
 import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import {
+  describeExcludedFiles,
+  findCheckoutProblem,
   GIT_HOOK_TIMEOUT_MS,
   hasGitEntry,
-  isMadeForConversation,
+  isChatWorktree,
   listWithGit,
-  lossOfCheckout,
   runGit,
-  tellOfAllSecrets,
-  tellOfSecrets,
+  takeExcludedFilesMessage,
   topLevelOf,
   withoutSecrets,
   withProjectGitLock,
 } from '../../../../../../base/node/git';
-import { DISK_FULL, isAboutFullDisk, refuse } from '../../../../../shared/ipc-failure';
+import {
+  createIpcFailure,
+  DISK_FULL,
+  reportsFullLocalDisk,
+} from '../../../../../shared/ipc-failure';
 import type { ModelSelection } from '../../../../../shared/model-selection';
 import type { GitActionResult, GitOperation, OwnFilesAnswer } from '../../../contract/git-actions';
 import type { GitPublishState } from '../../../contract/publish-state';
@@ -124,7 +128,7 @@ class GitActionRun {
   }
 
   async run(): Promise<GitActionResult> {
-    const result = await this.act().catch((error) => refuse(messageOf(error)));
+    const result = await this.act().catch((error) => createIpcFailure(messageOf(error)));
     if (this.leftOut) return this.withoutOwnFiles(result, this.leftOut.note);
     return this.explained(result);
   }
@@ -147,13 +151,13 @@ class GitActionRun {
   private async act(): Promise<GitActionResult> {
     const { operation } = this.request;
     if (!this.services.isProjectRootRegistered(this.checkout)) {
-      return refuse('Project path is not registered');
+      return createIpcFailure('Project path is not registered');
     }
     const { pullRequests } = this.services.gitContextService;
-    const loss = lossOfCheckout(this.checkout);
-    if (loss) return refuse(loss);
+    const loss = findCheckoutProblem(this.checkout);
+    if (loss) return createIpcFailure(loss);
     if (operation === 'merge-pr' && pullRequests) return this.merge(pullRequests);
-    if (!hasGitEntry(topLevelOf(this.checkout))) return refuse('Not a Git repository.');
+    if (!hasGitEntry(topLevelOf(this.checkout))) return createIpcFailure('Not a Git repository.');
     if (operation === 'leave-taken-back') {
       return withProjectGitLock(this.checkout, () => this.leaveTakenBack());
     }
@@ -170,7 +174,7 @@ class GitActionRun {
       const question = await withProjectGitLock(this.checkout, () => this.settleOwnWork());
       return question ?? this.createPr(pullRequests, this.leftOut ? await this.ready() : state);
     }
-    return refuse('Unsupported Git action.');
+    return createIpcFailure('Unsupported Git action.');
   }
 
   /** The question that the user has to answer before his own work is committed or sent; null for none. */
@@ -183,7 +187,7 @@ class GitActionRun {
       return null;
     }
     // In his own folder the user sends his own branch.
-    const isSending = !operation.startsWith('commit') && isMadeForConversation(this.checkout);
+    const isSending = !operation.startsWith('commit') && isChatWorktree(this.checkout);
     const settling = { isSent, sendsOwnCommits, isPush: operation === 'push' };
     const refusal = isSending && (await settleOwnCommits(this.checkout, settling));
     if (refusal) return refusal;
@@ -198,7 +202,7 @@ class GitActionRun {
 
   private async leaveTakenBack(): Promise<GitActionResult> {
     const reason = explainOperation(this.checkout);
-    if (reason) return refuse(reason);
+    if (reason) return createIpcFailure(reason);
     const refusal = await leaveTakenBack(this.checkout, this.services.resolveIdentity);
     this.forgetWhatWasSeen();
     return refusal ?? done('This chat goes on without what you have taken back.');
@@ -206,10 +210,10 @@ class GitActionRun {
 
   /** Who finds nothing to be done may wonder about a file that never counts. */
   private async explain(refusal: string): Promise<string> {
-    if (isAboutFullDisk(refusal)) return DISK_FULL;
+    if (reportsFullLocalDisk(refusal)) return DISK_FULL;
     if (isOfHook(refusal)) return refusal;
     if (!hasFoundNothing(refusal)) return explainTrouble(refusal) ?? refusal;
-    const tell = () => tellOfAllSecrets(this.checkout);
+    const tell = () => describeExcludedFiles(this.checkout);
     return sentences(refusal, await withoutSecrets(this.checkout, tell).catch(() => ''));
   }
 
@@ -227,14 +231,14 @@ class GitActionRun {
       const refusal = await this.commit(state);
       if (refusal) return refusal;
       if (!isPush) {
-        const notes = [tellOfSecrets(this.checkout), tellOfHookChanges(this.checkout)];
+        const notes = [takeExcludedFilesMessage(this.checkout), tellOfHookChanges(this.checkout)];
         return done(sentences('Committed changes successfully.', ...notes));
       }
       return this.push(state, 'Committed and pushed successfully.');
     }
-    if (!isPush) return refuse(NOTHING_TO_COMMIT);
+    if (!isPush) return createIpcFailure(NOTHING_TO_COMMIT);
     if (!(await this.hasCommitsToPush(state))) {
-      return refuse(NOTHING_TO_PUSH);
+      return createIpcFailure(NOTHING_TO_PUSH);
     }
     return this.push(state, 'Pushed branch successfully.');
   }
@@ -263,7 +267,7 @@ class GitActionRun {
     const stagedOnly = operation === 'commit-staged';
     const options = { stagedOnly, resolveIdentity, guest };
     const obstacle = await findCommitObstacle(this.checkout, options);
-    if (obstacle) return refuse(obstacle);
+    if (obstacle) return createIpcFailure(obstacle);
     const about = {
       branch: state.branch || null,
       conversation_title: conversationTitle,
@@ -308,7 +312,7 @@ class GitActionRun {
         return explainBranchPush(branch)(error);
       }
       const wayOn = `Run git pull --no-rebase origin ${branch} in your project folder, then push again.`;
-      return refuse(`Others have pushed to ${branch}, too. ${wayOn}`);
+      return createIpcFailure(`Others have pushed to ${branch}, too. ${wayOn}`);
     }
     this.forgetWhatWasSeen();
     return done(`Pushed ${branch}.`);
@@ -316,7 +320,7 @@ class GitActionRun {
 
   private async merge(pullRequests: PullRequests): Promise<GitActionResult> {
     const number = validPrNumber(this.request.prNumber);
-    if (!number) return refuse('PR number is required to merge.');
+    if (!number) return createIpcFailure('PR number is required to merge.');
     const { guest, mergeTarget, prHeadSha } = this.request;
     const expectedHead = guest?.mayBring || prHeadSha || undefined;
     const request = {
@@ -341,7 +345,8 @@ class GitActionRun {
     const { branch } = context;
     const baseBranch = context.baseBranch || 'main';
     assertBranchStillMatches({ branch }, state);
-    if (!state.hasHead) return refuse('Create an initial commit before using this action.');
+    if (!state.hasHead)
+      return createIpcFailure('Create an initial commit before using this action.');
     // Else a branch without any work would be pushed.
     if (this.leftOut && !state.hasChanges && !(await this.hasCommitsBeyond(baseBranch))) {
       return done(ONLY_OWN_FILES);
@@ -388,7 +393,7 @@ class GitActionRun {
   /** Of the work that was to go to others. */
   private tellWhatStays = async () =>
     sentences(
-      tellOfSecrets(this.checkout),
+      takeExcludedFilesMessage(this.checkout),
       tellOfHookChanges(this.checkout),
       await tellWhatOthersLack(this.checkout),
     );

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
-import { lossOfCheckout, readCheckoutFolders } from '../../../../../../base/node/git';
+import { findCheckoutProblem, readCheckoutFolders } from '../../../../../../base/node/git';
 import { isFolder } from '../../../../../../base/node/is-folder';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { withRevalidatedAllowedProjectDirectory } from '../../files/allowed-directory';
@@ -60,7 +60,7 @@ export async function withValidatedPersistedGitProjectBinding<Result>(
     return { success: false, error: 'Conversation git metadata is incomplete.' };
   }
   const checkout = resolve(path);
-  const loss = lossOfCheckout(checkout, binding.mode === 'worktree');
+  const loss = findCheckoutProblem(checkout, binding.mode === 'worktree');
   if (loss) return { success: false, code: 'WORKTREE_MISSING', error: loss };
   try {
     return await withRevalidatedAllowedProjectDirectory(checkout, allowedRoots, async (folder) => {

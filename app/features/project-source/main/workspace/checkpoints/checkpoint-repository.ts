@@ -1,8 +1,8 @@
 import { chmod, mkdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { flushFolder } from '../../../../../../base/node/atomic-file';
-import { findEmptied, readRefFile } from '../../../../../../base/node/git';
-import { isThere } from '../../../../../../base/node/is-there';
+import { findEmptyFiles, readRefFile } from '../../../../../../base/node/git';
+import { pathExists } from '../../../../../../base/node/is-there';
 import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
@@ -34,7 +34,7 @@ async function removeDamaged(repository: string): Promise<void> {
   if (looked.has(repository)) return;
   looked.add(repository);
   const parts = ['objects', 'refs', 'HEAD'].map((name) => join(repository, name));
-  const [damaged] = await findEmptied(...parts);
+  const [damaged] = await findEmptyFiles(...parts);
   if (!damaged) return;
   console.warn(`[custody] ${damaged} is empty: the checkpoints are begun anew.`);
   await rm(repository, { recursive: true, force: true });
@@ -45,7 +45,7 @@ export async function ensureCheckpointRepository(
   repository: string,
   git: CheckpointGit = runCheckpointGit,
 ): Promise<void> {
-  const isMade = () => isThere(join(repository, 'HEAD'));
+  const isMade = () => pathExists(join(repository, 'HEAD'));
   await removeDamaged(repository);
   if (await isMade()) return;
   const parent = dirname(repository);

@@ -1,6 +1,6 @@
 import { mkdtemp, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { InTurn } from '../../../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../../../base/common/in-turn';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
@@ -48,7 +48,7 @@ const INDEX_OF_CHAT = 'index-';
 const FIRST_MESSAGE = "Save the project's files";
 const UNUSED_MS = 30 * 24 * 60 * 60_000;
 
-const checkpoints = new InTurn();
+const checkpoints = new KeyedQueue();
 
 /**
  * Takes a ref, the commit that it has, if any, and a message. It is one start in place of four, each of

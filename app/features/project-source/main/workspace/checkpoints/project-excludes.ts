@@ -1,7 +1,7 @@
 import { join, resolve } from 'node:path';
 import {
   type CommandResult,
-  commonFolderOf,
+  commonGitFolderOf,
   gitFolderOf,
   hasGitEntry,
 } from '../../../../../../base/node/git';
@@ -42,7 +42,7 @@ export async function readProjectExcludes(project: string, git: CheckpointGit): 
   // The rules of a larger repository count from its own top.
   const gitFolder = hasGitEntry(project) && gitFolderOf(project);
   if (!gitFolder) return '';
-  const common = await commonFolderOf(gitFolder);
+  const common = await commonGitFolderOf(gitFolder);
   const [rules = '', ...settings] = await Promise.all([
     readRules(join(common, 'info/exclude'), 'local exclude rules'),
     readRules(join(common, 'config'), 'settings'),

@@ -1,16 +1,16 @@
 import { createReadStream } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { inPieces, piecesOf } from '../../../../../../base/common/in-pieces';
+import { runWithPauses, splitIntoChunks } from '../../../../../../base/common/in-pieces';
 import {
-  isSensitiveOnceCommitted,
+  isSensitiveEvenIfCommitted,
   isSensitiveProjectPath,
 } from '../../../../../../base/common/sensitive-project-path';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import {
   type CommandResult,
   GIT_HOOK_TIMEOUT_MS,
-  splitList,
+  splitAtNul,
 } from '../../../../../../base/node/git';
 import {
   answerOf,
@@ -54,7 +54,7 @@ const AS_THEY_ARE = ['-c', 'core.compression=0'];
 /** What must not be recorded, of files that are new. Nested repositories are listed as folders. */
 function* findLeftOut(paths: readonly string[]) {
   const found: ExcludedPath[] = [];
-  for (const piece of piecesOf(paths)) {
+  for (const piece of splitIntoChunks(paths)) {
     for (const path of piece) {
       if (path.endsWith('/')) found.push({ path: path.slice(0, -1), reason: 'nested-repository' });
       else if (isSensitiveProjectPath(path)) found.push({ path, reason: 'sensitive' });
@@ -71,7 +71,7 @@ async function withoutCommitted(
 ): Promise<readonly ExcludedPath[]> {
   const doubtful = leftOut.filter(
     ({ path, reason }) =>
-      reason === 'sensitive' && !isSensitiveOnceCommitted(path) && !path.includes('\n'),
+      reason === 'sensitive' && !isSensitiveEvenIfCommitted(path) && !path.includes('\n'),
   );
   if (doubtful.length === 0) return leftOut;
   const names = doubtful.map(({ path }) => `HEAD:./${path}\n`).join('');
@@ -96,7 +96,7 @@ async function whatIsThere(project: string, paths: readonly string[]): Promise<s
 async function listTrackedButIgnored({ inProject, excludesFile }: Staging) {
   const rules = ['--exclude-standard', `--exclude-from=${excludesFile}`];
   const result = await inProject(['ls-files', '-z', '--cached', '--ignored', ...rules]);
-  if (result.code === 0) return splitList(result.stdout);
+  if (result.code === 0) return splitAtNul(result.stdout);
   const look = result.spawnError ? result : await inProject(['rev-parse', '--git-dir']);
   // Git reads no rules of a repository that it refuses, such as one of somebody else.
   if (look.code !== 0 && !look.stderr.startsWith('fatal: not a git repository')) {
@@ -176,7 +176,7 @@ function* findForbiddenEntries(fields: readonly string[]) {
   const paths: string[] = [];
   /** Each entry has two fields: what it is, and its path. */
   let entry: string | null = null;
-  for (const piece of piecesOf(fields)) {
+  for (const piece of splitIntoChunks(fields)) {
     for (const field of piece) {
       if (entry === null) entry = field;
       else {
@@ -205,12 +205,12 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
       readList(newFiles),
     ),
     answerOf(inStore(['ls-files', '-z', '--cached', '--ignored', '--exclude-standard'])).then(
-      splitList,
+      splitAtNul,
     ),
     listTrackedButIgnored(staging),
   ]);
   const tracked = await whatIsThere(staging.project, listed ?? staleEntries);
-  const found = await inPieces(findLeftOut([...news, ...tracked]));
+  const found = await runWithPauses(findLeftOut([...news, ...tracked]));
   const leftOut = await withoutCommitted(staging, found);
   const isLeftOut = new Set(leftOut.map(({ path }) => path));
 
@@ -233,7 +233,10 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
     unread = [...unread, ...after.unread];
   }
 
-  const forbidden = await withoutCommitted(staging, await inPieces(findForbiddenEntries(changes)));
+  const forbidden = await withoutCommitted(
+    staging,
+    await runWithPauses(findForbiddenEntries(changes)),
+  );
   await unstage(
     staging,
     forbidden.map(({ path }) => path),

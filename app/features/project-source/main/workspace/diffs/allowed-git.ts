@@ -1,9 +1,9 @@
 import {
+  createGitEnvironment,
   GIT_LIST_MAX_OUTPUT_BYTES,
   GitUnanswered,
-  ownGitEnvironment,
+  getMissingFsyncSettings,
   resolvedGitPath,
-  settingsForDisk,
   topLevelOf,
   withGitSettings,
 } from '../../../../../../base/node/git';
@@ -44,14 +44,17 @@ export const withAllowedProject = <Result>(
         topLevel,
         trustedRoots: matchingRoots,
         async git(...args) {
-          const env = withGitSettings(process.env, await settingsForDisk(path, resolvedGitPath));
+          const env = withGitSettings(
+            process.env,
+            await getMissingFsyncSettings(path, resolvedGitPath),
+          );
           const result = await runInVerifiedFolder(
             path,
             stat,
             [resolvedGitPath, ...inTopLevel, ...args],
             {
               // A reader must not keep an agent or the user from committing.
-              env: { ...ownGitEnvironment(env), GIT_OPTIONAL_LOCKS: '0' },
+              env: { ...createGitEnvironment(env), GIT_OPTIONAL_LOCKS: '0' },
               timeoutMs: GIT_DIFF_TIMEOUT_MS,
               maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
             },

@@ -1,8 +1,8 @@
 import { createHash, type Hash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
-import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
-import { splitList } from '../../../../../../base/node/git';
+import { type PausableWork, runWithPauses } from '../../../../../../base/common/in-pieces';
+import { splitAtNul } from '../../../../../../base/node/git';
 import type { GitDiffFileEntry, GitDiffList, GitFileStatus } from '../../../contract/diffs';
 import { listNeverCommitted } from '../../publishing/never-committed';
 import { parseStatusRecords, type StatusRecord } from '../../publishing/status-records';
@@ -63,7 +63,11 @@ function timesOf(path: string): string {
 }
 
 /** One by one, as handing each look to a thread would take longer than the look itself. */
-function* addTimes(hash: Hash, folder: string, files: readonly GitDiffFileEntry[]): Pieces<void> {
+function* addTimes(
+  hash: Hash,
+  folder: string,
+  files: readonly GitDiffFileEntry[],
+): PausableWork<void> {
   for (const { path } of files) {
     hash.update(`${path}\0${timesOf(join(folder, path))}\0`);
     yield undefined;
@@ -78,7 +82,7 @@ async function readCommittedList({ git }: AllowedProject): Promise<GitDiffList> 
   const [output, commitCount] =
     mergeBase === head ? ['', 0] : await Promise.all([git(...list), countCommits(git, range)]);
   return {
-    files: parseNameStatus(splitList(output)),
+    files: parseNameStatus(splitAtNul(output)),
     version: `${mergeBase}:${head}`,
     commitCount,
     baseRef,
@@ -96,7 +100,7 @@ export async function readChangeList(
   const flags = ['--porcelain=v2', '-z', '--branch', '--no-ahead-behind', '--untracked-files=all'];
   const status = await git('status', ...flags);
   // It names the commit, and what the index has of each file; other branches may move meanwhile.
-  const state = splitList(status).filter((record) => !/^# (?:branch\.(?!oid)|stash)/.test(record));
+  const state = splitAtNul(status).filter((record) => !/^# (?:branch\.(?!oid)|stash)/.test(record));
   const leftOut = new Set(await listNeverCommitted(topLevel, status));
   const records = parseStatusRecords(status).files.filter(({ path }) => !leftOut.has(path));
   const begin = (listed: 'staged' | 'unstaged') => ({
@@ -107,6 +111,6 @@ export async function readChangeList(
   const staged = { files: inIndex.files, version: inIndex.hash.digest('hex') };
   if (mode === 'staged') return staged;
   const { files, hash } = begin('unstaged');
-  await inPieces(addTimes(hash, topLevel, files));
+  await runWithPauses(addTimes(hash, topLevel, files));
   return { files, version: hash.digest('hex'), staged };
 }

@@ -1,4 +1,4 @@
-import { branchNameOf, ifNothing, splitList } from '../../../../../../base/node/git';
+import { branchNameOf, returnOnGitError, splitAtNul } from '../../../../../../base/node/git';
 import type { GitDiffText } from '../../../contract/diffs';
 import { BASE_SETTINGS, readBranchBases } from '../branch-base';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
@@ -32,7 +32,8 @@ const noBase = () => new Error('The branch comparison base is unavailable.');
 
 /** Null on a branch without a commit. */
 export async function resolveCommittedGitRange(git: GitReader): Promise<CommittedGitRange | null> {
-  const textOf = (...args: string[]) => git(...args).then((text) => text.trim(), ifNothing(''));
+  const textOf = (...args: string[]) =>
+    git(...args).then((text) => text.trim(), returnOnGitError(''));
   const [head, settings] = await Promise.all([
     textOf('rev-parse', '--verify', '--quiet', 'HEAD^{commit}'),
     textOf('config', '--null', '--get-regexp', BASE_SETTINGS),
@@ -79,7 +80,7 @@ export const changedFiles = async (
   paths: readonly string[] = [],
 ): Promise<string[]> => {
   const listed = ['diff', '--name-only', '--no-renames', '-z', ...compared, '--', ...paths];
-  return splitList(await git('--literal-pathspecs', ...WITH_SUBMODULES, ...listed));
+  return splitAtNul(await git('--literal-pathspecs', ...WITH_SUBMODULES, ...listed));
 };
 
 /** What a comparison is limited to, so that it says nothing of hidden files. */

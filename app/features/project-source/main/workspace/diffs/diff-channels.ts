@@ -1,6 +1,6 @@
 import { CleanUps } from '../../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../../base/common/message-of';
-import { explainRefusal, hasGitEntry, topLevelOf } from '../../../../../../base/node/git';
+import { explainGitError, hasGitEntry, topLevelOf } from '../../../../../../base/node/git';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { ChannelRegistry, Unsubscribe } from '../../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
@@ -35,7 +35,7 @@ export function setupGitDiffIpc(
     } catch (error) {
       console.error(failure, error);
       const words = messageOf(error) || 'Unknown error';
-      return { success: false, error: await explainRefusal(words, project.resolved) };
+      return { success: false, error: await explainGitError(words, project.resolved) };
     }
   };
 

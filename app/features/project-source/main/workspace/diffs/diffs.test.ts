@@ -12,9 +12,12 @@ import {
 } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { ageLock, beginCommit } from '../../../../../../base/node/git/open-commit-fixture';
+import {
+  backdateIndexLock,
+  startUnfinishedCommit,
+} from '../../../../../../base/node/git/open-commit-fixture';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
-import { createMemoryShell } from '../../../../../shell/memory';
+import { createFakeShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import { readProjectRoot, type TrustedProjectRoot } from '../../files/trusted-project-root';
 import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
@@ -282,7 +285,7 @@ it('new files beyond what is wanted are named, but not read', async () => {
 });
 
 describe('the channels', () => {
-  const shell = createMemoryShell();
+  const shell = createFakeShell();
   const { gitDiffList, stageFile, revertFile } = PROJECT_SOURCE_IPC;
   beforeEach(() => {
     const isRegistered = (path: string) => path.startsWith(project);
@@ -369,13 +372,13 @@ describe('the channels', () => {
     await write('inner/inner/a.txt', 'changed');
     expect(await shell.call(revertFile, inner, 'inner/a.txt')).toMatchObject({ success: true });
     expect(await git('status', '--porcelain')).toBe('M inner/inner/a.txt');
-    const kill = await beginCommit(project);
+    const kill = await startUnfinishedCommit(project);
     expect(await shell.call(stageFile, project, 'd.txt')).toMatchObject({
       success: false,
       error: expect.stringMatching(/^“git .*commit -a.*” \(process \d+\) is changing/),
     });
     await kill();
-    await ageLock(project);
+    await backdateIndexLock(project);
     expect(await shell.call(stageFile, project, 'd.txt')).toMatchObject({ success: true });
     await expect(shell.call(stageFile, project, '../a')).rejects.toThrow('project-relative');
   });

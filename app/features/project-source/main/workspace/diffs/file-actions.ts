@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import {
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
-  removeDeadLocks,
+  removeStaleLocks,
   runGitCommand,
   topLevelOf,
 } from '../../../../../../base/node/git';
@@ -20,7 +20,7 @@ async function runOnFile(
 ): Promise<GitFileActionResult> {
   if (!root) return { success: false, error: 'Project path is required' };
   if (!isFolder(root)) return { success: false, error: `Directory does not exist: ${root}` };
-  await removeDeadLocks(root);
+  await removeStaleLocks(root);
   const result = await runGitCommand(
     ['--literal-pathspecs', ...command, '--', path],
     topLevelOf(root),

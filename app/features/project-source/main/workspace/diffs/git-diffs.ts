@@ -1,6 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
-import { someAtOnce } from '../../../../../../base/common/some-at-once';
-import { splitList } from '../../../../../../base/node/git';
+import { mapWithConcurrency } from '../../../../../../base/common/some-at-once';
+import { splitAtNul } from '../../../../../../base/node/git';
 import type {
   GitDiffFileStatus,
   GitDiffFileText,
@@ -57,7 +57,7 @@ interface DiffLimits {
 }
 
 const listUntracked = async ({ git }: AllowedProject) =>
-  splitList(await git('ls-files', '--others', '--exclude-standard', '-z'));
+  splitAtNul(await git('ls-files', '--others', '--exclude-standard', '-z'));
 
 /**
  * All changes of a checkout as one diff. It names all new files, but shows them only until it has so
@@ -80,7 +80,7 @@ export async function readGitDiff(
     const untracked = await listUntracked(project);
     const untrackedPaths = untracked.filter((path) => !isHidden?.(path));
     let missing = wantedCharacters - diff.length;
-    const newFiles = await someAtOnce(FILES_AT_ONCE, untrackedPaths, async (path) => {
+    const newFiles = await mapWithConcurrency(FILES_AT_ONCE, untrackedPaths, async (path) => {
       if (missing < 0) {
         // Thousands in one go would keep everything else waiting.
         await setImmediate();
@@ -128,7 +128,7 @@ export async function readGitDiffFile(
     }
     if (mode !== 'staged') {
       const found = await git('ls-files', '--others', '--exclude-standard', '-z', '--', path);
-      if (splitList(found).join('\0') === path) {
+      if (splitAtNul(found).join('\0') === path) {
         return { diff: await synthesiseUntrackedDiff(project, path), untracked: true };
       }
     }

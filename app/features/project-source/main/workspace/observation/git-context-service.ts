@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../../../base/common/message-of';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
-import { isExplained, lossOfCheckout } from '../../../../../../base/node/git';
+import { findCheckoutProblem, isExplainedGitError } from '../../../../../../base/node/git';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { NO_LOCAL_BRANCH } from '../git-context';
 import { checkoutOf } from './git-metadata';
@@ -89,7 +89,7 @@ export class GitContextService {
     const { forceRefresh, allowCachedFallback, onProgress, timeoutMs } = options;
     const entry = this.entries.get(this.cacheKey(projectPath, options.git));
     // Nothing stands in for a checkout that is gone.
-    const cached = lossOfCheckout(projectPath) ? null : entry?.snapshot;
+    const cached = findCheckoutProblem(projectPath) ? null : entry?.snapshot;
     if (cached && !forceRefresh) {
       if (!entry?.flight && this.observer.now() < Date.parse(cached.staleAfter)) {
         return { success: true, snapshot: cached, stale: false };
@@ -241,8 +241,9 @@ export class GitContextService {
       } catch (thrown) {
         const error = messageOf(thrown);
         // The user has to know why: what was seen before would hide it.
-        if (error === NO_LOCAL_BRANCH || isExplained(error)) entry.snapshot = null;
-        const canStandIn = allowCachedFallback && entry.snapshot && !lossOfCheckout(projectPath);
+        if (error === NO_LOCAL_BRANCH || isExplainedGitError(error)) entry.snapshot = null;
+        const canStandIn =
+          allowCachedFallback && entry.snapshot && !findCheckoutProblem(projectPath);
         return canStandIn && entry.snapshot
           ? { success: true, snapshot: entry.snapshot, stale: true }
           : { success: false, error };

@@ -1,8 +1,12 @@
 import type { PullRequestPromptContext } from 'vostrel-sidecar-runtime/services/prompt-runtime-context';
 import { withDeadline } from '../../../../../../base/common/deadline';
 import { messageOf } from '../../../../../../base/common/message-of';
-import { mendAfterCut, stageLeftOver, takeMending } from '../../../../../../base/node/git';
-import { refuse } from '../../../../../shared/ipc-failure';
+import {
+  repairAfterPowerCut,
+  restageLeftoverFiles,
+  takeRepairNoteForUser,
+} from '../../../../../../base/node/git';
+import { createIpcFailure } from '../../../../../shared/ipc-failure';
 import type { UnpushedBase } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { GitPublishState } from '../../../contract/publish-state';
@@ -68,7 +72,7 @@ export interface Observation {
 
 /** A failure in place of an error, and something else in place of an answer that does not come in time. */
 function soon<Answer, Late>(ask: () => Promise<Answer>, late: Late) {
-  const answer = () => ask().catch((error: unknown) => refuse(messageOf(error)));
+  const answer = () => ask().catch((error: unknown) => createIpcFailure(messageOf(error)));
   return withDeadline(answer, PULL_REQUEST_TIMEOUT_MS, '').catch(() => late);
 }
 
@@ -85,7 +89,7 @@ async function findPullRequest(
   const baseBranch = base_branch || null;
   const prLookup = await soon(
     () => pullRequests.lookUp(checkout, { branch, baseBranch }),
-    refuse('Pull requests cannot be read now.'),
+    createIpcFailure('Pull requests cannot be read now.'),
   );
   const pr = (prLookup?.success && 'pr' in prLookup && prLookup.pr) || null;
   const unpushedBase = await findUnpushedBase(checkout, git, prLookup);
@@ -121,10 +125,10 @@ export async function observeCheckout(
 ): Promise<GitContextSnapshot> {
   const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
   if (!project.success) throw new Error(project.error);
-  await mendAfterCut(projectPath);
-  const mending = takeMending(projectPath);
+  await repairAfterPowerCut(projectPath);
+  const mending = takeRepairNoteForUser(projectPath);
   if (mending) tellUser?.(mending);
-  await stageLeftOver(projectPath);
+  await restageLeftoverFiles(projectPath);
   if (known) {
     onProgress({ key, projectPath, git: known.git });
     const state = await readGitPublishState(projectPath);

@@ -4,10 +4,10 @@ import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import {
   gitFolderOf,
   hasGitEntry,
-  isMadeForConversation,
-  projectBeside,
+  isChatWorktree,
+  projectOfWorktree,
 } from '../../../../../../base/node/git';
-import { isNothingThere, statusAtOnce } from '../../../../../../base/node/status-of';
+import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/status-of';
 import { listLinkedWorktrees } from '../worktrees/linked-worktrees';
 
 /** As long as git keeps what it knows of a worktree that is lost. */
@@ -31,7 +31,7 @@ const IS_NOTE = /^(?:carried-changes|carried-lines|agreed-changes|first-commit)/
 
 /** A linked worktree has its git folder in the common one. */
 function sharedFolderOf(worktree: string): string {
-  const checkout = [worktree, projectBeside(worktree)].find(hasGitEntry) ?? worktree;
+  const checkout = [worktree, projectOfWorktree(worktree)].find(hasGitEntry) ?? worktree;
   const gitFolder = gitFolderOf(checkout) ?? join(worktree, '.git');
   const above = dirname(gitFolder);
   return basename(above) === 'worktrees' ? dirname(above) : gitFolder;
@@ -44,7 +44,7 @@ async function tidy(common: string): Promise<void> {
   await remove(join(common, 'vostrel-stashes'));
   for (const name of await readdir(all).catch(() => [])) {
     const notes = join(all, name);
-    const isOld = Number(statusAtOnce(notes)?.mtimeMs ?? 0) < Date.now() - KEPT_MS;
+    const isOld = Number(readFileStatusSync(notes)?.mtimeMs ?? 0) < Date.now() - KEPT_MS;
     if (isOld && !worktrees.has(name)) await remove(notes);
     else {
       const others = (await readdir(notes)).filter((file) => !IS_NOTE.test(file));
@@ -82,7 +82,7 @@ async function notesOf(worktree: string): Promise<string> {
 async function placeOf(worktree: string, note: Note): Promise<string> {
   const place = join(await notesOf(worktree), note);
   const former = join(gitFolderOf(worktree) ?? '', note);
-  return !statusAtOnce(place) && statusAtOnce(former) ? former : place;
+  return !readFileStatusSync(place) && readFileStatusSync(former) ? former : place;
 }
 
 export async function writeNote(worktree: string, note: Note, text: string): Promise<void> {
@@ -98,7 +98,7 @@ export async function readList<Entry>(
   see: (entry: Entry) => void,
 ): Promise<void> {
   const found = await open(await placeOf(worktree, note)).catch((error) => {
-    if (isNothingThere(error)) return null;
+    if (isNotFoundError(error)) return null;
     throw error;
   });
   let rest = found ? '' : '[]';
@@ -115,7 +115,7 @@ export async function readList<Entry>(
 /** Where the project's chats are, as git calls it. */
 export const headsOfChats = (worktree: string): string[] =>
   listLinkedWorktrees(sharedFolderOf(worktree))
-    .filter(({ path }) => isMadeForConversation(path))
+    .filter(({ path }) => isChatWorktree(path))
     .map(({ gitFolder }) => `worktrees/${basename(gitFolder)}/HEAD`);
 
 /** The commit with which a chat began: git forgets its log of it. Empty where nobody knows. */
@@ -133,7 +133,7 @@ export async function noteFirstCommit(
   commit: string | null,
   source = '',
 ): Promise<void> {
-  const first = (isMadeForConversation(source) && (await readFirstCommit(source))) || commit;
+  const first = (isChatWorktree(source) && (await readFirstCommit(source))) || commit;
   if (first) await writeNote(worktree, 'first-commit', first);
 }
 
@@ -152,7 +152,7 @@ export const forgetNotes = async (worktree: string): Promise<void> =>
 /** What a lost worktree has committed is no less the user's in the next one of its branch. */
 export async function moveNotes(from: string, to: string): Promise<void> {
   const [source, target] = [await notesOf(from), await notesOf(to)];
-  if (source === target || !statusAtOnce(source)) return;
+  if (source === target || !readFileStatusSync(source)) return;
   await forgetNotes(to);
   await rename(source, target);
 }

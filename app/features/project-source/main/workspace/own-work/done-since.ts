@@ -1,8 +1,8 @@
 import {
-  isAgreed,
-  isMadeForConversation,
+  getMergeRepository,
+  isChatWorktree,
+  isConfirmedByGit,
   mergeTrees,
-  repositoryOf,
   runGit,
 } from '../../../../../../base/node/git';
 import type { KnownWork } from '../../publishing/publication-drafts';
@@ -14,11 +14,12 @@ import { readFirstCommit } from './chat-notes';
  * Null where the branch lacks it, or has it as it was.
  */
 export async function findKnownBeginning(root: string, base: string): Promise<KnownWork | null> {
-  const first = isMadeForConversation(root) ? await readFirstCommit(root) : '';
+  const first = isChatWorktree(root) ? await readFirstCommit(root) : '';
   const git = (...args: string[]) => runGit(args, root);
-  if (!first || (await isAgreed(git('merge-base', '--is-ancestor', first, base)))) return null;
+  if (!first || (await isConfirmedByGit(git('merge-base', '--is-ancestor', first, base))))
+    return null;
   if (!(await hasHadWorkOf(root, { base, head: first }))) return null;
   const commits = { base, head: await git('rev-parse', 'HEAD'), known: first };
-  const merged = await mergeTrees(await repositoryOf(root), commits);
+  const merged = await mergeTrees(await getMergeRepository(root), commits);
   return { last: first, ...('tree' in merged && { range: [base, merged.tree] }) };
 }

@@ -1,15 +1,15 @@
 import { join } from 'node:path';
 import {
-  findOpenOperation,
+  ensureSubmoduleCommit,
+  findUnfinishedOperation,
   GIT_HOOK_TIMEOUT_MS,
   hasGitEntry,
-  hasSubmoduleCommit,
-  ifNothing,
   listWithGit,
-  NOBODY,
+  returnOnGitError,
   runGit,
+  VOSTREL_AUTHOR_OPTIONS,
 } from '../../../../../../base/node/git';
-import { type IpcFailure, refuse } from '../../../../../shared/ipc-failure';
+import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
 import { findMissingIdentity, type GitCommitOptions } from '../../publishing/commit';
 import { nameCommits } from '../../publishing/name-commits';
 import { readablePath } from '../checkpoints/checkpoint-git';
@@ -43,7 +43,7 @@ async function listOtherSubmodules(worktree: string, from: string, to: string): 
     const status = ['status', '--porcelain', '--ignore-submodules=none', '--', path];
     const isOpen = await runGit(['--literal-pathspecs', ...status], worktree);
     const lacksIt =
-      newMode === '160000' && hasGitEntry(folder) && !(await hasSubmoduleCommit(folder, commit));
+      newMode === '160000' && hasGitEntry(folder) && !(await ensureSubmoduleCommit(folder, commit));
     if (isOpen || lacksIt) throw new Error(`The submodule ${path} can't go along.`);
     names.push(name);
   }
@@ -69,7 +69,7 @@ async function rebase(
   const git = (...args: string[]) => runGit(args, worktree, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
   // All checkouts of the repository have them in common, and any of them can get one meanwhile.
   const list = ['log', '--walk-reflogs', '--format=%H %P', 'refs/stash', '--'];
-  const listStashes = async () => (await git(...list).catch(ifNothing(''))).split('\n');
+  const listStashes = async () => (await git(...list).catch(returnOnGitError(''))).split('\n');
   await assertPlainMerges(git, last);
   const submodules = await listOtherSubmodules(worktree, last, branch);
   const [before, staged] = [await git('rev-parse', 'HEAD'), await git('write-tree')];
@@ -80,7 +80,7 @@ async function rebase(
     await git(...identity, ...setting, ...rebaseArgs(branch, last));
   } catch (error) {
     await git('rebase', '--abort').catch(() => {});
-    if (!findOpenOperation(worktree)) await git('read-tree', '--reset', staged);
+    if (!findUnfinishedOperation(worktree)) await git('read-tree', '--reset', staged);
     throw error;
   }
   // Git keeps there what lay open, and no longer fits.
@@ -106,7 +106,8 @@ export async function leaveTakenBack(
   const found = ofPush.lastTakenBack ? ofPush : await findOwnCommits(worktree);
   const { branch, commits, lastTakenBack } = found;
   if (!lastTakenBack) return null;
-  const identity = (await findMissingIdentity(worktree, { resolveIdentity })) ?? NOBODY;
+  const identity =
+    (await findMissingIdentity(worktree, { resolveIdentity })) ?? VOSTREL_AUTHOR_OPTIONS;
   try {
     await rebase(worktree, branch, lastTakenBack, identity);
     return null;
@@ -114,7 +115,7 @@ export async function leaveTakenBack(
     console.warn(`The chat in ${worktree} could not go on without what was taken back:`, error);
     const named = nameCommits(commits.filter(({ isTakenBack }) => isTakenBack));
     const command = rebaseWithout(branch, lastTakenBack);
-    return refuse(
+    return createIpcFailure(
       `This chat still has what I have taken back on ${branch}: ${named}. Go on without that: run ${command}, resolve the conflicts, and keep what merges here have changed themselves.`,
       'TAKEN_BACK_CONFLICTS',
     );

@@ -1,9 +1,9 @@
 import { basename } from 'node:path';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
-  isAgreed,
-  isMadeForConversation,
-  projectBeside,
+  isChatWorktree,
+  isConfirmedByGit,
+  projectOfWorktree,
   runGit,
 } from '../../../../../../base/node/git';
 import { HAS_MADE } from '../../publishing/replaced-commit';
@@ -145,7 +145,7 @@ interface Unsent {
 }
 
 async function readUnsent(checkout: string, head: string, host: Host): Promise<Unsent> {
-  const first = isMadeForConversation(checkout) ? await readFirstCommit(checkout) : '';
+  const first = isChatWorktree(checkout) ? await readFirstCommit(checkout) : '';
   const tips = [head, ...(first ? [first] : [])];
   const listing = await listUnsent(checkout, tips, host);
   const answer = (all: readonly UnsentCommit[], trunk?: readonly string[]): Unsent => ({
@@ -213,8 +213,8 @@ async function findTakenBack(
   const isOnBase =
     base !== '' &&
     takenBack.length === missing.length &&
-    (missing.length === 0 || (await isAgreed(runGit(find, checkout))));
-  const branch = isOnBase ? base : ((await checkedOutBranch(projectBeside(checkout))) ?? '');
+    (missing.length === 0 || (await isConfirmedByGit(runGit(find, checkout))));
+  const branch = isOnBase ? base : ((await checkedOutBranch(projectOfWorktree(checkout))) ?? '');
   const found = { branch, commits: new Set(takenBack) };
   const [last] = takenBack;
   if (!branch || !last || !reachedFrom([last.id], commits).every(isHis)) return found;
@@ -235,7 +235,7 @@ export async function findOwnCommits(checkout: string, isPush = false): Promise<
   const unsent = await readUnsent(checkout, head, host);
   const { commits, before, isHostEmpty } = unsent;
   if (commits.length === 0) return nothing;
-  const isOfChat = isMadeForConversation(checkout);
+  const isOfChat = isChatWorktree(checkout);
   const makers = isOfChat ? await readMakers(checkout, unsent) : ALL_HIS;
   const { isHis, isBegun, made } = makers;
   const starter = isHostEmpty ? await findStarterCommit(checkout) : '';

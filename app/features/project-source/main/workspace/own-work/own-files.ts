@@ -1,5 +1,5 @@
-import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
-import { ifNothing, isMadeForConversation, runGit } from '../../../../../../base/node/git';
+import { type PausableWork, runWithPauses } from '../../../../../../base/common/in-pieces';
+import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base/node/git';
 import { listOf } from '../worktrees/carry-changes';
 import { type Change, listChanges } from '../worktrees/commit-changes';
 import {
@@ -47,7 +47,7 @@ function* ownInPieces<File extends ChatFile>(
   committed: readonly string[],
   undone: readonly Change[],
   ownContents: ReadonlySet<string>,
-): Pieces<(File & OwnFile)[]> {
+): PausableWork<(File & OwnFile)[]> {
   const byContent = new Map<string, string>();
   for (const name of added) {
     yield;
@@ -113,7 +113,7 @@ async function listOwn<File extends ChatFile>(
   if (versions.size + undone.length === 0) return [];
   const first = added.size > 0 ? await readFirstCommit(worktree) : '';
   const list = ['ls-tree', '-r', '-z', '--full-tree', first];
-  const committed = first ? await listOf(worktree, ...list).catch(ifNothing([])) : [];
+  const committed = first ? await listOf(worktree, ...list).catch(returnOnGitError([])) : [];
   const files = await listFiles(carried);
   const changes = await listChanges(worktree, undone);
   const undoneNames = new Set(changes.map(({ name }) => name));
@@ -123,7 +123,7 @@ async function listOwn<File extends ChatFile>(
   const undoneLines = await digestLines(worktree, edited, undone);
   const known = new Set([...(await readCarriedLines(worktree)), ...undoneLines]);
   const ownContents = await findContentsWithOnly(known, worktree, edited, commits);
-  return inPieces(ownInPieces(files, carried, committed, changes, ownContents));
+  return runWithPauses(ownInPieces(files, carried, committed, changes, ownContents));
 }
 
 /** Of the user's commits with which a chat began, those that its agent has undone, and that nobody has sent. */
@@ -138,7 +138,10 @@ async function listUndone(worktree: string): Promise<string[]> {
   return list(...tipsOf(await findHost(worktree)));
 }
 
-function* openInPieces(entries: readonly string[], carried: Carried): Pieces<Map<string, boolean>> {
+function* openInPieces(
+  entries: readonly string[],
+  carried: Carried,
+): PausableWork<Map<string, boolean>> {
   const open = new Map<string, boolean>();
   for (const entry of entries) {
     yield;
@@ -157,10 +160,10 @@ function* openInPieces(entries: readonly string[], carried: Carried): Pieces<Map
 
 /** Lists the uncommitted files of a chat's worktree that are the user's own, by their names. */
 export async function findOwnFiles(worktree: string): Promise<ReadonlyMap<string, OwnFile>> {
-  if (!isMadeForConversation(worktree)) return new Map();
+  if (!isChatWorktree(worktree)) return new Map();
   const own = await listOwn(worktree, await listUndone(worktree), async (carried) => {
     const entries = await listOf(worktree, '--no-optional-locks', ...STATUS);
-    const open = await inPieces(openInPieces(entries, carried));
+    const open = await runWithPauses(openInPieces(entries, carried));
     const versions = await readOpenVersions(worktree, [...open.keys()]);
     return Array.from(versions, ([name, version]) => ({
       name,
@@ -208,7 +211,7 @@ const keyOf = (name: string, version: string): string => {
 /** Collects what identifies the files of some changes, the newest first, and the newest version of each by its name. */
 function* sentFilesInPieces(
   changes: readonly Change[],
-): Pieces<[keys: ReadonlySet<string>, newest: ReadonlyMap<string, string>]> {
+): PausableWork<[keys: ReadonlySet<string>, newest: ReadonlyMap<string, string>]> {
   const [keys, newest] = [new Set<string>(), new Map<string, string>()];
   for (const { name, version } of changes) {
     yield;
@@ -234,7 +237,7 @@ export async function findSentFiles(worktree: string) {
   const list = ['rev-list', '--ignore-missing', '--max-count=1000', ...tips];
   const ids = await runGit([...list, ...(first ? [`^${first}`] : []), '--'], worktree);
   const changes = await listChanges(worktree, ids.split('\n').filter(Boolean));
-  const [keys, newest] = await inPieces(sentFilesInPieces(changes));
+  const [keys, newest] = await runWithPauses(sentFilesInPieces(changes));
   return ({ name, version, origin, isAdded, isReworked }: OwnFile, isCommitted: boolean) => {
     // If the chat still committed an older version of a new file, its work would conflict with the newer one.
     const isOutdated = isAdded && !isReworked && (newest.get(name) ?? version) !== version;

@@ -1,5 +1,9 @@
 import { createHash } from 'node:crypto';
-import { inPieces, type Pieces, partsOf } from '../../../../../../base/common/in-pieces';
+import {
+  type PausableWork,
+  runWithPauses,
+  splitLazily,
+} from '../../../../../../base/common/in-pieces';
 import { GIT_LIST_MAX_OUTPUT_BYTES, listWithGit, runGit } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
 
@@ -25,13 +29,13 @@ interface ChangedFile {
 /** The files that each commit changes, by its ID. Changes outside of a log have an empty ID. */
 type Changes = ReadonlyMap<string, readonly ChangedFile[]>;
 
-function* changesInPieces(patch: string): Pieces<Changes> {
+function* changesInPieces(patch: string): PausableWork<Changes> {
   let files: ChangedFile[] = [];
   const commits = new Map([['', files]]);
   const subjects = new Map<ChangedFile[], string>();
   let file: ChangedFile = { content: '', lines: [] };
   let [header, isInside] = ['', false];
-  for (const line of partsOf(patch, '\n')) {
+  for (const line of splitLazily(patch, '\n')) {
     yield;
     if (line.startsWith('\0')) {
       const [id = '', subject = ''] = line.slice(1).split('\t');
@@ -58,7 +62,7 @@ function* changesInPieces(patch: string): Pieces<Changes> {
 async function readChanges(checkout: string, ...command: string[]): Promise<Changes> {
   const whole = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES, preserveOutput: true };
   const options = { ...whole, encoding: 'latin1' as const };
-  return inPieces(changesInPieces(await runGit([...SETTINGS, ...command], checkout, options)));
+  return runWithPauses(changesInPieces(await runGit([...SETTINGS, ...command], checkout, options)));
 }
 
 async function readCommits(checkout: string, ids: readonly string[], paths: Iterable<string> = []) {
@@ -71,7 +75,7 @@ const pathsOf = (names: readonly string[]) => (names.length > MOST_PATHS ? [] : 
 
 const linesOf = (files: readonly ChangedFile[]): string[] => files.flatMap(({ lines }) => lines);
 
-function* lackingInPieces(own: Changes, others: readonly Changes[]): Pieces<string[]> {
+function* lackingInPieces(own: Changes, others: readonly Changes[]): PausableWork<string[]> {
   const known = new Set<string>();
   for (const line of others.flatMap((commits) => linesOf([...commits.values()].flat()))) {
     yield;
@@ -110,7 +114,7 @@ export async function withoutSame(
       await readChanges(checkout, ...LOG, ...range, '--', ...paths),
       await readCommits(checkout, others),
     ];
-    return await inPieces(lackingInPieces(own, known));
+    return await runWithPauses(lackingInPieces(own, known));
   } catch {
     // Whatever can't be compared is asked about.
     return [...ids];
@@ -121,7 +125,7 @@ const readUncommitted = (worktree: string, names: readonly string[]): Promise<Ch
   readChanges(worktree, 'diff-index', ...PATCH, 'HEAD', '--', ...pathsOf(names.map(readablePath)));
 
 /** Identifies the added and removed lines of each changed file, by the ID of its new content. */
-function* digestsInPieces(changes: Changes): Pieces<[content: string, digests: string[]][]> {
+function* digestsInPieces(changes: Changes): PausableWork<[content: string, digests: string[]][]> {
   const files: [string, string[]][] = [];
   for (const { content, lines } of [...changes.values()].flat()) {
     const digests: string[] = [];
@@ -144,7 +148,7 @@ async function digestFiles(
   const changes = commits
     ? await readCommits(worktree, commits, pathsOf(names.map(readablePath)))
     : await readUncommitted(worktree, names);
-  return inPieces(digestsInPieces(changes));
+  return runWithPauses(digestsInPieces(changes));
 }
 
 /** Returns digests of the lines that such changes add and remove. */

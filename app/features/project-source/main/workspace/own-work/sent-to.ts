@@ -1,4 +1,9 @@
-import { ifNothing, parseGitSettings, runGit, settingOf } from '../../../../../../base/node/git';
+import {
+  findSettingValue,
+  parseGitSettings,
+  returnOnGitError,
+  runGit,
+} from '../../../../../../base/node/git';
 import {
   parseGitHubRepositoryFullName,
   parseRepositoryAddress,
@@ -21,7 +26,9 @@ export interface Host {
  */
 export async function findHost(checkout: string, pushed = ''): Promise<Host> {
   const list = ['config', '--null', '--get-regexp', SETTINGS];
-  const listing = await runGit(list, checkout, { preserveOutput: true }).catch(ifNothing(''));
+  const listing = await runGit(list, checkout, { preserveOutput: true }).catch(
+    returnOnGitError(''),
+  );
   const settings = parseGitSettings(listing);
   const remotes = settings.flatMap(({ key, value }) => {
     const [, name] = /^remote\.(.*)\.url$/s.exec(key) ?? [];
@@ -29,10 +36,12 @@ export async function findHost(checkout: string, pushed = ''): Promise<Host> {
       ? []
       : [{ name, value, host: parseRepositoryAddress(value)?.hostname }];
   });
-  const ofBranch = (setting: string) => settingOf(settings, `branch.${pushed}.${setting}`);
+  const ofBranch = (setting: string) => findSettingValue(settings, `branch.${pushed}.${setting}`);
   const followed =
     ofBranch('remote') &&
-    (ofBranch('pushremote') ?? settingOf(settings, 'remote.pushdefault') ?? ofBranch('remote'));
+    (ofBranch('pushremote') ??
+      findSettingValue(settings, 'remote.pushdefault') ??
+      ofBranch('remote'));
   const find = (wanted?: string) => remotes.find(({ name }) => name === wanted);
   // Whatever is no push may go to a repository that is yet to be made.
   const only = pushed && remotes.length === 1 ? remotes[0] : undefined;

@@ -1,7 +1,7 @@
 import { commandLine } from '../../../../../../base/common/quote-for-shell';
-import { isMadeForConversation, listSecrets } from '../../../../../../base/node/git';
+import { isChatWorktree, listNewEnvFiles } from '../../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
-import { type IpcFailure, refuse } from '../../../../../shared/ipc-failure';
+import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
 import type { OwnFilesAnswer, OwnFilesQuestion } from '../../../contract/git-actions';
 import { MOST_NAMED, nameCommits } from '../../publishing/name-commits';
 import { hasOtherHost } from '../../publishing/other-host';
@@ -37,7 +37,7 @@ async function findUnsettled(checkout: string, isSent: IsSent): Promise<Unsettle
   const own = await findOwnFiles(checkout);
   if (own.size === 0 || !(await isSent(checkout))) return nothing;
   const agreed = await readAgreed(checkout);
-  const secrets = await listSecrets(checkout);
+  const secrets = await listNewEnvFiles(checkout);
   const isOpen = (path: string, { origin }: OwnFile) =>
     !agreed.has(origin) && !secrets.has(readablePath(path));
   const open = await filterFiles(own, isOpen);
@@ -176,7 +176,7 @@ export function askAboutOwnFiles(question: OwnFilesQuestion): IpcFailure & OwnFi
       `You have never committed these, and this chat has changed or moved them: ${reworkedFiles.join(', ')}.`,
     'Say first whether they go along.',
   ];
-  return { ...refuse(sentences.filter(Boolean).join(' '), 'OWN_FILES'), ...question };
+  return { ...createIpcFailure(sentences.filter(Boolean).join(' '), 'OWN_FILES'), ...question };
 }
 
 /** What he has agreed to send, by the ids of the commits. */
@@ -225,11 +225,11 @@ export function refuseTakenBack({
   const still = `This chat still has what you have taken back ${place}: ${nameCommits(takenBack)}. Nothing was sent.`;
   const shown = takenBack.map(({ id }) => id.slice(0, 10)).join(' ');
   return lastTakenBack
-    ? refuse(
+    ? createIpcFailure(
         `${still} It can go on without that: ${rebaseWithout(branch, lastTakenBack)}`,
         'TAKEN_BACK',
       )
-    : refuse(
+    : createIpcFailure(
         `${still} Its agent has work of its own in there, and has to take out what your ${branch || 'project folder'} lacks of this: git show ${shown}`,
       );
 }
@@ -262,7 +262,7 @@ export async function settleOwnCommits(
   const host = otherRemote ?? origin;
   const named = `${nameCommits(commits)}. Nothing was sent.`;
   if (commits.every(({ files }) => files)) {
-    return refuse(
+    return createIpcFailure(
       `This chat's agent has committed files that came from your project folder: ${named} To keep them here, have the agent commit its work again without them.`,
       'OWN_COMMITS',
     );
@@ -272,10 +272,8 @@ export async function settleOwnCommits(
   const has = isHostEmpty
     ? `${host} has nothing of this project yet, so ${whose} would go along, with ${count}`
     : `This chat has work of yours, with ${count} that ${host} lacks`;
-  const told = isMadeForConversation(checkout)
-    ? has
-    : `Your ${branch} has ${count} that ${host} lacks`;
-  return refuse(`${told}: ${named}`, 'OWN_COMMITS');
+  const told = isChatWorktree(checkout) ? has : `Your ${branch} has ${count} that ${host} lacks`;
+  return createIpcFailure(`${told}: ${named}`, 'OWN_COMMITS');
 }
 
 /**
@@ -286,7 +284,7 @@ export async function assertNothingUnasked(
   checkout: string,
   { isSending, ...extent }: CommitExtent & { isSending: boolean; isPush?: boolean },
 ): Promise<void> {
-  if (!isMadeForConversation(checkout)) return;
+  if (!isChatWorktree(checkout)) return;
   const { question } = await settleOwnFiles(checkout, undefined, extent);
   const refusal = question
     ? askAboutOwnFiles(question)

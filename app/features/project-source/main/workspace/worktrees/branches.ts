@@ -1,21 +1,21 @@
 import { basename, dirname, resolve } from 'node:path';
-import { holds, searchPattern } from '../../../../../../base/common/search-pattern';
+import { containsMatch, createSearchPattern } from '../../../../../../base/common/search-pattern';
 import { canonicalPathKey, isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
   assertNoGitOperationInProgress,
-  assertOpenWorkStays,
+  assertNoUncommittedWorkLost,
   branchNameOf,
+  describeLockHolder,
   gitFolderOf,
   hasGitEntry,
-  ifNothing,
   indexLockOf,
-  isAgreed,
-  isMadeForConversation,
+  isChatWorktree,
+  isConfirmedByGit,
   type ListedWorktree,
-  lockHolder,
   parseWorktrees,
-  projectBeside,
-  removeDeadLock,
+  projectOfWorktree,
+  removeStaleLock,
+  returnOnGitError,
   topLevelOf,
 } from '../../../../../../base/node/git';
 import type {
@@ -60,10 +60,10 @@ async function findFiles(listed: ListedWorktree, folder: string): Promise<Listed
     'git',
     ['--git-dir=.', 'rev-parse', '--show-toplevel'],
     listed.path,
-  ).catch(ifNothing(''));
+  ).catch(returnOnGitError(''));
   if (!named) return listed;
   const asked = topLevelOf(folder);
-  const path = [named, asked, isMadeForConversation(asked) && projectBeside(asked)].find(
+  const path = [named, asked, isChatWorktree(asked) && projectOfWorktree(asked)].find(
     (files) => files && isSameFolder(gitFolderOf(files), listed.path),
   );
   return path ? { ...listed, path } : { ...listed, isBare: true };
@@ -78,7 +78,9 @@ export async function listWorktrees(folder: string): Promise<ListedWorktree[]> {
 
 /** The repository's own checkout, as seen from any of its worktrees. */
 async function primaryCheckoutPath(folder: string): Promise<string> {
-  const common = await run('git', ['rev-parse', '--git-common-dir'], folder).catch(ifNothing(''));
+  const common = await run('git', ['rev-parse', '--git-common-dir'], folder).catch(
+    returnOnGitError(''),
+  );
   const gitFolder = resolve(folder, common);
   return common && basename(gitFolder) === '.git' ? dirname(gitFolder) : folder;
 }
@@ -86,7 +88,7 @@ async function primaryCheckoutPath(folder: string): Promise<string> {
 /** Those that a linked worktree holds: git lets nobody else check them out. */
 async function checkedOutWorktreeBranches(folder: string): Promise<Set<string>> {
   const [listed, primary] = await Promise.all([
-    listWorktrees(folder).catch(ifNothing([])),
+    listWorktrees(folder).catch(returnOnGitError([])),
     primaryCheckoutPath(folder),
   ]);
   const own = canonicalPathKey(primary);
@@ -100,21 +102,22 @@ export async function listGitBranchesForProject(
 ): Promise<GitBranchListing> {
   const git = gitIn(folder);
   const [currentBranch, held, names] = await Promise.all([
-    currentBranchOf(folder).catch(ifNothing(null)),
+    currentBranchOf(folder).catch(returnOnGitError(null)),
     checkedOutWorktreeBranches(folder),
     git('for-each-ref', 'refs/heads', '--format=%(refname)'),
   ]);
-  const wanted = searchPattern(query);
+  const wanted = createSearchPattern(query);
   const branches = linesOf(names)
     .map(branchNameOf)
-    .filter((name) => !held.has(name) && holds(name, wanted))
+    .filter((name) => !held.has(name) && containsMatch(name, wanted))
     .map((name) => ({ name, current: name === currentBranch }));
   return { branches, currentBranch };
 }
 
 /** Where a branch can start that is to begin at another one. */
 export async function resolveBranchStartPoint(folder: string, branch: string): Promise<string> {
-  const exists = (ref: string) => isAgreed(run('git', ['show-ref', '--verify', ref], folder));
+  const exists = (ref: string) =>
+    isConfirmedByGit(run('git', ['show-ref', '--verify', ref], folder));
   const refs = [LOCAL + branch, `refs/remotes/origin/${branch}`];
   for (const ref of refs) if (await exists(ref)) return ref;
   return branch;
@@ -130,9 +133,9 @@ export async function ensureSafeCheckout(folder: string): Promise<void> {
     'A merge, rebase, cherry-pick, or revert is in progress. Finish it before switching branches.',
   );
   const lock = indexLockOf(folder);
-  if (!(await removeDeadLock(lock))) {
+  if (!(await removeStaleLock(lock))) {
     throw new WorktreeHandoffBlockedError(
-      `${await lockHolder(lock, folder)} is actively writing this worktree. Wait for it to stop, then retry.`,
+      `${await describeLockHolder(lock, folder)} is actively writing this worktree. Wait for it to stop, then retry.`,
     );
   }
   if (await hasConflicts(folder)) {
@@ -141,7 +144,7 @@ export async function ensureSafeCheckout(folder: string): Promise<void> {
 }
 
 async function switchTo(folder: string, start: string, ...flags: string[]): Promise<void> {
-  await assertOpenWorkStays(folder, start, { isSwitch: true });
+  await assertNoUncommittedWorkLost(folder, start, { isSwitch: true });
   // What git ignores on one branch, such as a file with keys, another branch may have as its own.
   await run('git', ['switch', '--no-overwrite-ignore', ...flags], folder);
 }
@@ -155,7 +158,7 @@ export async function switchGitBranchForProject(
   if (newBranch) {
     const name = await validateBranchName(folder, newBranch, 'New branch');
     const base = baseBranch && (await validateBranchName(folder, baseBranch, 'Base branch'));
-    const current = await currentBranchOf(folder).catch(ifNothing('HEAD'));
+    const current = await currentBranchOf(folder).catch(returnOnGitError('HEAD'));
     if (current === 'HEAD') {
       throw new Error('Check out an existing branch before creating a new branch in Vostrel.');
     }

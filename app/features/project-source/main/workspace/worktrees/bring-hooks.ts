@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { devNull } from 'node:os';
 import { isAbsolute, join, normalize } from 'node:path';
-import { commonFolderOf, gitFolderOf, parseGitSettings } from '../../../../../../base/node/git';
+import { commonGitFolderOf, gitFolderOf, parseGitSettings } from '../../../../../../base/node/git';
 import { run } from '../run';
 import { copyOpenFiles, listOf } from './carry-changes';
 
@@ -24,7 +24,7 @@ export async function findHooks(project: string): Promise<ProjectHooks> {
   const folder = normalize(named?.value || '.');
   // One with a whole path serves all worktrees.
   const isInside = !isAbsolute(folder) && folder !== '.' && !folder.startsWith('..');
-  const common = await commonFolderOf(gitFolderOf(project) ?? project);
+  const common = await commonGitFolderOf(gitFolderOf(project) ?? project);
   return {
     folder: isInside ? folder : null,
     mayFollowCheckout:

@@ -3,21 +3,21 @@ import { copyFile, mkdir, readlink, rm, symlink, unlink } from 'node:fs/promises
 import { availableParallelism } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setImmediate as letOthersGoOn } from 'node:timers/promises';
-import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
-import { someAtOnce } from '../../../../../../base/common/some-at-once';
+import { type PausableWork, runWithPauses } from '../../../../../../base/common/in-pieces';
+import { mapWithConcurrency } from '../../../../../../base/common/some-at-once';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import {
-  findOpenOperation,
+  ensureSubmoduleCommit,
+  findUnfinishedOperation,
   GIT_HOOK_TIMEOUT_MS,
   gitFolderOf,
+  hasEverUsedSubmoduleCommit,
   hasGitEntry,
-  hasNamed,
-  hasSubmoduleCommit,
   runGitCommand,
-  splitList,
+  splitAtNul,
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
-import { isNothingThere, statusAtOnce } from '../../../../../../base/node/status-of';
+import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/status-of';
 import { noteCarriedFiles } from '../../publishing/open-submodule';
 import { type StatusRecord, statusRecordsInPieces } from '../../publishing/status-records';
 import { pathIn, readablePath } from '../checkpoints/checkpoint-git';
@@ -40,7 +40,7 @@ async function answerOf(folder: string, ...args: string[]): Promise<string> {
 }
 
 export const listOf = async (folder: string, ...args: string[]): Promise<string[]> =>
-  splitList(await answerOf(folder, ...args));
+  splitAtNul(await answerOf(folder, ...args));
 
 const folderOf = (path: Buffer) => Buffer.from(dirname(path.toString('latin1')), 'latin1');
 
@@ -58,7 +58,7 @@ async function removeEntry(path: Buffer): Promise<boolean> {
 async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
   const wasFile = await removeEntry(target);
   // On one side a folder may be what is a file on the other: then nothing is at the path.
-  const status = statusAtOnce(source);
+  const status = readFileStatusSync(source);
   if (!status) return;
   if (!wasFile) await mkdir(folderOf(target), { recursive: true });
   try {
@@ -66,7 +66,7 @@ async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
     else if (status.isFile()) await copyFile(source, target, constants.COPYFILE_FICLONE);
   } catch (error) {
     // Editors put files beside their own for a moment.
-    if (!isNothingThere(error) || statusAtOnce(source)) throw error;
+    if (!isNotFoundError(error) || readFileStatusSync(source)) throw error;
   }
 }
 
@@ -177,7 +177,7 @@ export async function rejoinSubmodules(source: string, worktree: string): Promis
 /** Whether an earlier commit of the project has named the one at which its submodule is. */
 async function wasNamed(project: string, { name }: IndexEntry, folder: string): Promise<boolean> {
   const commit = await run('git', ['rev-parse', '--verify', 'HEAD'], folder).catch(() => '');
-  return Boolean(commit) && hasNamed(project, readablePath(name), commit);
+  return Boolean(commit) && hasEverUsedSubmoduleCommit(project, readablePath(name), commit);
 }
 
 /**
@@ -187,7 +187,7 @@ async function wasNamed(project: string, { name }: IndexEntry, folder: string): 
 async function isOnlyBehind(project: string, entry: IndexEntry, folder: string): Promise<boolean> {
   if ((await listOf(folder, 'status', '--porcelain', '-z')).length > 0) return false;
   const isAncestor = ['merge-base', '--is-ancestor', 'HEAD', entry.commit];
-  if (await hasSubmoduleCommit(folder, entry.commit)) {
+  if (await ensureSubmoduleCommit(folder, entry.commit)) {
     if (await succeeds(run('git', isAncestor, folder))) return true;
   }
   return wasNamed(project, entry, folder);
@@ -212,7 +212,7 @@ async function listUnfinished(source: string): Promise<Set<string>> {
   const read = async (name: string) =>
     ((await readFileIfPresent(join(gitFolder, name))) ?? '').split('\n').filter(Boolean);
   const merged = await read('MERGE_HEAD');
-  const isRebasing = findOpenOperation(source) === 'rebase';
+  const isRebasing = findUnfinishedOperation(source) === 'rebase';
   const picked = [
     ...(await read('CHERRY_PICK_HEAD')),
     ...(await read('REVERT_HEAD')),
@@ -247,7 +247,7 @@ const STATUS = [
 function* openFilesInPieces(
   status: string,
   unfinished: ReadonlySet<string>,
-): Pieces<Omit<OpenFiles, 'submodules'>> {
+): PausableWork<Omit<OpenFiles, 'submodules'>> {
   const { headers, files } = yield* statusRecordsInPieces(status);
   const [gone, toCopy, added]: [string[], string[], string[]] = [[], [], []];
   const isGone = ({ codes }: StatusRecord) => codes === 'D.' || codes.endsWith('D');
@@ -269,7 +269,7 @@ export async function listOpenFiles(source: string): Promise<OpenFiles> {
     listUnfinished(source),
   ]);
   return {
-    ...(await inPieces(openFilesInPieces(status, unfinished))),
+    ...(await runWithPauses(openFilesInPieces(status, unfinished))),
     submodules: index.filter(({ isSubmodule, isConflicted }) => isSubmodule && !isConflicted),
   };
 }
@@ -285,8 +285,8 @@ export async function copyOpenFiles(
   { gone, toCopy, submodules }: Omit<OpenFiles, 'commit' | 'added'>,
 ): Promise<void> {
   // First: a folder may come where a file was.
-  await someAtOnce(FILES_AT_ONCE, gone, (path) => removeEntry(pathIn(worktree, path)));
-  await someAtOnce(FILES_AT_ONCE, toCopy, (path) =>
+  await mapWithConcurrency(FILES_AT_ONCE, gone, (path) => removeEntry(pathIn(worktree, path)));
+  await mapWithConcurrency(FILES_AT_ONCE, toCopy, (path) =>
     copyEntry(pathIn(source, path), pathIn(worktree, path)),
   );
   for (const entry of submodules) {

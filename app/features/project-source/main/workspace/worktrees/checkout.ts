@@ -4,10 +4,10 @@ import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vos
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
 import {
   belongsToCheckout,
-  ifNothing,
-  isMadeForConversation,
+  isChatWorktree,
   type ListedWorktree,
   readCheckoutFolders,
+  returnOnGitError,
   worktreeContainer,
 } from '../../../../../../base/node/git';
 import { HostOperationError } from '../../host-actions/host-operation';
@@ -60,7 +60,7 @@ export async function findCheckout(
   const [folder, target] = await Promise.all([
     realpath(repositoryFolder),
     realpath(resolve(relativeTo, path)).catch(() => {
-      if (!isMadeForConversation(path)) throw otherRepository();
+      if (!isChatWorktree(path)) throw otherRepository();
       throw new HostOperationError(
         HostActionErrorCode.INVALID_PATH,
         `Directory does not exist: ${path}`,
@@ -70,7 +70,7 @@ export async function findCheckout(
   const [checkouts, ofFolder, ofTarget] = await Promise.all([
     listCheckouts(folder),
     readFolders(folder),
-    folder === target ? null : readFolders(target).catch(ifNothing(null)),
+    folder === target ? null : readFolders(target).catch(returnOnGitError(null)),
   ]);
   const found = folder === target ? ofFolder : ofTarget;
   const [primary, ...linked] = checkouts;

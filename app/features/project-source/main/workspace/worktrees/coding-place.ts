@@ -1,4 +1,4 @@
-import { isMadeForConversation } from '../../../../../../base/node/git';
+import { isChatWorktree } from '../../../../../../base/node/git';
 import { detectDefaultBranch } from '../default-branch';
 import type { Checkout } from './checkout';
 import { WORKTREE_BRANCH_PREFIX } from './worktree-names';
@@ -9,7 +9,7 @@ import { WORKTREE_BRANCH_PREFIX } from './worktree-names';
  * with whatever branch its agent makes, but never changes the default one.
  */
 export async function isCodingPlace({ path, branch }: Checkout): Promise<boolean> {
-  if (!isMadeForConversation(path)) return false;
+  if (!isChatWorktree(path)) return false;
   const isOwnBranch = branch === 'HEAD' || branch.startsWith(WORKTREE_BRANCH_PREFIX);
   return isOwnBranch || branch !== (await detectDefaultBranch(path));
 }

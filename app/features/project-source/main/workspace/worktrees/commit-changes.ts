@@ -1,4 +1,4 @@
-import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
+import { type PausableWork, runWithPauses } from '../../../../../../base/common/in-pieces';
 import { listWithGit } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from './file-versions';
@@ -16,7 +16,7 @@ export interface Change {
 /** Of a merge what none of its parents has: whoever ends one can add all that lies open. */
 const LIST = ['diff-tree', '--stdin', '-r', '-c', '--root', ...RAW_LIST, '--format=%H'];
 
-function* changesInPieces(fields: readonly string[]): Pieces<Change[]> {
+function* changesInPieces(fields: readonly string[]): PausableWork<Change[]> {
   const changes: Change[] = [];
   let commit = '';
   for (let place = 0; place < fields.length; place += 1) {
@@ -53,7 +53,7 @@ export async function listChanges(
   const filters = contents.map((content) => `--find-object=${content}`);
   const list = ['--literal-pathspecs', ...LIST, ...filters, '--', ...names.map(readablePath)];
   const input = `${commits.join('\n')}\n`;
-  return inPieces(
+  return runWithPauses(
     changesInPieces(await listWithGit(list, worktree, { input, encoding: 'latin1' })),
   );
 }

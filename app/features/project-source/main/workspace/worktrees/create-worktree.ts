@@ -2,25 +2,25 @@ import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename, dirname, relative } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
-import { SharedQuestions } from '../../../../../../base/common/single-flight';
+import { SharedRequests } from '../../../../../../base/common/single-flight';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
-  commonFolderOf,
+  commonGitFolderOf,
   correctCaseSetting,
   excludeFromGit,
-  flushLinks,
+  findCheckoutProblem,
+  flushWorktreeLinks,
   gitFolderOf,
   hasGitEntry,
   ignoreRuleFor,
-  isAgreed,
-  isMadeForConversation,
-  lossOfCheckout,
+  isChatWorktree,
+  isConfirmedByGit,
   topLevelOf,
   withProjectGitLock,
   worktreeContainer,
 } from '../../../../../../base/node/git';
 import { makeFolder } from '../../../../../../base/node/make-folder';
-import { DISK_FULL, isAboutFullDisk } from '../../../../../shared/ipc-failure';
+import { DISK_FULL, reportsFullLocalDisk } from '../../../../../shared/ipc-failure';
 import type { GitContext } from '../../../contract/git-context';
 import { followDueMerges } from '../../merged-work/follow-due-merges';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
@@ -185,7 +185,7 @@ async function addForBranch(folder: string, git: Git, made: Made, branch: string
   const lost = (await listWorktrees(folder)).find((listed) => listed.branch === branch);
   made.branch = branch;
   made.path = uniqueWorktreePath(folder, branch);
-  if (lost && lossOfCheckout(lost.path, true)) {
+  if (lost && findCheckoutProblem(lost.path, true)) {
     await moveNotes(lost.path, made.path);
     await forgetWorktree(folder, lost.path);
   }
@@ -201,7 +201,7 @@ interface Original {
   hooks: ProjectHooks;
 }
 
-const originals = new SharedQuestions<Original>();
+const originals = new SharedRequests<Original>();
 
 /** What has to be known of the project's own checkout; chats that begin together ask once. */
 const readOriginal = (folder: string): Promise<Original> =>
@@ -227,7 +227,7 @@ async function verifyWorktree(
   if (!gitFolder || head.branch !== branch) {
     throw new Error('Created worktree path or branch did not match the trusted handoff result.');
   }
-  if (!isSameFolder(await commonFolderOf(gitFolder), original.common)) {
+  if (!isSameFolder(await commonGitFolderOf(gitFolder), original.common)) {
     throw new Error('Created worktree does not belong to the original repository.');
   }
   return { repoRoot: canonicalFilesystemPath(original.topLevel), commit: head.commit };
@@ -238,14 +238,14 @@ const isCheckedOutByUser = async (folder: string, branch: string): Promise<boole
   (await listWorktrees(folder)).some(
     (listed) =>
       listed.branch === branch &&
-      !lossOfCheckout(listed.path, true) &&
-      !isMadeForConversation(listed.path),
+      !findCheckoutProblem(listed.path, true) &&
+      !isChatWorktree(listed.path),
   );
 
 /** The base of a branch that is gone may be gone, too. */
 async function findNewStart(folder: string, baseBranch: string | null | undefined) {
   const hasCommit = (ref: string) =>
-    isAgreed(run('git', ['rev-parse', '--verify', `${ref}^{commit}`], folder));
+    isConfirmedByGit(run('git', ['rev-parse', '--verify', `${ref}^{commit}`], folder));
   for (const branch of [baseBranch, await detectDefaultBranch(folder)]) {
     const start = branch && (await resolveBranchStartPoint(folder, branch));
     if (start && (await hasCommit(start))) return start;
@@ -259,7 +259,7 @@ async function makeContainer(folder: string): Promise<void> {
   // Whoever may not read the project gets nothing of it there either.
   const { mode } = await stat(folder);
   await makeFolder(container, mode & 0o777).catch((error) => {
-    if (isAboutFullDisk(messageOf(error))) throw error;
+    if (reportsFullLocalDisk(messageOf(error))) throw error;
     throw new Error(
       `Chats change files in the folder ${container}, which Vostrel can't create. Create it yourself, then try again.`,
     );
@@ -287,7 +287,7 @@ async function addWorktree(
   const { baseBranch, startPoint, carryFrom, requestedBranch = '', createBranch } = request;
   const lost = createBranch ? null : await validateBranchName(folder, requestedBranch);
   const ref = `refs/heads/${lost}`;
-  const isThere = lost && (await isAgreed(git('show-ref', '--verify', ref)));
+  const isThere = lost && (await isConfirmedByGit(git('show-ref', '--verify', ref)));
   const isWithUser = isThere && (await isCheckedOutByUser(folder, lost));
   const found = await readHead(carryFrom ?? folder);
   if (!found.commit) {
@@ -309,7 +309,7 @@ async function addWorktree(
   state?.catch(() => {});
   const getsItsBranch = isThere && !isWithUser;
   const start = getsItsBranch ? ref : await findStart();
-  const common = await commonFolderOf(gitFolderOf(folder) ?? folder);
+  const common = await commonGitFolderOf(gitFolderOf(folder) ?? folder);
   await makeContainer(folder);
   await withProjectGitLock(common, () =>
     getsItsBranch
@@ -336,7 +336,7 @@ async function fillWorktree(
 /** Git changes its settings for one at a time; the chat itself does without the note. */
 async function noteBase(folder: string, branch: string, base: string): Promise<void> {
   try {
-    const common = await commonFolderOf(gitFolderOf(folder) ?? folder);
+    const common = await commonGitFolderOf(gitFolderOf(folder) ?? folder);
     await withProjectGitLock(common, () => noteBranchBase(folder, branch, base));
   } catch (error) {
     console.warn(`[worktrees] the base of ${branch} could not be noted:`, messageOf(error));
@@ -365,7 +365,7 @@ async function addWithFiles(
     await registerProjectRoot(made.path);
     // Another chat's folder can have had the same name.
     if (made.hasMadeBranch) await forgetNotes(made.path);
-    await flushLinks(made.path);
+    await flushWorktreeLinks(made.path);
     const head = await fillWorktree(folder, made.path, commit, request.carryFrom, state);
     if (made.hasMadeBranch) await noteFirstCommit(made.path, head.commit, request.carryFrom);
     return { base, repoRoot, hooks, head };
@@ -430,7 +430,7 @@ export async function createOrRepairWorktree(
     }
     return { success: true, context, rollback };
   } catch (error) {
-    const isDiskFull = isAboutFullDisk(messageOf(error));
+    const isDiskFull = reportsFullLocalDisk(messageOf(error));
     await rollback().catch((failure) => {
       // Git needs room to remove a branch, too. One without work of its own is in nobody's way.
       if (isDiskFull) console.warn('[worktrees]', messageOf(failure));

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { hasGitEntry, isMadeForConversation } from '../../../../../../base/node/git';
+import { hasGitEntry, isChatWorktree } from '../../../../../../base/node/git';
 import { listInnerRepositories } from '../../publishing/inner-repository';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { readCarriedChanges } from '../own-work/carried-files';
@@ -18,7 +18,7 @@ function listNames(names: readonly string[]): string {
  * which of the project's are not there, and whether they are old. Empty for nothing.
  */
 export async function describeFiles(worktree: string, project: string): Promise<string> {
-  if (!isMadeForConversation(worktree)) return '';
+  if (!isChatWorktree(worktree)) return '';
   const carried = [...(await readCarriedChanges(worktree)).keys()].map(readablePath);
   const inner = await listInnerRepositories(project);
   const missing = inner.filter((path) => !hasGitEntry(join(worktree, path)));

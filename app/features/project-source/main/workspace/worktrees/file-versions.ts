@@ -3,13 +3,18 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix, sep } from 'node:path';
 import { setImmediate as letOthersGoOn } from 'node:timers/promises';
-import { inPieces, type Pieces, partsOf, piecesOf } from '../../../../../../base/common/in-pieces';
+import {
+  type PausableWork,
+  runWithPauses,
+  splitIntoChunks,
+  splitLazily,
+} from '../../../../../../base/common/in-pieces';
 import {
   GIT_HOOK_TIMEOUT_MS,
   isolatedFromInheritedRepository,
   withGitSettings,
 } from '../../../../../../base/node/git';
-import { statusAtOnce } from '../../../../../../base/node/status-of';
+import { readFileStatusSync } from '../../../../../../base/node/status-of';
 import {
   answerOf,
   type CheckpointGitOptions,
@@ -36,10 +41,10 @@ export const STATUS = [
 /** How git lists what differs between two states. */
 export const RAW_LIST = ['--raw', '--no-renames', '--no-abbrev', '-z'];
 
-function* rawListInPieces(output: string): Pieces<FileVersions> {
+function* rawListInPieces(output: string): PausableWork<FileVersions> {
   const versions = new Map<string, string>();
   let details = '';
-  for (const field of partsOf(output, '\0')) {
+  for (const field of splitLazily(output, '\0')) {
     yield;
     if (details) {
       const [, mode, , content] = details.split(' ');
@@ -51,13 +56,13 @@ function* rawListInPieces(output: string): Pieces<FileVersions> {
 }
 
 export const parseRawList = (output: string): Promise<FileVersions> =>
-  inPieces(rawListInPieces(output));
+  runWithPauses(rawListInPieces(output));
 
 /** Those of the files that the test lets through, which may be very many. */
 function* filesThat<File>(
   files: ReadonlyMap<string, File>,
   isMeant: (name: string, file: File) => boolean,
-): Pieces<ReadonlyMap<string, File>> {
+): PausableWork<ReadonlyMap<string, File>> {
   const found = new Map<string, File>();
   for (const [name, file] of files) {
     yield;
@@ -69,11 +74,11 @@ function* filesThat<File>(
 export const filterFiles = <File>(
   files: ReadonlyMap<string, File>,
   isMeant: (name: string, file: File) => boolean,
-): Promise<ReadonlyMap<string, File>> => inPieces(filesThat(files, isMeant));
+): Promise<ReadonlyMap<string, File>> => runWithPauses(filesThat(files, isMeant));
 
-function* pathInputInPieces(names: readonly string[]): Pieces<Uint8Array> {
+function* pathInputInPieces(names: readonly string[]): PausableWork<Uint8Array> {
   const parts: Uint8Array[] = [];
-  for (const some of piecesOf(names)) {
+  for (const some of splitIntoChunks(names)) {
     parts.push(pathInput(some));
     yield;
   }
@@ -86,7 +91,7 @@ export type Git = (args: readonly string[], names?: readonly string[]) => Promis
 export const gitIn =
   (folder: string, options: CheckpointGitOptions = { timeoutMs: GIT_HOOK_TIMEOUT_MS }): Git =>
   async (args, names) => {
-    const stdin = names && (await inPieces(pathInputInPieces(names)));
+    const stdin = names && (await runWithPauses(pathInputInPieces(names)));
     const answer = await answerOf(runCheckpointGit(args, folder, { ...options, stdin }));
     // A long one has taken its time already, and whoever reads it takes some more.
     await letOthersGoOn();
@@ -98,7 +103,7 @@ const SEPARATOR = Buffer.from(sep);
 /** A repository is listed as one thing, and of one that isn't there its empty folder. */
 function isFolderOfFiles(path: Buffer): boolean {
   // Nearly all are files, and the whole status of each is much to clear away.
-  if (!existsSync(Buffer.concat([path, SEPARATOR])) || !statusAtOnce(path)?.isDirectory()) {
+  if (!existsSync(Buffer.concat([path, SEPARATOR])) || !readFileStatusSync(path)?.isDirectory()) {
     return false;
   }
   const names = readdirSync(path);
@@ -106,7 +111,7 @@ function isFolderOfFiles(path: Buffer): boolean {
 }
 
 /** Tells of each name whether it lies below a link or a file by now, or is a folder: then nothing of it is left. */
-function* findGone(folder: string, names: readonly string[]): Pieces<boolean[]> {
+function* findGone(folder: string, names: readonly string[]): PausableWork<boolean[]> {
   const replaced = new Map<string, boolean>();
   const isUnderReplaced = (name: string): boolean => {
     const above = posix.dirname(name);
@@ -114,7 +119,7 @@ function* findGone(folder: string, names: readonly string[]): Pieces<boolean[]> 
     const known = replaced.get(above);
     if (known !== undefined) return known;
     const isReplaced =
-      isUnderReplaced(above) || statusAtOnce(pathIn(folder, above))?.isDirectory() === false;
+      isUnderReplaced(above) || readFileStatusSync(pathIn(folder, above))?.isDirectory() === false;
     replaced.set(above, isReplaced);
     return isReplaced;
   };
@@ -133,7 +138,7 @@ export async function listAsFound(
   names: readonly string[],
   flags: readonly string[] = [],
 ): Promise<void> {
-  const areGone = await inPieces(findGone(folder, names));
+  const areGone = await runWithPauses(findGone(folder, names));
   const gone = names.filter((_, place) => areGone[place]);
   if (gone.length > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], gone);
   // What was a file and is a folder comes before what is in it.

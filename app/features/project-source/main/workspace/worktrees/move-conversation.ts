@@ -1,4 +1,4 @@
-import { isMadeForConversation, withProjectGitLock } from '../../../../../../base/node/git';
+import { isChatWorktree, withProjectGitLock } from '../../../../../../base/node/git';
 import type {
   ConversationMoveRequest,
   ConversationMoveResult,
@@ -75,7 +75,7 @@ export async function moveConversationToWorktree(
   if (!project.success) return project;
   // It comes back by itself with the disk on which it lies, or with a folder that gets its name again.
   const found = await findWorktree(project.resolved, branch);
-  if (found && isMadeForConversation(found.resolvedProjectPath)) {
+  if (found && isChatWorktree(found.resolvedProjectPath)) {
     await services.registerProjectRoot(found.resolvedProjectPath);
     const context = { ...found, baseBranch: baseBranch ?? found.baseBranch };
     return { success: true, context, conversation: await binding.persist(context) };

@@ -1,7 +1,11 @@
 import { realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
-import { hasGitEntry, lossOfCheckout, withProjectGitLock } from '../../../../../../base/node/git';
+import {
+  findCheckoutProblem,
+  hasGitEntry,
+  withProjectGitLock,
+} from '../../../../../../base/node/git';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { PrepareExecutionWorkspaceRequest } from '../../../contract/checkouts';
 import type { ConversationGitMetadata, GitContext } from '../../../contract/git-context';
@@ -43,7 +47,7 @@ export async function findWorktree(
 ): Promise<GitContext | null> {
   const listed = await listWorktrees(folder);
   const found = listed.find(
-    (entry) => entry.branch === branch && !lossOfCheckout(entry.path, true),
+    (entry) => entry.branch === branch && !findCheckoutProblem(entry.path, true),
   );
   if (!found) return null;
   const worktreePath = realpathSync.native(found.path);

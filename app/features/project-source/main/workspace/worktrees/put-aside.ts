@@ -1,4 +1,4 @@
-import { NOBODY } from '../../../../../../base/node/git';
+import { VOSTREL_AUTHOR_OPTIONS } from '../../../../../../base/node/git';
 import type { Git } from './file-versions';
 
 /** Where git keeps what Vostrel has put aside, each under its own commit's name. The user's stash stays his. */
@@ -20,7 +20,14 @@ export interface PutAside {
 /** A commit as git makes it of what it stashes: `git stash apply` brings the files back. */
 async function commitAsStash(git: Git, { head, files, staged }: State, title: string) {
   const commit = (tree: string, ...parents: string[]) =>
-    git([...NOBODY, 'commit-tree', tree, ...parents.flatMap((one) => ['-p', one]), '-m', title]);
+    git([
+      ...VOSTREL_AUTHOR_OPTIONS,
+      'commit-tree',
+      tree,
+      ...parents.flatMap((one) => ['-p', one]),
+      '-m',
+      title,
+    ]);
   return commit(files, head, await commit(staged, head));
 }
 

@@ -1,5 +1,10 @@
 import { join } from 'node:path';
-import { checkOutSubmodule, hasGitEntry, ifNothing, runGit } from '../../../../../../base/node/git';
+import {
+  checkOutSubmodule,
+  hasGitEntry,
+  returnOnGitError,
+  runGit,
+} from '../../../../../../base/node/git';
 import { removeTree } from '../../../../../../base/node/remove-tree';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { listOf } from './carry-changes';
@@ -35,7 +40,7 @@ export async function putSubmoduleBack(worktree: string, name: string): Promise<
   const folder = join(worktree, path);
   const git = gitIn(worktree);
   const commit = await runGit(['rev-parse', '--verify', '--quiet', `HEAD:${path}`], worktree).catch(
-    ifNothing(''),
+    returnOnGitError(''),
   );
   if (!commit) {
     const kept = hasGitEntry(folder) ? await keepWork(folder) : null;

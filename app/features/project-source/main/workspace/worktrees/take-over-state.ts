@@ -1,17 +1,17 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { SharedQuestions } from '../../../../../../base/common/single-flight';
+import { SharedRequests } from '../../../../../../base/common/single-flight';
 import {
   branchNameOf,
-  findOpenOperation,
+  describeLockHolder,
+  findUnfinishedOperation,
   gitFolderOf,
-  ifNothing,
   indexLockOf,
-  isMadeForConversation,
-  lockHolder,
-  readBranchFile,
-  removeDeadLock,
+  isChatWorktree,
+  readCurrentBranch,
+  removeStaleLock,
+  returnOnGitError,
 } from '../../../../../../base/node/git';
 import { removeTree } from '../../../../../../base/node/remove-tree';
 import { checkedOutBranch } from '../branch-names';
@@ -33,10 +33,10 @@ export interface CheckoutHead {
 }
 
 export async function readHead(folder: string): Promise<CheckoutHead> {
-  const written = await readBranchFile(folder);
+  const written = await readCurrentBranch(folder);
   if (written) return { commit: written.commit, branch: branchNameOf(written.ref) };
   const read = ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'];
-  const [commit, ref] = (await run('git', read, folder).catch(ifNothing(''))).split('\n');
+  const [commit, ref] = (await run('git', read, folder).catch(returnOnGitError(''))).split('\n');
   if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : branchNameOf(ref) };
   // Before the first commit, or where something else is called HEAD, too.
   return { commit: commit || null, branch: await checkedOutBranch(folder) };
@@ -44,7 +44,7 @@ export async function readHead(folder: string): Promise<CheckoutHead> {
 
 /** The old commit that `git bisect` has checked out in a folder; null where it has none. */
 export async function findBisectedCommit(folder: string): Promise<string | null> {
-  if (findOpenOperation(folder) !== 'bisect') return null;
+  if (findUnfinishedOperation(folder) !== 'bisect') return null;
   const { branch, commit } = await readHead(folder);
   return branch ? null : commit;
 }
@@ -59,9 +59,9 @@ const versionOf = (index: string): Promise<string> =>
 export async function waitForGit(folder: string): Promise<void> {
   const lock = indexLockOf(folder);
   const until = Date.now() + PATIENCE_MS;
-  for (; !(await removeDeadLock(lock)); await sleep(PAUSE_MS)) {
+  for (; !(await removeStaleLock(lock)); await sleep(PAUSE_MS)) {
     if (Date.now() < until) continue;
-    const who = await lockHolder(lock, folder);
+    const who = await describeLockHolder(lock, folder);
     throw new Error(`${who} is still changing the project. Wait for it to stop, then retry.`);
   }
 }
@@ -81,7 +81,7 @@ export interface Beginning {
   open: Promise<OpenFiles>;
 }
 
-const listings = new SharedQuestions<OpenFiles>();
+const listings = new SharedRequests<OpenFiles>();
 const indexOf = (source: string) => join(gitFolderOf(source) ?? source, 'index');
 
 /** Can be called before there is a worktree. Chats that begin together share the list of open files. */
@@ -110,7 +110,7 @@ async function copyState(
     const carried = { files: names, added: files.added, submodules };
     if (!commit || names.length + submodules.length === 0) return whenThere;
     // The chat itself does without the note.
-    const note = isMadeForConversation(source)
+    const note = isChatWorktree(source)
       ? passOnNotes(source, worktree)
       : noteCarriedChanges(source, worktree, carried, {
           commit,

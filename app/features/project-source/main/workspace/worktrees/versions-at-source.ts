@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
-import { statusAtOnce } from '../../../../../../base/node/status-of';
+import { type PausableWork, runWithPauses } from '../../../../../../base/common/in-pieces';
+import { readFileStatusSync } from '../../../../../../base/node/status-of';
 import { pathIn } from '../checkpoints/checkpoint-git';
 import { type Arrival, type FileVersions, readOpenVersions } from './file-versions';
 
@@ -12,10 +12,10 @@ function* readState(
   folder: string,
   names: readonly string[],
   { commit, gone }: Pick<Arrival, 'commit' | 'gone'>,
-): Pieces<string | null> {
+): PausableWork<string | null> {
   const hash = createHash('sha256').update(`${folder}\0${commit}\0`);
   for (const name of names) {
-    const found = statusAtOnce(pathIn(folder, name));
+    const found = readFileStatusSync(pathIn(folder, name));
     if (found && (gone?.has(name) || !(found.isFile() || found.isSymbolicLink()))) return null;
     const times = found && `${found.ino}:${found.size}:${found.mtimeNs}:${found.ctimeNs}`;
     hash.update(`${name}\0${times}\0`);
@@ -41,7 +41,7 @@ export async function readVersionsAtSource(
   names: readonly string[],
   { commit, whenThere, gone }: Arrival,
 ): Promise<FileVersions | null> {
-  const look = () => inPieces(readState(source, names, { commit, gone })).catch(() => null);
+  const look = () => runWithPauses(readState(source, names, { commit, gone })).catch(() => null);
   const state = await look();
   if (!state) return null;
   const reading = readings.get(state) ?? {

@@ -11,13 +11,16 @@ import {
 } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { removeDeadLocks } from '../../../../../../base/node/git/dead-locks';
+import { removeStaleLocks } from '../../../../../../base/node/git/dead-locks';
 import { useInstalledGit } from '../../../../../../base/node/git/installed-git-fixture';
-import { ageLock, beginCommit } from '../../../../../../base/node/git/open-commit-fixture';
+import {
+  backdateIndexLock,
+  startUnfinishedCommit,
+} from '../../../../../../base/node/git/open-commit-fixture';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
-import { isThere } from '../../../../../../base/node/is-there';
+import { pathExists } from '../../../../../../base/node/is-there';
 import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
-import { createMemoryShell } from '../../../../../shell/memory';
+import { createFakeShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
@@ -199,7 +202,7 @@ describe('a worktree', () => {
 });
 
 describe('a conversation', () => {
-  const shell = createMemoryShell();
+  const shell = createFakeShell();
   const ipc = PROJECT_SOURCE_IPC;
   beforeEach(() => onTestFinished(setupGitContextIpc(shell.channels, services)));
   const move = (more = {}) =>
@@ -248,7 +251,7 @@ describe('a conversation', () => {
       projectPath: project,
     });
     expect(back).toMatchObject({ success: true, context: { mode: 'local', branch: 'main' } });
-    expect(await isThere(worktree)).toBe(true);
+    expect(await pathExists(worktree)).toBe(true);
   });
 
   it.each([
@@ -348,7 +351,7 @@ describe('a conversation', () => {
       throw new Error('Connection lost');
     };
     const worktree = await moved();
-    expect(await isThere(worktree)).toBe(true);
+    expect(await pathExists(worktree)).toBe(true);
     services.conversations.fetchConversationForPromptContext = async () => null;
     expect(await move()).toMatchObject({
       error: expect.stringMatching(/^Worktree handoff could not confirm.*was unavailable after/),
@@ -512,18 +515,18 @@ describe('a conversation', () => {
     });
     expect(await readFile(join(project, '.env'), 'utf8')).toBe('KEY=mine');
 
-    const kill = await beginCommit(project);
+    const kill = await startUnfinishedCommit(project);
     expect(await switchTo({ branch: 'main' })).toMatchObject({
       error: expect.stringMatching(/^“git .* commit .*” \(process \d+\) is actively writing/),
     });
     await kill();
-    await ageLock(project);
+    await backdateIndexLock(project);
     await mkdir(join(project, '.git/rebase-merge'));
     expect(await switchTo({ branch: 'main' })).toMatchObject({
       error: expect.stringContaining('rebase'),
     });
     expect(await git('symbolic-ref', '--short', 'HEAD')).toBe('hotfix/login');
-    await removeDeadLocks(project);
+    await removeStaleLocks(project);
     await git('checkout', '-q', '--detach');
     expect(await shell.call(ipc.gitContext, project)).toEqual({
       success: false,
