@@ -53,7 +53,10 @@ const MAY_IMPORT = {
   ],
   'app/main': [...MAIN, 'app/features/*/main', 'vostrel-sidecar-runtime'],
   'app/main/main.ts': ['base', 'app/main', 'app/shell/start-desktop-shell.ts'],
-  'app/main/beside-browser-start.ts': ['app/main', 'app/shell/chromium/create-chromium-shell.ts'],
+  'app/main/loaded-during-browser-start.ts': [
+    'app/main',
+    'app/shell/chromium/create-chromium-shell.ts',
+  ],
 
   'app/renderer/bridge.d.ts': ['app/bridge'],
   'app/renderer/kit': ['base/common', 'app/shared', 'app/renderer/styles', 'build'],

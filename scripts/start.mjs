@@ -22,9 +22,9 @@ import { resolveMainEntry } from '../app/scripts/resolve-main-entry.cjs';
 import { build, outputFolder, stopBundler } from './build.mjs';
 import { installRequirements } from './setup.mjs';
 import { keepCloudServiceRunning } from './start/cloud-service.mjs';
-import { removeNpmEnvironment } from './start/leave-npm.mjs';
 import { getStateFolder, openLogFile } from './start/log-file.mjs';
 import { servePage } from './start/page-server.mjs';
+import { removeNpmEnvironment } from './start/remove-npm-environment.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const RESTART_EXIT_CODE = 75;

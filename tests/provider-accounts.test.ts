@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import { OPENROUTER_CREDITS_REQUIRED } from '../app/shared/sentences';
+import { OPENROUTER_CREDITS_REQUIRED } from '../app/shared/user-messages';
 import { WAIT } from './eventually';
 import { LoopbackAccounts } from './loopback-accounts';
 import { LoopbackProviders } from './loopback-providers';

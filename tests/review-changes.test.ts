@@ -1,8 +1,11 @@
 import { access, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { backdateIndexLock, startUnfinishedCommit } from '../base/node/git/open-commit-fixture';
 import { runGit } from '../base/node/git/patient-git-fixture';
+import {
+  backdateIndexLock,
+  startUnfinishedCommit,
+} from '../base/node/git/unfinished-commit-fixture';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';

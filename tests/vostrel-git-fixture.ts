@@ -5,7 +5,7 @@ import { ForgeCustodyService } from '../app/features/project-source/main/custody
 import { ForgeCustodyClient } from '../app/features/project-source/main/custody/forge-custody-client';
 import { createCertificateTrust } from '../app/features/project-source/main/custody/trusted-certificate';
 import { initializeManagedCheckout } from '../app/features/project-source/main/publishing/initialize-managed-checkout';
-import { createAccountPaths } from '../app/main/credentials/account-folders';
+import { createAccountPaths } from '../app/main/credentials/account-paths';
 
 interface Person {
   accessToken: string;

@@ -1,7 +1,7 @@
 import { backendChannels, sidecarChannels } from '../shared/channels/backend';
 import { desktopSetupChannels } from '../shared/channels/desktop-setup';
+import { buildChannelApi } from './channel-api';
 import type { BridgeEndpoint } from './endpoint';
-import { buildChannelApi } from './family';
 
 export function buildBackendApi(endpoint: BridgeEndpoint) {
   const sidecar = buildChannelApi(endpoint, sidecarChannels);

@@ -1,7 +1,7 @@
 import { applicationChannels } from '../shared/channels/application';
 import { type FileWatchEvent, fileChannels, fileWatchChannels } from '../shared/channels/files';
+import { buildChannelApi } from './channel-api';
 import type { BridgeEndpoint } from './endpoint';
-import { buildChannelApi } from './family';
 import { watch } from './watch-subscription';
 
 export function buildFilesApi(endpoint: BridgeEndpoint) {

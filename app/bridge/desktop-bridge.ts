@@ -14,11 +14,11 @@ import { updateChannels } from '../shared/channels/updates';
 import { windowChannels } from '../shared/channels/window';
 import { wireframePreviewChannels } from '../shared/channels/wireframe-preview';
 import type { ProjectStarter } from '../shared/project-starter';
+import { buildOnBeforeClose } from './before-close';
 import { buildBackendApi } from './build-backend-api';
 import { buildFilesApi } from './build-files-api';
+import { buildChannelApi } from './channel-api';
 import type { BridgeEndpoint } from './endpoint';
-import { buildChannelApi } from './family';
-import { buildOnBeforeClose } from './farewell';
 import { subscribeToLoginErrors } from './login-error';
 
 /** Builds `window.DesktopBridge`: all functions through which the window's page can use this computer. */

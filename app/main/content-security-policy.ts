@@ -5,7 +5,7 @@ import {
   isDevelopmentRun,
   SETTING,
 } from '../../base/common/setting-names';
-import { isAnalyticsOn, isSupportWidgetOn } from '../shared/outside-services';
+import { isAnalyticsOn, isSupportWidgetOn } from '../shared/third-party-services';
 
 const ANALYTICS_DOMAIN = 'posthog.com';
 const ANALYTICS_WILDCARD = `https://*.${ANALYTICS_DOMAIN}`;

@@ -2,8 +2,8 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { messageOf } from '../../base/common/message-of';
+import { ignoreClosedOutput } from '../../base/node/ignore-closed-output';
 import { enableProgramLauncher } from '../../base/node/program-launcher';
-import { ignoreClosedOutput } from '../../base/node/survive-closed-output';
 import { setVisitorGuardScript } from '../../base/node/visitor-guard';
 import { startDesktopShell } from '../shell/start-desktop-shell';
 import { startApplication } from './start-application';
@@ -38,7 +38,7 @@ const shellStart = startDesktopShell({
 async function start(): Promise<void> {
   const application = await startApplication(shellStart, scriptFolder);
   if (!application) return;
-  const { createChromiumShell, runApplication } = await import('./beside-browser-start');
+  const { createChromiumShell, runApplication } = await import('./loaded-during-browser-start');
   await runApplication(createChromiumShell(shellStart), application);
 }
 

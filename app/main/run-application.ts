@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { isDevelopmentRun } from '../../base/common/setting-names';
-import { reportToStartScript } from '../../base/node/tell-starter';
+import { reportToStartScript } from '../../base/node/start-script-messages';
 import { createWindowSettingsScript, WINDOW_SETTINGS_PATH } from '../shared/window-settings';
 import type { DesktopShell } from '../shell';
 import { createContentSecurityPolicy } from './content-security-policy';
@@ -10,9 +10,9 @@ import { redactUrl, resolveApiBaseUrl } from './release-configuration';
 import { closeServices, createServices, QUIT_ORDER, SERVICES } from './services';
 import type { ApplicationStart } from './start-application';
 import { logStartupConfig } from './startup-environment';
-import { waitForPageToFinish, waitForUnsavedText } from './window/farewell';
 import { createMainWindow } from './window/main-window';
 import { showQuitConfirmation } from './window/quit-confirmation';
+import { waitForPageToFinish, waitForUnsavedText } from './window/wait-for-page';
 import { registerWireframePreviewScheme } from './wireframes/wireframe-scheme';
 
 /** Creates the services while the browser starts, and loads the interface into the window. */

@@ -9,10 +9,10 @@ import { eventually } from '../../tests/eventually';
 import { applicationChannels } from '../shared/channels/application';
 import { authChannels } from '../shared/channels/auth';
 import { desktopSetupChannels } from '../shared/channels/desktop-setup';
-import { windowClosingChannels } from '../shared/channels/farewell';
 import { keptTextChannels } from '../shared/channels/kept-texts';
 import { windowChannels } from '../shared/channels/window';
-import { createFakeShell, type FakeShell } from '../shell/memory';
+import { windowClosingChannels } from '../shared/channels/window-closing';
+import { createFakeShell, type FakeShell } from '../shell/fake';
 import { resolveAppProtocolScheme } from './release-configuration';
 import { runApplication } from './run-application';
 // Imported in advance, so that no test has to wait until all services are loaded.

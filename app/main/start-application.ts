@@ -1,13 +1,13 @@
 import { access, constants, mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { type Environment, SETTING } from '../../base/common/setting-names';
-import { reportDeclinedQuit } from '../../base/node/tell-starter';
+import { reportDeclinedQuit } from '../../base/node/start-script-messages';
 import type { ShellStart } from '../shell';
 import { resolveAppDisplayName } from './release-configuration';
 import { collectOpeningLinks, type OpeningLinks } from './sign-in/opening-links';
 import { loadStartupEnv } from './startup-environment';
-import { getMainWindowOptions } from './window/main-window-frame';
-import { createWindowPositionStore, type WindowPositionStore } from './window/window-place';
+import { getMainWindowOptions } from './window/main-window-options';
+import { createWindowPositionStore, type WindowPositionStore } from './window/window-position';
 
 export interface ApplicationStart {
   scriptFolder: string;

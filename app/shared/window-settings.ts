@@ -6,7 +6,7 @@ import {
   type Environment,
   SETTING,
 } from '../../base/common/setting-names';
-import { isAnalyticsOn, isSupportWidgetOn } from './outside-services';
+import { isAnalyticsOn, isSupportWidgetOn } from './third-party-services';
 
 const SUPPORT_WIDGET_SCRIPT_FALLBACK = 'https://widget.intercom.io/widget/';
 

@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { message, request } from '../shared/channels/channel';
 import { matchesUrlPattern } from './address-pattern';
-import { createFakeShell } from './memory';
+import { createFakeShell } from './fake';
 
 const add = request<[left: number, right: number], number>('test:add', 2);
 const guestOnly = request<[], string>('test:guest-only', 0, 'guest');

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { GIT_TOKEN_HEADER } from './git-token-form';
 import { redactSecrets } from './redact-secrets';
+import { GIT_TOKEN_HEADER } from './sign-in-tokens';
 
 const vostrelGitToken = `${btoa(JSON.stringify(GIT_TOKEN_HEADER)).replace(/=+$/, '')}.${'a1_'.repeat(9)}.b-c`;
 

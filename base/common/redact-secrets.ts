@@ -1,4 +1,4 @@
-import { SIGN_IN_TOKEN } from './git-token-form';
+import { SIGN_IN_TOKEN } from './sign-in-tokens';
 
 const REDACTED = '[redacted]';
 

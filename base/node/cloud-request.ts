@@ -1,4 +1,4 @@
-import { SERVICE_UNREACHABLE } from '../common/service-away';
+import { SERVICE_UNREACHABLE } from '../common/service-unreachable';
 
 export interface CloudRequest {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';

@@ -1,6 +1,6 @@
 import { githubAddresses } from '../common/github-addresses';
 import { type GitRunOptions, type GitSetting, runGit } from './git';
-import { returnOnGitError } from './git/git-answers';
+import { returnOnGitError } from './git/git-failures';
 
 /** The beginning of an address in SSH's short form, such as "git@github.com:" in "git@github.com:ada/shop.git". */
 const SHORT_FORM = /^(?:[^@:/\s]+@)?([^@:/\s]+):(?!\/\/)\/*/;

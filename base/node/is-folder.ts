@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { isNotFoundError } from './status-of';
+import { isNotFoundError } from './file-status';
 
 export function isFolder(path: string): boolean {
   try {

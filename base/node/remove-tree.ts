@@ -1,6 +1,6 @@
 import { readdir, rm, rmdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readFileStatus } from './status-of';
+import { readFileStatus } from './file-status';
 
 const FILES_AT_ONCE = 32;
 

@@ -7,7 +7,7 @@ import { subscribe } from 'node:diagnostics_channel';
 import { closeSync, openSync, readSync, writeSync } from 'node:fs';
 import type { Server, Socket } from 'node:net';
 import { setTimeout } from 'node:timers';
-import { createAdditionalServer } from './server-beside';
+import { createAdditionalServer } from './additional-server';
 import {
   CONNECTION_TABLES,
   createPeerOwnerFinder,

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { SIGN_IN_TOKEN } from '../../base/common/git-token-form';
+import { SIGN_IN_TOKEN } from '../../base/common/sign-in-tokens';
 
 interface DeliveredCredentials {
   accessToken: string;

@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Context, MiddlewareHandler } from 'hono';
 import { cors } from 'hono/cors';
 import { isPeerOwnedByUser } from '../../base/node/system/mac-system';
-import { findPeerOwner } from '../../base/node/system/other-end';
+import { findPeerOwner } from '../../base/node/system/peer-owner';
 import {
   type CloudContext,
   type CloudEnvironment,

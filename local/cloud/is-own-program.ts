@@ -3,9 +3,9 @@ import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { succeeds } from '../../base/common/succeeds';
 import type { PeerOwner } from '../../base/node/system/connection-table';
+import { createOperatingSystem } from '../../base/node/system/create-operating-system';
 import type { PreviewListener } from '../../base/node/system/operating-system';
-import { findPeerOwner } from '../../base/node/system/other-end';
-import { createOperatingSystem } from '../../base/node/system/own-system';
+import { findPeerOwner } from '../../base/node/system/peer-owner';
 
 /** For a program that listens, but is busy. */
 const ACCEPTED_WITHIN_MS = 1000;

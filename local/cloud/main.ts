@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
-import { ignoreClosedOutput } from '../../base/node/survive-closed-output';
+import { ignoreClosedOutput } from '../../base/node/ignore-closed-output';
 import { setVisitorGuardScript } from '../../base/node/visitor-guard';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
 import { DataFolderInUse, keyFile, ownerProof } from './data-folder';

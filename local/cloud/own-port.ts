@@ -1,7 +1,7 @@
 import type { AddressInfo, ListenOptions, Server } from 'node:net';
 import { join } from 'node:path';
+import { createAdditionalServer } from '../../base/node/additional-server';
 import { readFileIfPresent, writePrivateFileAtomically } from '../../base/node/private-file';
-import { createAdditionalServer } from '../../base/node/server-beside';
 
 // Below the ports that systems hand out for outgoing connections, so that it is free at the next start.
 const FIRST_PORT = 21_000;

@@ -3,7 +3,7 @@ import { hasText } from '../../base/common/non-empty-text';
 import { sendToCloud } from '../../base/node/cloud-request';
 import { GitUnanswered, resolvedGitPath, runGitCommand } from '../../base/node/git';
 import type { RepositoryRuntimeProofResponse } from '../proto/generated/vostrel/local_runtime';
-import type { RepositoryInvocationResult } from './invocation';
+import type { RepositoryInvocationResult } from './command-line-result';
 import { getHelpResult, runManaged } from './managed/command-line';
 import { RepositoryFailure } from './repository-failure';
 import {

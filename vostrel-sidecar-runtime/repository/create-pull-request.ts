@@ -1,7 +1,7 @@
-import { writeAndConfirm } from './confirm-write';
 import type { NormalizedPullRequest } from './pull-request-records';
 import type { CreatedPullRequest, CreatePullRequest } from './repository-adapter';
 import { RepositoryFailure, unknownWrite } from './repository-failure';
+import { writeAndConfirm } from './write-and-confirm';
 
 interface PullRequestCreation {
   /** Returns the open pull request between these branches, or null. */

@@ -1,5 +1,12 @@
-import { type ProviderRecord, positive, record, sha, string, unavailable } from './provider-answer';
 import { RepositoryFailure } from './repository-failure';
+import {
+  type ProviderRecord,
+  positive,
+  record,
+  sha,
+  string,
+  unavailable,
+} from './response-validation';
 
 type RepositoryProvider = 'github' | 'vostrel';
 

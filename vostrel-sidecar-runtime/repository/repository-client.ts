@@ -1,4 +1,3 @@
-import type { ProviderRecord } from './provider-answer';
 import type { FetchedPullRequest } from './pull-request-records';
 import type {
   CreatedPullRequest,
@@ -6,6 +5,7 @@ import type {
   ListPullRequests,
   UpdatePullRequest,
 } from './repository-adapter';
+import type { ProviderRecord } from './response-validation';
 
 /** A URL for git, with the environment variables that let git sign in there. */
 export interface RepositoryTransport {

@@ -5,7 +5,7 @@ import { GitHubRepositoryAdapter } from './github/adapter';
 import { GitHubRepositoryHttp } from './github/http';
 import { GitHubRepositoryPolicy } from './github/merge-policy';
 import { ForgeRepositoryAdapter } from './managed/adapter';
-import { createVostrelGitClient } from './managed/call';
+import { createVostrelGitClient } from './managed/vostrel-git-client';
 import type { RepositoryTransport } from './repository-client';
 import {
   getRepositoryName,

@@ -1,5 +1,5 @@
 import { isRecord } from '../../base/common/is-record';
-import type { RepositoryInput } from './invocation';
+import type { RepositoryInput } from './command-line-result';
 import { RepositoryFailure } from './repository-failure';
 
 const LARGEST_BYTES = 65_536;

@@ -1,6 +1,6 @@
 import type { ToolResult } from '../proto/generated/vostrel/agent';
 import type { ActorRepositoryHost, ToolCallPayload } from './actor-repository-host';
-import type { RepositoryInvocationResult } from './invocation';
+import type { RepositoryInvocationResult } from './command-line-result';
 
 export interface RepositoryToolPayload extends ToolCallPayload {
   /** Whether the agent's command has ended, so that its sessions can be closed. */

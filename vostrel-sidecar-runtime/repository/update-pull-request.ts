@@ -1,11 +1,11 @@
-import { writeAndConfirm } from './confirm-write';
-import { readOptionalString } from './provider-answer';
 import {
   createCompleteResult,
   type FetchedPullRequest,
   type RepositoryOperationResult,
 } from './pull-request-records';
 import type { UpdatedPullRequest, UpdatePullRequest } from './repository-adapter';
+import { readOptionalString } from './response-validation';
+import { writeAndConfirm } from './write-and-confirm';
 
 interface PullRequestUpdate {
   read: () => Promise<FetchedPullRequest>;

@@ -1,8 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { chmod, lstat, readdir, readFile, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { KeyedQueue } from '../../base/common/in-turn';
 import { isRecord } from '../../base/common/is-record';
+import { KeyedQueue } from '../../base/common/keyed-queue';
 import { messageOf } from '../../base/common/message-of';
 import { ensurePrivateDirectory, writePrivateFileAtomically } from '../../base/node/private-file';
 

@@ -1,9 +1,9 @@
 import { type ClientReadableStream, type ServiceError, status } from '@grpc/grpc-js';
 import type { RuntimeEvent } from '../proto/generated/vostrel/local_runtime';
-import { RestartBackoff } from './process-recovery';
+import { RestartBackoff } from './restart-backoff';
 import { SidecarCalls } from './sidecar-calls';
 import { SidecarCommandError, toSidecarError } from './sidecar-errors';
-import { TIMED_OUT_PREFIX } from './sidecar-failures';
+import { TIMED_OUT_PREFIX } from './sidecar-failure-messages';
 import type { SidecarRuntimeStatus } from './sidecar-runtime-status';
 import {
   type SidecarProcessConfig,

@@ -1,6 +1,6 @@
 import { Metadata, status } from '@grpc/grpc-js';
 import { expect, it } from 'vitest';
-import { RestartBackoff } from './process-recovery';
+import { RestartBackoff } from './restart-backoff';
 import { toSidecarError } from './sidecar-errors';
 
 const UNKNOWN = 'The prompt submission outcome is not yet known.';

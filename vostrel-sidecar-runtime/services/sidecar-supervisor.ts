@@ -4,7 +4,7 @@ import { EventEmitter, once } from 'node:events';
 import type { Writable } from 'node:stream';
 import { messageOf } from '../../base/common/message-of';
 import { CALL_SECRET_DESCRIPTOR } from './call-secret';
-import { SIDECAR_EXITED_PREFIX } from './sidecar-failures';
+import { SIDECAR_EXITED_PREFIX } from './sidecar-failure-messages';
 import { removeStaleUnixSocket } from './stale-socket';
 
 export type SidecarProcessStatus = 'stopped' | 'starting' | 'ready' | 'error';

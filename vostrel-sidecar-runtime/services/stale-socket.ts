@@ -1,6 +1,6 @@
 import { lstat, unlink } from 'node:fs/promises';
 import { connect } from 'node:net';
-import { TIMED_OUT_PREFIX } from './sidecar-failures';
+import { TIMED_OUT_PREFIX } from './sidecar-failure-messages';
 
 const PROBE_TIMEOUT_MS = 250;
 

@@ -3,9 +3,9 @@ import { applicationChannels } from '../../shared/channels/application';
 import type { IpcResult } from '../../shared/ipc-result';
 import type { DesktopShell } from '../../shell';
 import { redactUrl } from '../release-configuration';
-import { isInterfaceAddress } from '../window/inner-address';
+import { isInterfaceAddress } from '../window/interface-address';
 import type { WindowGetter } from '../window/send-to-renderer';
-import { sanitizeMailtoLink } from './mail-address';
+import { sanitizeMailtoLink } from './mailto-link';
 
 export async function openExternalLink(
   { opener, windows }: Pick<DesktopShell, 'opener' | 'windows'>,

@@ -1,5 +1,5 @@
 import type { Unsubscribe } from '../../shell';
-import { describeProcessFailure } from '../backend/missing-link';
+import { describeProcessFailure } from '../backend/missing-requirement';
 
 export interface CloudServiceFailure {
   /** Returns why the local cloud service can't be started again, or null if no failure is known. */

@@ -37,7 +37,7 @@ import {
 } from './credentials/runtime-credential-synchronizer';
 import type { DesktopToolDefinition } from './desktop-tools';
 import { HostActionLink, type HostActionLinkOptions } from './host-actions/host-action-link';
-import { findMissingRequirement } from './missing-link';
+import { findMissingRequirement } from './missing-requirement';
 import {
   normalizeSidecarPermissionPrompt,
   SIDECAR_CORRELATION_PREFIX,
@@ -50,7 +50,7 @@ import {
   type RuntimeAvailability,
   type RuntimeSessionIdentity,
 } from './runtime-availability';
-import { RuntimeProcessState } from './runtime-life';
+import { RuntimeProcessState } from './runtime-process-state';
 
 export interface BackendConfig {
   mode: string;

@@ -8,7 +8,7 @@ import { credentialChannels } from '../../shared/channels/credentials';
 import { fileChannels } from '../../shared/channels/files';
 import { sessionChannels } from '../../shared/channels/session';
 import type { PermissionPrompt } from '../../shared/permission-prompt';
-import { createFakeShell, type FakeShell } from '../../shell/memory';
+import { createFakeShell, type FakeShell } from '../../shell/fake';
 import type { Backend } from './backend';
 import { createDesktopTools, type DesktopToolDefinition } from './desktop-tools';
 import { setupMainBackendIpc } from './main-backend-ipc';

@@ -14,7 +14,7 @@ import { toIpcFailure } from '../../shared/ipc-failure';
 import type { ServiceRecord } from '../../shared/ipc-result';
 import type { ChannelRegistry } from '../../shell';
 import { PROVIDERS } from '../credentials/stored-provider-file';
-import { createFailure, getReadyBackend } from './channels/answers';
+import { createFailure, getReadyBackend } from './channels/channel-results';
 import {
   type ConversationChannelOptions,
   handleConversationChannels,

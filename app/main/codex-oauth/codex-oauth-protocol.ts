@@ -4,7 +4,7 @@ import {
   extractCodexPlanType,
   readCodexTokens,
 } from 'vostrel-sidecar-runtime/services/codex-oauth-tokens';
-import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/sentences';
+import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/user-messages';
 import {
   type CallbackServer,
   startAuthorizationCallbackServer,

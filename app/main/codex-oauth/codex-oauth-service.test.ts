@@ -7,8 +7,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { findFreePort } from '../../../base/node/free-port';
 import { LoopbackAccounts } from '../../../tests/loopback-accounts';
-import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/sentences';
-import { FakeOpener } from '../../shell/memory/system';
+import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/user-messages';
+import { FakeOpener } from '../../shell/fake/system';
 import { CodexOAuthService } from './codex-oauth-service';
 
 let folder: string;

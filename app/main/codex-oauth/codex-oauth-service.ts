@@ -6,7 +6,7 @@ import { extractCodexPlanType } from 'vostrel-sidecar-runtime/services/codex-oau
 import { accountServiceUrl } from '../../../base/common/account-services';
 import { type Environment, SETTING } from '../../../base/common/setting-names';
 import type { CodexOAuthStatus } from '../../shared/channels/credentials';
-import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/sentences';
+import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/user-messages';
 import { PendingSignIns } from '../sign-in/pending-sign-ins';
 import { createRandomToken, pkceChallenge } from '../sign-in/pkce';
 import {

@@ -9,8 +9,8 @@ import { promisify } from 'node:util';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { createFakeShell } from '../../shell/memory';
-import { createAccountPaths } from './account-folders';
+import { createFakeShell } from '../../shell/fake';
+import { createAccountPaths } from './account-paths';
 import { createProviderCredentialStore } from './provider-credential-store';
 import { createSealedSecrets } from './sealed-secrets';
 
@@ -22,12 +22,12 @@ let program: string;
 
 /** A program that saves one key after another, each with its own label and status. */
 const SAVING_PROGRAM = `
-  import { createFakeShell } from '../../shell/memory';
-  import { createAccountFolders } from './account-folders';
+  import { createFakeShell } from '../../shell/fake';
+  import { createAccountPaths } from './account-paths';
   import { createProviderCredentialStore } from './provider-credential-store';
   import { createSealedSecrets } from './sealed-secrets';
   const [home, first, count] = process.argv.slice(2);
-  const folders = createAccountFolders(home);
+  const folders = createAccountPaths(home);
   const store = createProviderCredentialStore(folders, createSealedSecrets(createFakeShell().secrets));
   for (let n = Number(first); n < Number(first) + Number(count); n++) {
     const openai = { redacted_label: 'label ' + n, validation_status: n % 2 ? 'valid' : 'invalid' };

@@ -7,7 +7,7 @@ import {
 } from '../../../base/node/private-file';
 import type { MachineCredentialDetection } from '../../shared/channels/credentials';
 import type { MachineCacheState } from '../backend/credentials/credential-manager';
-import type { AccountPaths } from './account-folders';
+import type { AccountPaths } from './account-paths';
 
 /** Files that store which sign-ins were found on this computer, for the next start and for troubleshooting. */
 export interface MachineStateFiles {

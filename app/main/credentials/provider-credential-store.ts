@@ -1,14 +1,14 @@
-import { KeyedQueue } from '../../../base/common/in-turn';
+import { KeyedQueue } from '../../../base/common/keyed-queue';
 import { messageOf } from '../../../base/common/message-of';
 import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
-import { writeVerifiedFile } from '../../../base/node/guarded-file';
 import { readFileIfPresent } from '../../../base/node/private-file';
+import { writeVerifiedFile } from '../../../base/node/verified-file';
 import type { KeyValidation, ProviderId } from '../../shared/channels/credentials';
 import {
   emptyProviderSnapshot,
   type LocalProviderCredentialSnapshot,
 } from '../backend/credentials/credential-records';
-import type { AccountPaths } from './account-folders';
+import type { AccountPaths } from './account-paths';
 import type { SealedSecrets } from './sealed-secrets';
 import {
   PROVIDERS,

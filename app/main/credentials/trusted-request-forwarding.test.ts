@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { createFakeShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/fake';
 import { createTestAccessToken } from '../session/test-tokens';
 import { setupTrustedRuntimeRequestForwarding } from './trusted-request-forwarding';
 

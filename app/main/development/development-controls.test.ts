@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest';
 import { sidecarChannels } from '../../shared/channels/backend';
 import { credentialChannels } from '../../shared/channels/credentials';
 import type { PromptSubmissionPayload } from '../../shared/prompt-submission';
-import { createFakeShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/fake';
 import { setupHeadlessOutageControl } from './headless-control';
 import { setupMockedE2eRuntimeIpc } from './mocked-runtime';
 

@@ -7,7 +7,7 @@ import type { Environment } from '../../../base/common/setting-names';
 import type { ShellApplication } from '../../shell';
 import { CollectorProcess } from './collector-process';
 import type { DiagnosticsApiClient } from './diagnostics-api-client';
-import { createLogUploadRelay } from './relay';
+import { createLogUploadRelay } from './log-upload-relay';
 import type { SharingStore } from './sharing-store';
 
 export interface SharingOptions {

@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { KeyedQueue } from '../../../base/common/in-turn';
+import { KeyedQueue } from '../../../base/common/keyed-queue';
 import { nonEmptyText } from '../../../base/common/non-empty-text';
 import { readTokenClaims } from '../../../base/common/token-claims';
 import type { DiagnosticsConsentStatus } from '../../shared/channels/diagnostics';
-import { scheduleCall } from './call-at';
 import {
   DIAGNOSTICS_POLICY,
   fromRemote,
@@ -21,6 +20,7 @@ import {
 import type { DiagnosticsDeviceIdStore } from './diagnostics-device-id-store';
 import type { DiagnosticsRuntime } from './diagnostics-runtime';
 import type { LocalConsentStore } from './local-consent-store';
+import { scheduleCall } from './schedule-call';
 
 export interface ConsentControllerOptions {
   api: Pick<DiagnosticsApiClient, 'get' | 'set' | 'cancel'>;

@@ -6,7 +6,7 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { readJsonFile } from '../read-record';
+import { readJsonFile } from '../read-json-file';
 
 const deviceRecord = z.object({
   version: z.literal(1),

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { createFakeShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/fake';
 import { DiagnosticsHarness } from './diagnostics-harness';
 
 let folder: string;

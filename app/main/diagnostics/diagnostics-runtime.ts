@@ -1,11 +1,11 @@
 import { rm } from 'node:fs/promises';
-import { KeyedQueue } from '../../../base/common/in-turn';
+import { KeyedQueue } from '../../../base/common/keyed-queue';
 import type { DiagnosticsConsentStatus } from '../../shared/channels/diagnostics';
 import { ActiveSharingGrant, type SharingOptions } from './active-sharing-grant';
-import { scheduleCall } from './call-at';
 import { DIAGNOSTICS_POLICY } from './consent-record';
 import type { LogSink } from './diagnostics-harness';
 import type { WriteLog } from './raw-log-record';
+import { scheduleCall } from './schedule-call';
 import { type GrantIdentity, SharingStore } from './sharing-store';
 
 export interface DiagnosticsRuntimeOptions extends SharingOptions {

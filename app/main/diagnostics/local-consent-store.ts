@@ -4,7 +4,7 @@ import {
   removeFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { readJsonFile } from '../read-record';
+import { readJsonFile } from '../read-json-file';
 import { type LocalConsentRecord, localConsentRecord, NO_CONSENT } from './consent-record';
 
 /** Stores each account's decision in a file that is named after the account's scope. */

@@ -6,7 +6,7 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { readJsonFile } from '../read-record';
+import { readJsonFile } from '../read-json-file';
 import { DIAGNOSTICS_POLICY } from './consent-record';
 import { RawLogStore } from './raw-log-store';
 

@@ -1,15 +1,15 @@
 import { createHash } from 'node:crypto';
 import { dirname, join } from 'node:path';
-import { KeyedQueue } from '../../../base/common/in-turn';
 import { isRecord } from '../../../base/common/is-record';
+import { KeyedQueue } from '../../../base/common/keyed-queue';
 import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
-import { discardUnfinishedWrites } from '../../../base/node/guarded-file';
 import {
   ensurePrivateDirectory,
   readFileIfPresent,
   removeFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
+import { discardUnfinishedWrites } from '../../../base/node/verified-file';
 import type { GoogleDriveConnectionMetadata } from '../../shared/channels/google-drive';
 import type { SealedSecrets } from '../credentials/sealed-secrets';
 

@@ -7,7 +7,7 @@ import { PermissionBroker } from 'vostrel-sidecar-runtime/services/permission-br
 import { LoopbackAccounts } from '../../../tests/loopback-accounts';
 import { googleDriveChannels } from '../../shared/channels/google-drive';
 import type { PermissionDecision, PermissionPrompt } from '../../shared/permission-prompt';
-import { createFakeShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/fake';
 import { createSealedSecrets } from '../credentials/sealed-secrets';
 import { isTextType } from './drive-files';
 import { setupGoogleDriveIpc } from './google-drive-channels';

@@ -1,11 +1,11 @@
 import { dirname } from 'node:path';
 import { messageOf } from '../../../base/common/message-of';
-import { discardUnfinishedWrites } from '../../../base/node/guarded-file';
 import {
   ensurePrivateDirectory,
   readFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
+import { discardUnfinishedWrites } from '../../../base/node/verified-file';
 import {
   isNameOfUnsentText,
   type KeptTexts,

@@ -4,7 +4,7 @@ import type { OpenRouterOAuthStatus, ProviderValidation } from '../../shared/cha
 import {
   OPENROUTER_CREDITS_REQUIRED,
   OPENROUTER_CREDITS_UNAVAILABLE,
-} from '../../shared/sentences';
+} from '../../shared/user-messages';
 import {
   emptyProviderSnapshot,
   type LocalProviderCredentialSnapshot,

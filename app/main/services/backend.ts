@@ -11,7 +11,7 @@ import type { CloudServiceFailure } from '../application/cloud-service-failure';
 import type { Backend } from '../backend/backend';
 import { type BackendLifecycle, createBackendLifecycle } from '../backend/backend-lifecycle';
 import { readBackendStatus } from '../backend/backend-status';
-import { type ConversationClient, createConversationClient } from '../backend/conversation-calls';
+import { type ConversationClient, createConversationClient } from '../backend/conversation-client';
 import { createDesktopSetup, type DesktopSetup } from '../backend/desktop-setup';
 import {
   createDesktopTools,

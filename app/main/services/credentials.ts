@@ -20,7 +20,7 @@ import {
 import type { RuntimeEnvironment } from '../backend/initialize-backend';
 import { validateProviderKey } from '../backend/validate-provider-key';
 import { CodexOAuthService, NO_CHATGPT_ACCOUNT } from '../codex-oauth/codex-oauth-service';
-import { createAccountPaths } from '../credentials/account-folders';
+import { createAccountPaths } from '../credentials/account-paths';
 import { setupApiKeyIpc } from '../credentials/api-key-channels';
 import { setupMachineCredentialsIpc } from '../credentials/machine/machine-credential-channels';
 import { MachineCredentials } from '../credentials/machine/machine-credentials';

@@ -14,13 +14,13 @@ import { createCertificateTrust } from '../../features/project-source/main/custo
 import { initializeManagedCheckout } from '../../features/project-source/main/publishing/initialize-managed-checkout';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import type { Unsubscribe } from '../../shell';
-import { createAccountPaths } from '../credentials/account-folders';
+import { createAccountPaths } from '../credentials/account-paths';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import { sendToRenderer } from '../window/send-to-renderer';
 import type { Conversations } from './backend';
-import { getBuildFolder } from './built-folder';
-import type { ProjectClient } from './project-calls';
+import { getBuildFolder } from './build-folder';
+import type { ProjectClient } from './project-client';
 import type { ProjectFolderServices } from './projects';
 import type { Service } from './service';
 

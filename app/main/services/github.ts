@@ -21,7 +21,7 @@ import { createSealedSecrets } from '../credentials/sealed-secrets';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import { sendToRenderer } from '../window/send-to-renderer';
-import type { ProjectClient } from './project-calls';
+import type { ProjectClient } from './project-client';
 import type { AgentRepositories } from './repositories';
 import { readRuntimeProof } from './runtime-proof';
 import type { Service } from './service';

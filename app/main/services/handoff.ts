@@ -25,10 +25,10 @@ import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
+import { prepareCloudHandoffCredentials } from './cloud-handoff-credentials';
 import type { GitHub } from './github';
 import { linkProjectRepository } from './link-project-repository';
-import { createPreviewTransfer, getLocalPreviews } from './move-previews';
-import { prepareCloudHandoffCredentials } from './prepare-runtime';
+import { createPreviewTransfer, getLocalPreviews } from './preview-transfer';
 import type { Service } from './service';
 
 /** Connects to the previews that run in the cloud sandboxes of chats. */

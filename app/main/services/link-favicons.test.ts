@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { createFakeShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/fake';
 import { createLinkFaviconLoader } from './link-favicons';
 
 it('link icons are cached, and requested without revealing private links', async () => {

@@ -1,5 +1,5 @@
 import type { GetManagedGitConnection } from '../../features/project-source/main/custody/managed-connection';
-import type { ProjectClient } from './project-calls';
+import type { ProjectClient } from './project-client';
 import type { ProjectRootServices } from './projects';
 
 /** Creates a function that connects a checkout to Vostrel Git. It rejects for projects that are stored on GitHub. */

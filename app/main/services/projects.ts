@@ -38,9 +38,9 @@ import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
 import type { Conversations } from './backend';
-import { getBuildFolder } from './built-folder';
+import { getBuildFolder } from './build-folder';
 import type { GitHub } from './github';
-import { createProjectClient, type ProjectClient } from './project-calls';
+import { createProjectClient, type ProjectClient } from './project-client';
 import { createRuntimeProjectRoots, type RuntimeProjectRoots } from './runtime-project-roots';
 import type { Service } from './service';
 

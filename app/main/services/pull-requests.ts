@@ -9,12 +9,12 @@ import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import {
   createCommitDraftGenerator,
   createPullRequestDraftGenerator,
-} from '../backend/publication-drafts';
+} from '../backend/draft-generators';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import { createCommitIdentityResolver } from './git-identity';
 import type { GitHub } from './github';
-import type { ProjectClient } from './project-calls';
+import type { ProjectClient } from './project-client';
 import { createProjectConnector } from './project-connection';
 import type { ProjectRootServices } from './projects';
 import type { Service } from './service';

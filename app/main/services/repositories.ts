@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ActorRepositoryHost } from 'vostrel-sidecar-runtime/repository/actor-repository-host';
+import { connectRepositoryApplication } from 'vostrel-sidecar-runtime/repository/connect-repository-client';
 import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/gh/transport';
-import { connectRepositoryApplication } from 'vostrel-sidecar-runtime/repository/repository-application';
 import type { RepositoryHostOptions } from 'vostrel-sidecar-runtime/repository/repository-host';
 import {
   executeRepositoryTool,
@@ -24,10 +24,10 @@ import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import type { DesktopToolGroup } from '../backend/desktop-tools';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
-import { getBuildFolder } from './built-folder';
+import { getBuildFolder } from './build-folder';
 import { createCommitIdentityResolver } from './git-identity';
 import type { GitHub } from './github';
-import type { ProjectClient } from './project-calls';
+import type { ProjectClient } from './project-client';
 import { createProjectConnector } from './project-connection';
 import type { ProjectRootServices } from './projects';
 import type { Service, StartupContext } from './service';

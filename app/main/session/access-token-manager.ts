@@ -3,9 +3,9 @@ import { messageOf } from '../../../base/common/message-of';
 import { jitteredRetryDelayMs, retryDelay } from '../../../base/common/retry-delay';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
 import type { SessionRefreshStatus } from '../../shared/channels/auth';
-import { SESSION_EXPIRED } from '../../shared/sentences';
+import { SESSION_EXPIRED } from '../../shared/user-messages';
 import { redactUrl } from '../release-configuration';
-import { createCurrentAccessToken } from './held-token';
+import { createCurrentAccessToken } from './current-access-token';
 import { createRetrySchedule } from './retry-schedule';
 import { exchangeRefreshToken, type TemporaryRefreshFailure } from './token-exchange';
 

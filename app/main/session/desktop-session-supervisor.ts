@@ -10,7 +10,7 @@ import type {
   SessionStatus,
 } from '../../shared/channels/auth';
 import { DISK_FULL } from '../../shared/ipc-failure';
-import { SESSION_EXPIRED } from '../../shared/sentences';
+import { SESSION_EXPIRED } from '../../shared/user-messages';
 import {
   type AccessTokenManager,
   type AccessTokenManagerOptions,
@@ -18,7 +18,7 @@ import {
   createAccessTokenManager,
 } from './access-token-manager';
 import type { DesktopProfile, DesktopProfileStorage } from './desktop-profile-storage';
-import { throwServiceUnavailable } from './service-away';
+import { throwServiceUnavailable } from './service-unavailable';
 
 export interface OAuthTicketPayload {
   ticket: string;

@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { createFakeShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/fake';
 import { desktopProfileStorage } from './desktop-profile-storage';
 import { createRefreshTokenStorage } from './refresh-token-storage';
 

@@ -1,12 +1,12 @@
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../base/common/message-of';
+import { readFileIfPresent } from '../../../base/node/private-file';
 import {
   BACKUP_SUFFIX,
   discardUnfinishedWrites,
   writeVerifiedFile,
-} from '../../../base/node/guarded-file';
-import { readFileIfPresent } from '../../../base/node/private-file';
+} from '../../../base/node/verified-file';
 import type { KeyStoreUnavailableError, ShellSecrets } from '../../shell';
 
 export interface RefreshTokenStorage {

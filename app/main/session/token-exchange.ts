@@ -1,7 +1,7 @@
 import { messageOf } from '../../../base/common/message-of';
 import { nonEmptyText } from '../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../base/node/cloud-request';
-import { type RefreshFailure, readRefreshFailure } from '../../shared/refresh-failure';
+import { type RefreshFailure, readRefreshFailure } from '../../shared/token-refresh-failure';
 import { redactUrl } from '../release-configuration';
 
 export interface TokenExchangeOptions {

@@ -3,7 +3,7 @@ import { sendToCloud } from '../../../base/node/cloud-request';
 import { signAsOwner } from '../../../base/node/sign-as-owner';
 import type { AuthErrorProvider } from '../../shared/auth-error';
 import { redactUrl } from '../release-configuration';
-import { throwServiceUnavailable } from '../session/service-away';
+import { throwServiceUnavailable } from '../session/service-unavailable';
 import { pkceChallenge } from './pkce';
 
 const REQUEST_TIMEOUT_MS = 15_000;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { authChannels, loginErrorChannels } from '../../shared/channels/auth';
-import { createFakeShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/fake';
 import { parseDeepLink } from './deep-link';
 import { performDevLogin, resolveConfiguredDevAuthProfile } from './dev-login';
 import { collectOpeningLinks } from './opening-links';

@@ -7,10 +7,10 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { eventually } from '../../../tests/eventually';
 import type { AppUpdateState } from '../../shared/channels/updates';
-import { createFakeShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/fake';
 import { resolveReleaseConfiguration } from '../release-configuration';
 import { AppUpdater, type AppUpdaterOptions } from './app-updater';
-import { APPLICATION_ID, MacFolder } from './mac-fixture';
+import { APPLICATION_ID, MacFolder } from './mac-application-fixture';
 import { createFileAppUpdateJournalStore, createMacUpdateJournal } from './update-journal';
 import { resolveAppUpdateSupport } from './update-support';
 

@@ -17,13 +17,6 @@ import {
   startMacUpdateInstall,
 } from './mac-install';
 import {
-  createUpdaterState,
-  type DownloadedUpdate,
-  getNextUpdaterState,
-  type UpdateEvent,
-  type UpdaterState,
-} from './step-update';
-import {
   classifyUpdateError,
   MANUAL_AUTH_REQUIRED,
   UPDATE_DOWNLOAD_FAILURE_CODE,
@@ -35,6 +28,13 @@ import {
   type MacUpdateJournal,
   type UpdateJournalStore,
 } from './update-journal';
+import {
+  createUpdaterState,
+  type DownloadedUpdate,
+  getNextUpdaterState,
+  type UpdateEvent,
+  type UpdaterState,
+} from './updater-state';
 
 const PERIODIC_UPDATE_CHECK_INTERVAL_MS = 5 * 60 * 1000;
 const CHECK_WATCHDOG_TIMEOUT_MS = 45_000;

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { APPLICATION_ID, type BundleFacts, MacFolder } from './mac-fixture';
+import { APPLICATION_ID, type BundleFacts, MacFolder } from './mac-application-fixture';
 import {
   defaultResolveMacAppBundlePath,
   pruneOrphanMacInstallDirs,

@@ -6,7 +6,7 @@ import {
   removeFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { readJsonFile } from '../read-record';
+import { readJsonFile } from '../read-json-file';
 
 const JOURNAL_SCHEMA_VERSION = 1;
 /** How long an installation counts as running if the process ID of its script is unknown. */

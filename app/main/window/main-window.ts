@@ -5,7 +5,7 @@ import {
   isDevelopmentRun,
   SETTING,
 } from '../../../base/common/setting-names';
-import { reportToStartScript } from '../../../base/node/tell-starter';
+import { reportToStartScript } from '../../../base/node/start-script-messages';
 import { GUEST_WORLD } from '../../features/browser-workspace/contract/page-tools';
 import type { DesktopShell, ShellWindow } from '../../shell';
 import {
@@ -15,11 +15,11 @@ import {
 } from '../development/switches';
 import { resolveReleaseChannel } from '../release-configuration';
 import { setupCloseTabShortcut } from './close-tab-shortcut';
-import { getMainWindowOptions } from './main-window-frame';
+import { getMainWindowOptions } from './main-window-options';
 import { type GuestPageManager, setupMainWindowNavigationGuards } from './navigation-guards';
 import { setupRendererRecovery } from './renderer-recovery';
 import { setupWindowControlIpc } from './window-controls';
-import type { WindowPositionStore } from './window-place';
+import type { WindowPositionStore } from './window-position';
 
 export interface MainWindow {
   current(): ShellWindow | null;

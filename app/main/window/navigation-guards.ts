@@ -1,7 +1,7 @@
 import type { DesktopShell, GuestContents, GuestRequest, ShellWindow } from '../../shell';
 import { openExternalLink } from '../application/application-channels';
 import { redactUrl } from '../release-configuration';
-import { isInterfaceAddress } from './inner-address';
+import { isInterfaceAddress } from './interface-address';
 
 export type NavigationDecision = 'allow' | 'open-outside' | 'refuse';
 

@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { windowChannels } from '../../shared/channels/window';
 import { isCloseTabShortcut } from '../../shared/window-shortcuts';
-import { createFakeShell } from '../../shell/memory';
+import { createFakeShell } from '../../shell/fake';
 
 import {
   decideNavigation,

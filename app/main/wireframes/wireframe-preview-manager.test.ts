@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { wireframePreviewChannels } from '../../shared/channels/wireframe-preview';
-import { createFakeShell, type FakeShell } from '../../shell/memory';
-import type { FakeView } from '../../shell/memory/window';
+import { createFakeShell, type FakeShell } from '../../shell/fake';
+import type { FakeView } from '../../shell/fake/window';
 import type { LoadWireframe } from './load-wireframe';
 import { setupWireframePreviewIpc } from './wireframe-preview-channels';
 import { WireframePreviewManager } from './wireframe-preview-manager';

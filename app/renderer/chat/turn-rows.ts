@@ -1,4 +1,4 @@
-import { AWAITS_PERMISSION, isAwaitingPermission } from '../../../base/common/awaited-answer';
+import { AWAITS_PERMISSION, isAwaitingPermission } from '../../../base/common/permission-status';
 import { type ToolCall, toolCallsOf } from '../conversation/rows/timeline-block';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import type { Conversation } from '../services/cloud/conversations/conversation';

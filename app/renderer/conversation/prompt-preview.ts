@@ -1,5 +1,5 @@
 import { useEffect, useSyncExternalStore } from 'react';
-import { truncateText } from '../../../base/common/cut-text';
+import { truncateText } from '../../../base/common/truncate-text';
 import { keptTexts } from '../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../services/snapshot-store';
 

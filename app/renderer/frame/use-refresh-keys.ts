@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { createThrottle } from '../../../base/common/in-steps';
+import { createThrottle } from '../../../base/common/throttle';
 
 /** However much happens at once, the lists are read again in steps that far apart. */
 const STEP_MS = 100;

@@ -1,5 +1,5 @@
 import { withDeadline } from '../../../base/common/deadline';
-import { mapWithConcurrency } from '../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
 import type { ConversationRecord } from '../../features/project-source/contract/conversation-record';
 import { tellIfLate } from '../kit';
 import { counted } from '../kit/counted';

@@ -1,5 +1,5 @@
-import { truncateText } from '../../../base/common/cut-text';
-import { markdownToPlainText } from '../../../base/common/plain-words';
+import { markdownToPlainText } from '../../../base/common/markdown-to-plain-text';
+import { truncateText } from '../../../base/common/truncate-text';
 
 const FENCED_CODE = /```[\s\S]*?(?:```|$)/g;
 

@@ -1,6 +1,6 @@
 import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
 import type { KnownFolder, PickedFolder } from '../../shared/channels/session';
-import { SERVICE_UNREACHABLE } from '../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../shared/user-messages';
 import { tellIfLate, toast } from '../kit';
 import { deploymentsApi } from '../services/cloud/deployments/deployments-api';
 import { failureText } from '../services/cloud/errors/failure-text';

@@ -1,6 +1,6 @@
 import { Check, LoaderCircle, Mic, Square } from 'lucide-react';
 import type { KeyboardEvent, RefObject } from 'react';
-import { truncateText } from '../../../base/common/cut-text';
+import { truncateText } from '../../../base/common/truncate-text';
 import { MAX_COMMENT_CHARS } from '../conversation/pills/selected-text-comment';
 import { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { Button, Icon, Textarea } from '../kit';

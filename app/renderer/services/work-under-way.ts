@@ -1,4 +1,4 @@
-import { mapWithConcurrency } from '../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
 import { cloudApi } from './cloud/cloud-api';
 import { backgroundCommands } from './platform/main-process';
 

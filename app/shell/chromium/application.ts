@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isDiskFullMessage } from '../../../base/common/full-disk';
-import { reportToStartScript } from '../../../base/node/tell-starter';
+import { reportToStartScript } from '../../../base/node/start-script-messages';
 import { DISK_FULL } from '../../shared/ipc-failure';
 import type { ApplicationEvents, ShellApplication } from '../application';
 import { Emitter } from '../emitter';

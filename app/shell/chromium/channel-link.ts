@@ -1,7 +1,6 @@
 import { messageOf } from '../../../base/common/message-of';
 import type { EventChannel } from '../../shared/channels/channel';
 import { toIpcFailure } from '../../shared/ipc-failure';
-import { MAX_MESSAGE_BYTES, packValue, unpackValue } from '../carried-values';
 import type { Sender } from '../channel-registry';
 import type { ChannelTable } from '../channel-table';
 import {
@@ -10,8 +9,9 @@ import {
   type MessageToPage,
   type PageNotice,
   type TransferredValue,
-} from '../page-frames';
-import type { PageEndpoint } from './byte-road';
+} from '../page-messages';
+import { MAX_MESSAGE_BYTES, packValue, unpackValue } from '../value-serialization';
+import type { PageEndpoint } from './loopback-server';
 
 export interface ChannelLinkOptions {
   channels: ChannelTable;

@@ -1,10 +1,10 @@
-import { reportToStartScript } from '../../../base/node/tell-starter';
+import { reportToStartScript } from '../../../base/node/start-script-messages';
 import { ChannelTable } from '../channel-table';
 import type { DesktopShell } from '../index';
 import type { ShellSessions } from '../session';
-import { LoopbackServer } from './byte-road';
 import { createGuestService } from './guests/create-guest-service';
 import { InterfaceServer } from './interface-server';
+import { LoopbackServer } from './loopback-server';
 import { createPageScriptReader } from './page-script';
 import type { StartedChromium } from './start-chromium';
 import { WindowSession } from './window-session';

@@ -1,7 +1,7 @@
 import type { ProtocolSession } from '../../../base/node/browser-session';
-import { CHANNEL_STREAM, LAST_MESSAGE_PREFIX } from '../page-frames';
-import type { PageEndpoint } from './byte-road';
+import { CHANNEL_STREAM, LAST_MESSAGE_PREFIX } from '../page-messages';
 import type { PageStream } from './guest-service';
+import type { PageEndpoint } from './loopback-server';
 
 interface DocumentSocket {
   stream: PageStream;

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { markFirstPageLoaded } from '../system/after-start';
+import { markFirstPageLoaded } from '../system/startup-progress';
 import { removeOldCaches } from './old-caches';
 
 it.each([

@@ -1,7 +1,7 @@
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { isSameFolder } from '../../../base/node/canonical-path';
 import { removeTree } from '../../../base/node/remove-tree';
-import { waitForFirstPage } from '../system/after-start';
+import { waitForFirstPage } from '../system/startup-progress';
 import { applicationDataFolder, systemCacheFolder } from './application';
 
 /**

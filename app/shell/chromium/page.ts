@@ -9,16 +9,16 @@ import type {
   PageEvents,
 } from '../contents';
 import type { Unsubscribe } from '../events';
-import { MODIFIERS } from '../guest-frames';
+import { MODIFIERS } from '../guest-messages';
 import type { ShellImages } from '../images';
-import type { PageKey, PageNotice } from '../page-frames';
-import type { PageEndpoint } from './byte-road';
+import type { PageKey, PageNotice } from '../page-messages';
 import { ChannelLink } from './channel-link';
 import { ChromiumContents, removeFragment } from './contents';
 import { DocumentLink } from './document-link';
 import { sendDroppedFilePaths } from './dropped-files';
-import { type FrameKey, watchEmbeddedFrames } from './frame-keys';
+import { type FrameKey, watchEmbeddedFrames } from './embedded-frame-events';
 import type { HostPage, PageStream } from './guest-service';
+import type { PageEndpoint } from './loopback-server';
 import { watchResponsiveness } from './responsiveness';
 import { interceptRequests, type WindowRequestsOptions } from './window-requests';
 

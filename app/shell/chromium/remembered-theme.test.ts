@@ -7,7 +7,7 @@ import { createTheme } from '../system/theme';
 import { saveAndRestoreTheme } from './remembered-theme';
 
 // Prevents the desktop of the computer that runs this test from reporting its own theme.
-vi.mock('../system/after-start', () => ({ waitForFirstPage: () => new Promise(() => {}) }));
+vi.mock('../system/startup-progress', () => ({ waitForFirstPage: () => new Promise(() => {}) }));
 
 it('starts with the theme that the user chose or the desktop reported in the last run', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'theme-'));

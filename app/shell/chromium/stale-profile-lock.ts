@@ -1,7 +1,7 @@
 import { access, readlink, rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
-import { isSocketListening } from '../system/claimed-socket';
+import { isSocketListening } from '../system/socket-lock';
 
 const readLinkTarget = (link: string) => readlink(link).catch(() => null);
 

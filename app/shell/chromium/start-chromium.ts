@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { findBrowser } from '../../../base/node/find-browser';
-import { reportToStartScript } from '../../../base/node/tell-starter';
+import { reportToStartScript } from '../../../base/node/start-script-messages';
 import { hasDisplay } from '../system/has-display';
 import { createSystemServices } from '../system/index';
 import type { WindowOptions } from '../window';
@@ -29,7 +29,7 @@ export function startChromium(options: ChromiumShellOptions) {
     createSystemServices(
       (launch) => application.emit('second-launch', launch),
       async (url) => {
-        const { openInApplicationBrowser } = await import('./own-browser');
+        const { openInApplicationBrowser } = await import('./open-in-application-browser');
         await openInApplicationBrowser(
           await executable,
           join(application.userDataFolder, 'browser'),

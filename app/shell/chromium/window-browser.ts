@@ -7,8 +7,8 @@ import { BrowserProcess, createDisableFeaturesSwitch } from '../../../base/node/
 import { ProtocolSession } from '../../../base/node/browser-session';
 import { refuseOldBrowser } from '../../../base/node/find-browser';
 import type { ThemeSource } from '../system';
-import { markBrowserStarted, waitForBrowserStart } from '../system/after-start';
-import { openWithProgram } from '../system/hand-over';
+import { openWithProgram } from '../system/open-with-program';
+import { markBrowserStarted, waitForBrowserStart } from '../system/startup-progress';
 import type { WindowOptions } from '../window';
 import { updateBrowserPreferences } from './browser-preferences';
 import { INTERFACE_ORIGIN } from './interface-server';

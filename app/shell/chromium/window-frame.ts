@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { ProtocolConnection } from '../../../base/node/browser-protocol';
-import type { PageSizes } from '../page-frames';
+import type { PageSizes } from '../page-messages';
 import type { Rectangle, WindowOptions } from '../window';
 import { fitToScreen } from './fit-to-screen';
 

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { InterfaceSource, ShellWindows, WindowOptions } from '../window';
-import type { LoopbackServer } from './byte-road';
 import { INTERFACE_ORIGIN, type InterfaceServer } from './interface-server';
+import type { LoopbackServer } from './loopback-server';
 import type { ReadPageScript } from './page-script';
 import { ChromiumWindow, type WindowParts } from './window';
 

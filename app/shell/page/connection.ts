@@ -1,4 +1,3 @@
-import { MAX_MESSAGE_BYTES, packValue, unpackValue } from '../carried-values';
 import {
   CHANNEL_STREAM,
   LAST_MESSAGE_PREFIX,
@@ -8,7 +7,8 @@ import {
   type PageLink,
   type PageNotice,
   type TransferredValue,
-} from '../page-frames';
+} from '../page-messages';
+import { MAX_MESSAGE_BYTES, packValue, unpackValue } from '../value-serialization';
 import type { PageEndpoint } from './transport';
 
 interface Pending {

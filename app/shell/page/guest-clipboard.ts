@@ -1,4 +1,4 @@
-import type { CopiedContent } from '../guest-frames';
+import type { CopiedContent } from '../guest-messages';
 import { addLastListener } from './last-listener';
 
 function getSelectedContent(): CopiedContent {

@@ -1,10 +1,10 @@
-import type { SynchronousAnswer } from '../guest-frames';
+import type { SynchronousAnswer } from '../guest-messages';
 import {
   GUEST_RECEIVER,
   type GuestLink,
   type MessageFromGuestScript,
   type MessageToGuestScript,
-} from '../guest-frames';
+} from '../guest-messages';
 import type { GuestEndpoint } from './guest-transport';
 
 type Listener = (...args: unknown[]) => void;

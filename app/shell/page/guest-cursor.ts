@@ -1,4 +1,4 @@
-import type { CursorAndTooltip } from '../guest-frames';
+import type { CursorAndTooltip } from '../guest-messages';
 
 const contains = ({ left, right, top, bottom }: DOMRect, x: number, y: number) =>
   x >= left && x <= right && y >= top && y <= bottom;

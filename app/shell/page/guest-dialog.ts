@@ -1,4 +1,4 @@
-import type { PageDialog } from '../guest-frames';
+import type { PageDialog } from '../guest-messages';
 import { isApplicationShortcut } from './guest-keys';
 
 type Answer = (accept: boolean, text: string, silence: boolean) => void;

@@ -1,5 +1,5 @@
 import type { DroppedFiles } from '../dropped-files';
-import type { DragMessage, MessageFromGuestElement } from '../guest-frames';
+import type { DragMessage, MessageFromGuestElement } from '../guest-messages';
 
 /**
  * Passes a value to the main process. The browser provides this function for its console, and the page's own

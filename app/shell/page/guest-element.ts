@@ -3,7 +3,7 @@
  * page.
  */
 import { GUEST_ELEMENT } from '../../shared/guest-element';
-import type { OverlayViewMessage } from '../guest-frames';
+import type { OverlayViewMessage } from '../guest-messages';
 import { TYPING_EVENTS } from './guest-keyboard';
 import { GuestPageElement } from './guest-page-element';
 import { getPageEndpoint } from './transport';

@@ -1,4 +1,4 @@
-import type { MessageFromGuestElement } from '../guest-frames';
+import type { MessageFromGuestElement } from '../guest-messages';
 import { getModifierBits } from './guest-pointer';
 
 const isMac = navigator.platform.startsWith('Mac');

@@ -4,16 +4,16 @@ import type {
   MessageFromGuestElement,
   MessageToGuestElement,
   PageDialog,
-} from '../guest-frames';
+} from '../guest-messages';
 import { GuestCanvas } from './guest-canvas';
 import { GuestDialog } from './guest-dialog';
 import { forwardDrops } from './guest-drop';
 import { forwardTyping } from './guest-keyboard';
 import { isKeyForGuest } from './guest-keys';
+import { watchLayout } from './guest-layout';
 import { forwardMouse } from './guest-pointer';
 import { GuestSelectList } from './guest-select-list';
 import { GuestValuePicker } from './guest-value-picker';
-import { watchLayout } from './guest-visibility';
 import type { PageEndpoint } from './transport';
 
 const STYLE = `

@@ -1,4 +1,4 @@
-import { type MessageFromGuestElement, MODIFIERS, type PointerMessage } from '../guest-frames';
+import { type MessageFromGuestElement, MODIFIERS, type PointerMessage } from '../guest-messages';
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 const MIDDLE = 1;

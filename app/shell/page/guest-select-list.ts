@@ -1,4 +1,4 @@
-import type { SelectBox, SelectOption } from '../guest-frames';
+import type { SelectBox, SelectOption } from '../guest-messages';
 
 /** Shows the list of a select box on top of the guest page's picture, and reports the user's choice. */
 export class GuestSelectList {

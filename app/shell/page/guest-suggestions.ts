@@ -1,4 +1,4 @@
-import type { SelectBox } from '../guest-frames';
+import type { SelectBox } from '../guest-messages';
 import { addLastListener } from './last-listener';
 
 const TEXT_FIELD_WITH_LIST =

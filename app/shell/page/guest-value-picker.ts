@@ -1,4 +1,4 @@
-import type { PickerField } from '../guest-frames';
+import type { PickerField } from '../guest-messages';
 
 /** Opens a picker in which the user chooses the value of a date, time or color field in a guest page. */
 export class GuestValuePicker {

@@ -8,18 +8,18 @@ import {
   opensExternalProgram,
   PRINTING_REQUESTED,
   RECORDING_REQUESTED,
-} from '../guest-frames';
+} from '../guest-messages';
 import { isPrintShortcut, isReloadShortcut } from './browser-keys';
 import { watchClipboard, watchSelectedText } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
 import { watchCursorAndTooltip } from './guest-cursor';
-import { watchTitleAndFavicons } from './guest-head';
-import { watchFullScreenAndPointerLock } from './guest-hold';
-import { blockExternalProgramsInFrames } from './guest-programs';
+import { blockExternalProgramsInFrames } from './guest-external-programs';
+import { watchFullScreenAndPointerLock } from './guest-full-screen';
+import { watchPickerFields } from './guest-picker-fields';
 import { watchSelectBoxes } from './guest-select-boxes';
 import { watchSuggestions } from './guest-suggestions';
+import { watchTitleAndFavicons } from './guest-title-and-favicons';
 import type { GuestEndpoint } from './guest-transport';
-import { watchPickerFields } from './guest-value-boxes';
 import { addLastListener } from './last-listener';
 
 declare const shellLink: GuestLink<GuestEndpoint>;

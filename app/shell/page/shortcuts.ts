@@ -1,4 +1,4 @@
-import type { PageKey } from '../page-frames';
+import type { PageKey } from '../page-messages';
 import { isBrowserShortcut, isReloadShortcut } from './browser-keys';
 import type { PageConnection } from './connection';
 import { isKeyForGuest } from './guest-keys';

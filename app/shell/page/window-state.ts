@@ -1,4 +1,4 @@
-import type { PageSizes } from '../page-frames';
+import type { PageSizes } from '../page-messages';
 import type { PageConnection } from './connection';
 
 declare global {

@@ -2,12 +2,12 @@
  * The first script in every document of an application window. It connects the page with the main process,
  * and disables what browsers do and application windows don't.
  */
-import type { PageLink } from '../page-frames';
+import type { PageLink } from '../page-messages';
 import { PageConnection } from './connection';
-import { blockInputBehindDialog } from './dialog-in-front';
 import { installEditMenu } from './edit-menu';
 import { disableBrowserGestures } from './gestures';
-import { guardNavigation } from './links';
+import { blockInputBehindDialog } from './modal-input-blocking';
+import { guardNavigation } from './navigation-guard';
 import { interceptShortcuts } from './shortcuts';
 import type { PageEndpoint } from './transport';
 import { reportWindowState, setWindowIcon } from './window-state';

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { runProgram } from '../../../base/node/run-program';
 import type { ShellDialogs } from '../system';
-import { type DialogProgram, kdialog, osascript, zenity } from './chooser-programs';
+import { type DialogProgram, kdialog, osascript, zenity } from './dialog-programs';
 import { hasDisplay } from './has-display';
 
 /** Returns the programs that can show dialogs on this system, in the order of preference. */

@@ -1,13 +1,13 @@
 /** The parts of the desktop shell that use the operating system directly, without the browser. */
 import type { SecondLaunch } from '../application';
-import { waitForBrowserStart } from './after-start';
 import { createDialogs } from './dialogs';
 import { createImages } from './images';
 import { createInstanceLock } from './instance-lock';
 import { isLinkSchemeHandler, registerLinkScheme } from './link-scheme';
 import { createOpener } from './opener';
-import { createPowerMonitor } from './power';
+import { createPowerMonitor } from './power-monitor';
 import { createSecrets } from './secrets';
+import { waitForBrowserStart } from './startup-progress';
 import { createTheme } from './theme';
 import { updates } from './updates';
 

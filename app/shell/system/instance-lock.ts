@@ -3,10 +3,10 @@ import { connect, type Server, type Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { SETTING } from '../../../base/common/setting-names';
-import { readFileStatusSync } from '../../../base/node/status-of';
-import { reportToStartScript } from '../../../base/node/tell-starter';
+import { readFileStatusSync } from '../../../base/node/file-status';
+import { reportToStartScript } from '../../../base/node/start-script-messages';
 import type { SecondLaunch } from '../application';
-import { lockNameForPath, trySocketLock } from './claimed-socket';
+import { lockNameForPath, trySocketLock } from './socket-lock';
 
 export interface InstanceLock {
   /**

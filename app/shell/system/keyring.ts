@@ -1,5 +1,5 @@
 import { APPLICATION_ID } from '../../../base/common/setting-names';
-import { withSocketLock } from './claimed-socket';
+import { withSocketLock } from './socket-lock';
 
 const SERVICE = `${APPLICATION_ID}.secrets`;
 const ACCOUNT = 'key';

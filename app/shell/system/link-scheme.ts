@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { isDevelopmentRun, SETTING } from '../../../base/common/setting-names';
 import { runProgram } from '../../../base/node/run-program';
 import type { ShellApplication } from '../application';
-import { waitForFirstPage } from './after-start';
+import { waitForFirstPage } from './startup-progress';
 
 type Launch = NonNullable<Parameters<ShellApplication['registerLinkScheme']>[1]>;
 

@@ -3,8 +3,8 @@ import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { messageOf } from '../../../base/common/message-of';
 import type { ShellOpener } from '../system';
-import { openWithProgram } from './hand-over';
-import { openMessageBus } from './message-bus';
+import { openMessageBus } from './dbus';
+import { openWithProgram } from './open-with-program';
 
 const OPENERS: Partial<Record<NodeJS.Platform, [program: string, ...parameters: string[]]>> = {
   darwin: ['open'],

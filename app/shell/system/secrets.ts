@@ -9,8 +9,8 @@ import {
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
 import type { KeyStoreUnavailableError, ShellSecrets } from '../system';
-import { lockNameForPath, withSocketLock } from './claimed-socket';
 import { getKeyFromKeyring } from './keyring';
+import { lockNameForPath, withSocketLock } from './socket-lock';
 
 export interface SystemSecrets extends ShellSecrets {
   /**

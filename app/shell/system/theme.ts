@@ -1,8 +1,8 @@
 import { runProgram } from '../../../base/node/run-program';
 import { Emitter } from '../emitter';
 import type { ShellTheme, ThemeSource } from '../system';
-import { waitForFirstPage } from './after-start';
-import { openMessageBus } from './message-bus';
+import { openMessageBus } from './dbus';
+import { waitForFirstPage } from './startup-progress';
 
 const PORTAL = {
   destination: 'org.freedesktop.portal.Desktop',

@@ -1,14 +1,28 @@
-export { correctCaseSetting } from './case-of-names';
 export { isChatWorktree, projectOfWorktree, worktreeContainer } from './chat-worktree';
 export {
   belongsToCheckout,
   readCheckoutFolders,
 } from './checkout-folders';
-export { removeStaleLock, removeStaleLocks, removeStaleLocksIn } from './dead-locks';
+export { type ConfiguredProgram, findConfiguredPrograms } from './configured-programs';
+export {
+  describeExcludedFiles,
+  excludeEnvFilesNamedIn,
+  excludeNewEnvFiles,
+  isPrivateEnvFile,
+  listNewEnvFiles,
+  takeExcludedFilesMessage,
+  withoutSecrets,
+} from './exclude-env-files';
 export { excludeFromGit } from './exclude-from-git';
-export { type CommitExtent, listHiddenFilesInCommit } from './files-shown-by-commit';
-export { GitUnanswered, isConfirmedByGit, returnOnGitError } from './git-answers';
+export {
+  flushAfterGit,
+  flushNewFolder,
+  flushWorktreeLinks,
+  getMissingFsyncSettings,
+} from './flush-to-disk';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
+export { explainGitError, GIT_IS_MISSING, isExplainedGitError } from './git-error-explanations';
+export { GitUnanswered, isConfirmedByGit, returnOnGitError } from './git-failures';
 export {
   commonGitFolderOf,
   gitFolderOf,
@@ -19,16 +33,6 @@ export {
   readRefFile,
   topLevelOf,
 } from './git-folder';
-export {
-  branchNameOf,
-  findSettingValue,
-  ignoreRuleFor,
-  type ListedWorktree,
-  parseGitSettings,
-  parseWorktrees,
-  splitAtNul,
-  trimGitOutput,
-} from './git-lists';
 export {
   areHooksOff,
   createGitEnvironment,
@@ -42,42 +46,35 @@ export {
   withoutGitHooks,
 } from './git-settings';
 export { isGuestWorktree, markGuestWorktree, unmarkGuestWorktree } from './guest-worktree';
-export { getHookSettings } from './hooks-below-git';
+export { type CommitExtent, listHiddenFilesInCommit } from './hidden-files-in-commit';
+export { correctCaseSetting } from './ignore-case-setting';
 export { isIgnoredByGit } from './ignored-by-git';
-export {
-  flushAfterGit,
-  flushNewFolder,
-  flushWorktreeLinks,
-  getMissingFsyncSettings,
-} from './lasting-changes';
-export {
-  describeExcludedFiles,
-  excludeEnvFilesNamedIn,
-  excludeNewEnvFiles,
-  isPrivateEnvFile,
-  listNewEnvFiles,
-  takeExcludedFilesMessage,
-  withoutSecrets,
-} from './leave-out-secrets';
 export { describeLockHolder } from './lock-holder';
+export { findMissingIdentityParts, type IdentityPart } from './missing-identity';
+export { environmentForGitCommand, installNetworkEnvironment } from './network-environment';
+export {
+  checkOutSubmodule,
+  ensureSubmoduleCommit,
+  hasEverUsedSubmoduleCommit,
+  updateOutdatedSubmodules,
+} from './outdated-submodules';
+export {
+  branchNameOf,
+  findSettingValue,
+  ignoreRuleFor,
+  type ListedWorktree,
+  parseGitSettings,
+  parseWorktrees,
+  splitAtNul,
+  trimGitOutput,
+} from './parse-git-output';
 export {
   findEmptyFiles,
   repairAfterPowerCut,
   takeRepairNoteForAgent,
   takeRepairNoteForUser,
-} from './mend-after-cut';
-export { findMissingIdentityParts, type IdentityPart } from './missing-identity';
-export { type ConfiguredProgram, findConfiguredPrograms } from './named-programs';
-export { environmentForGitCommand, installNetworkEnvironment } from './network-environment';
-export {
-  assertNoUncommittedWorkLost,
-  canDeleteSubmodule,
-  findSubmoduleAtRisk,
-  listRemovedSubmodules,
-  parentFoldersOf,
-} from './open-work';
+} from './power-cut-repair';
 export { withProjectGitLock } from './project-git-lock';
-export { explainGitError, GIT_IS_MISSING, isExplainedGitError } from './refusals';
 export {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
@@ -86,6 +83,7 @@ export {
   hasImportableGitRepository,
   initializeGitRepository,
 } from './repository';
+export { recordStagedFiles, restageLeftoverFiles } from './restage-files';
 export {
   type CommandOptions,
   type CommandResult,
@@ -101,7 +99,7 @@ export {
   listWithGit,
   runGit,
 } from './run-git';
-export { runGitProcess } from './run-own-git';
+export { runGitProcess } from './run-git-process';
 export {
   getMergeRepository,
   isKnownNewerThanMergeBase,
@@ -111,10 +109,12 @@ export {
   squashMerge,
   VOSTREL_AUTHOR_OPTIONS,
 } from './squash-merge';
-export { recordStagedFiles, restageLeftoverFiles } from './staged-again';
+export { removeStaleLock, removeStaleLocks, removeStaleLocksIn } from './stale-locks';
 export {
-  checkOutSubmodule,
-  ensureSubmoduleCommit,
-  hasEverUsedSubmoduleCommit,
-  updateOutdatedSubmodules,
-} from './submodules-left-behind';
+  assertNoUncommittedWorkLost,
+  canDeleteSubmodule,
+  findSubmoduleAtRisk,
+  listRemovedSubmodules,
+  parentFoldersOf,
+} from './uncommitted-work';
+export { getHookSettings } from './worktree-hooks';

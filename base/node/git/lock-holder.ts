@@ -2,7 +2,7 @@ import { statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { dirname, sep } from 'node:path';
 import { commonGitFolderOf } from './git-folder';
-import { type GitProcess, listGitProcesses } from './running-git';
+import { type GitProcess, listGitProcesses } from './git-processes';
 
 const LOCK_ERROR = /^(?:fatal|error): .*Unable to create '(.+\.lock)': File exists[\s\S]*/m;
 

@@ -1,6 +1,6 @@
 import { hasText } from '../../common/non-empty-text';
-import { returnOnGitError } from './git-answers';
-import { findSettingValue, parseGitSettings } from './git-lists';
+import { returnOnGitError } from './git-failures';
+import { findSettingValue, parseGitSettings } from './parse-git-output';
 import { type GitRunOptions, runGit } from './run-git';
 
 export type IdentityPart = 'name' | 'email';

@@ -1,9 +1,9 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { KeyedQueue } from '../../common/in-turn';
+import { KeyedQueue } from '../../common/keyed-queue';
 import { canonicalPathKey } from '../canonical-path';
-import { removeStaleLocks } from './dead-locks';
-import { repairAfterPowerCut } from './mend-after-cut';
-import { restageLeftoverFiles } from './staged-again';
+import { repairAfterPowerCut } from './power-cut-repair';
+import { restageLeftoverFiles } from './restage-files';
+import { removeStaleLocks } from './stale-locks';
 
 const checkouts = new KeyedQueue();
 

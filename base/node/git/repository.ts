@@ -1,13 +1,13 @@
 import { existsSync, lstatSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { FOLDER_GONE } from '../../common/folder-gone';
+import { FOLDER_GONE } from '../../common/missing-folder-message';
 import { isSameFolder } from '../canonical-path';
+import { readFileStatusSync } from '../file-status';
 import { isFolder } from '../is-folder';
-import { readFileStatusSync } from '../status-of';
 import { isChatWorktree, projectOfWorktree } from './chat-worktree';
 import { resolvedGitPath } from './git-environment';
 import { gitFolderOf, hasGitEntry, parseLinkedGitFolder } from './git-folder';
-import { trimGitOutput } from './git-lists';
+import { trimGitOutput } from './parse-git-output';
 import { type CommandResult, runGitCommand } from './run-command';
 
 /**

@@ -1,7 +1,7 @@
 import type { RunResult } from '../run-program';
 import { resolvedGitPath } from './git-environment';
-import { explainGitError } from './refusals';
-import { runGitProcess } from './run-own-git';
+import { explainGitError } from './git-error-explanations';
+import { runGitProcess } from './run-git-process';
 
 export interface CommandResult {
   /** Zero if the command succeeded, or 1 if it failed without an exit code. */

@@ -1,10 +1,10 @@
-import { GitUnanswered } from './git-answers';
 import { resolvedGitPath } from './git-environment';
-import { splitAtNul, trimGitOutput } from './git-lists';
+import { explainGitError } from './git-error-explanations';
+import { GitUnanswered } from './git-failures';
 import { environmentForGitCommand } from './network-environment';
-import { explainGitError } from './refusals';
+import { splitAtNul, trimGitOutput } from './parse-git-output';
 import { describeRunFailure, GIT_TIMEOUT_MS, USER_RESPONSE_TIMEOUT_MS } from './run-command';
-import { runGitProcess } from './run-own-git';
+import { runGitProcess } from './run-git-process';
 
 export interface GitRunOptions {
   /** The complete environment of the command. The application adds no credentials to it. */

@@ -1,9 +1,9 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { GitUnanswered } from './git-answers';
 import { resolvedGitPath } from './git-environment';
-import { splitAtNul } from './git-lists';
+import { GitUnanswered } from './git-failures';
+import { splitAtNul } from './parse-git-output';
 import { type CommandResult, runCommand } from './run-command';
 import { runGit } from './run-git';
 

@@ -1,11 +1,11 @@
 import { recordOrEmpty } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
+import { findFirstApp } from './find-app';
+import { type MonorepoPackage, readMonorepoPackages } from './monorepo-packages';
 import type { PackageManager, PackageManifest } from './package-manager';
+import { isPreviewScript } from './preview-scripts';
 import { choosePackageManager } from './project-commands';
 import type { ProjectFiles } from './project-files';
-import { type MonorepoPackage, readMonorepoPackages } from './project-parts';
-import { isPreviewScript } from './shows-build';
-import { findFirstApp } from './what-makes-app';
 
 const START_COMMANDS: Record<PackageManager, (name: string) => string> = {
   npm: (name) => `npm start --workspace ${name}`,

@@ -10,8 +10,8 @@ import {
   packageManager,
   readPackageManifest,
 } from './package-manager';
+import { isNextDevelopmentServer, isPreviewScript } from './preview-scripts';
 import type { ProjectFiles } from './project-files';
-import { isNextDevelopmentServer, isPreviewScript } from './shows-build';
 
 /**
  * The commands that install, build and start a project, according to its files. A command is null if it isn't needed.

@@ -1,6 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { pathExists } from '../is-there';
+import { pathExists } from '../path-exists';
 
 /** Gives access to the files of a project, in a folder or in a commit. */
 export interface ProjectFiles {

@@ -1,6 +1,6 @@
 import { readdirSync, readlinkSync } from 'node:fs';
 import { readFile, realpath } from 'node:fs/promises';
-import { type PausableWork, runWithPauses } from '../../common/in-pieces';
+import { type PausableWork, runWithPauses } from '../../common/pausable-work';
 import { readLinuxStat } from '../processes';
 import { procAddress } from './connection-table';
 import type { OperatingSystem, PreviewListener } from './operating-system';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { classifyFileRead } from '../../../base/common/guest-rights';
+import { classifyFileRead } from '../../../base/common/guest-permissions';
 import { flushFolder } from '../../../base/node/atomic-file';
 import {
   flushNewFolder,
@@ -8,7 +8,7 @@ import {
   listWithGit,
   runGit,
 } from '../../../base/node/git';
-import { pathExists } from '../../../base/node/is-there';
+import { pathExists } from '../../../base/node/path-exists';
 import { readBytes } from './project-files';
 import { runtimeGitPath } from './runtime-git-path';
 

@@ -1,8 +1,8 @@
 import type { Dirent } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type PausableWork, runWithPauses } from '../../../base/common/in-pieces';
-import { mapWithConcurrency } from '../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
+import { type PausableWork, runWithPauses } from '../../../base/common/pausable-work';
 import { hasSecretName } from './secret-of-call';
 
 /** Git's own files, and packages, which anybody can install. */

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
-import { IGNORE_CHANGE_WARNING } from '../../../base/common/guest-rights';
+import { IGNORE_CHANGE_WARNING } from '../../../base/common/guest-permissions';
 import { RULES_FILE } from '../../../base/common/rules-file';
 import { isGuestWorktree, returnOnGitError, runGit } from '../../../base/node/git';
 import { isInside, resolveInside } from './contained-path';

@@ -1,4 +1,4 @@
-import { classifyFileRead } from '../../../base/common/guest-rights';
+import { classifyFileRead } from '../../../base/common/guest-permissions';
 
 /** What shows the content of the files that it names, or writes it. */
 const PRINTS =

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { stripVTControlCharacters } from 'node:util';
 import { z } from 'zod';
-import { SIGN_IN_TOKEN } from '../../../base/common/git-token-form';
+import { SIGN_IN_TOKEN } from '../../../base/common/sign-in-tokens';
 import { type AgentTool, defineTool, shorten, type ToolAnswer, type ToolUse } from './agent-tool';
 import { ToolRefusal } from './contained-path';
 import type { ProjectTask } from './project-task';

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
-import { createSlug } from '../../../base/common/plain-label';
+import { createSlug } from '../../../base/common/slug';
 
 /** Wireframes are HTML files of the project; the first line of each says what it is. */
 export const WIREFRAME_FOLDER = 'wireframes';

@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { classifyFileRead } from '../../../base/common/guest-rights';
+import { classifyFileRead } from '../../../base/common/guest-permissions';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
 import { hasGitEntry, runGit, topLevelOf } from '../../../base/node/git';
 import { MAX_SECRET_BYTES, Redaction } from '../../../base/node/redaction';

@@ -1,5 +1,5 @@
-import { permissionModeFor } from '../../../base/common/guest-rights';
-import { askWhileParticipating } from '../../../base/common/while-taking-part';
+import { askWhileParticipating } from '../../../base/common/ask-while-participating';
+import { permissionModeFor } from '../../../base/common/guest-permissions';
 import type { PermissionMode } from '../../runtime-link';
 import type { EventStream, RuntimeEventRecord } from '../event-stream';
 import type { AskedCall } from '../tools/agent-tool';

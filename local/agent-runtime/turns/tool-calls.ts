@@ -1,5 +1,5 @@
 import type { ToolResultPart } from 'ai';
-import { AWAITS_HOST, AWAITS_PERMISSION } from '../../../base/common/awaited-answer';
+import { AWAITS_HOST, AWAITS_PERMISSION } from '../../../base/common/permission-status';
 import {
   listHiddenFilesInCommit,
   unmarkGuestWorktree,

@@ -1,5 +1,5 @@
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/invocation';
+import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/command-line-result';
 import { z } from 'zod';
 import { githubAddresses } from '../../../base/common/github-addresses';
 import { messageOf } from '../../../base/common/message-of';

@@ -1,4 +1,4 @@
-import { toSentText } from '../../../base/common/as-sent';
+import { toSentText } from '../../../base/common/sent-text';
 import type { MessageUnit, TurnError } from '../../runtime-link';
 
 export type CallStatus = 'running' | 'completed' | 'failed' | 'canceled' | 'interrupted';

@@ -3,7 +3,7 @@ import {
   HostActionErrorCode,
   HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { isHiddenFromGuest } from '../../../base/common/guest-rights';
+import { isHiddenFromGuest } from '../../../base/common/guest-permissions';
 import {
   findCheckoutProblem,
   isGuestWorktree,

@@ -1,4 +1,4 @@
-import { isAwaitingPermission } from '../../../base/common/awaited-answer';
+import { isAwaitingPermission } from '../../../base/common/permission-status';
 import type { MessageUnit } from '../../runtime-link';
 import { records } from './abandoned-units';
 

@@ -1,4 +1,4 @@
-import { toSentText } from '../../../base/common/as-sent';
+import { toSentText } from '../../../base/common/sent-text';
 import type { ConversationCommand } from '../../runtime-link';
 import { type ActorStore, toRecord } from './actor-store';
 import { END } from './projections';

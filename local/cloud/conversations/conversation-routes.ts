@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
-import { permissionModeFor } from '../../../base/common/guest-rights';
+import { permissionModeFor } from '../../../base/common/guest-permissions';
 import { PERMISSION_MODES } from '../../runtime-link';
 import { type CloudEnvironment, CloudError } from '../area';
 import { modelSelectionSchema } from '../models/model-catalog';

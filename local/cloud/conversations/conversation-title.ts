@@ -1,5 +1,5 @@
-import { shortenText } from '../../../base/common/cut-text';
-import { markdownToPlainText } from '../../../base/common/plain-words';
+import { markdownToPlainText } from '../../../base/common/markdown-to-plain-text';
+import { shortenText } from '../../../base/common/truncate-text';
 
 const LONGEST = 60;
 

@@ -1,9 +1,9 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { recordOrEmpty } from '../../../base/common/is-record';
+import { usesPackage } from '../../../base/node/project/monorepo-packages';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../base/node/project/project-files';
-import { usesPackage } from '../../../base/node/project/project-parts';
 import { MAX_SECRETS } from '../../../base/node/redaction';
 import { onceUnlocked } from '../locked-database';
 import { openText, sealText } from '../sealed-text';

@@ -1,4 +1,4 @@
-import { createOperatingSystem } from '../../../base/node/system/own-system';
+import { createOperatingSystem } from '../../../base/node/system/create-operating-system';
 
 const system = createOperatingSystem();
 

@@ -1,4 +1,4 @@
-import { findErrorReason } from '../../../base/common/named-error';
+import { findErrorReason } from '../../../base/common/error-reason';
 import {
   getProgramEnvironment,
   readProjectCommands,

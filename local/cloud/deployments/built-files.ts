@@ -2,8 +2,8 @@ import { lstat, readdir, readFile, realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { writeFileAtomically } from '../../../base/node/atomic-file';
 import { digestOfFile } from '../../../base/node/file-digest';
+import { readFileStatus } from '../../../base/node/file-status';
 import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
-import { readFileStatus } from '../../../base/node/status-of';
 
 /** A file that came into a version after its checkout, as it lay there before the app was started. */
 interface BuiltFile {

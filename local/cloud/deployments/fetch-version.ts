@@ -9,7 +9,7 @@ import {
   runCommand,
   runGit,
 } from '../../../base/node/git';
-import { pathExists } from '../../../base/node/is-there';
+import { pathExists } from '../../../base/node/path-exists';
 import { hostGitPath } from '../git-host/host-git';
 import { fetchCommit, hasCommit } from './fetch-commit';
 

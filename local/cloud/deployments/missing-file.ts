@@ -3,12 +3,12 @@ import { relative, resolve, sep } from 'node:path';
 import { recordOrEmpty } from '../../../base/common/is-record';
 import { hasText } from '../../../base/common/non-empty-text';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
+import { readFileStatus } from '../../../base/node/file-status';
 import {
   getDependencyNames,
   readPackageManifest,
 } from '../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../base/node/project/project-files';
-import { readFileStatus } from '../../../base/node/status-of';
 
 /** As Node.js says it. */
 const NOT_THERE = /ENOENT: no such file or directory, \w+ '([^'\n]+)'/g;

@@ -2,9 +2,9 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { recordOrEmpty } from '../../../base/common/is-record';
 import { hasText } from '../../../base/common/non-empty-text';
+import { readMonorepoPackages } from '../../../base/node/project/monorepo-packages';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../base/node/project/project-files';
-import { readMonorepoPackages } from '../../../base/node/project/project-parts';
 
 /** At which frameworks show a project while it is developed. */
 const USUAL_PORTS = ['3000', '5173', '4321'];

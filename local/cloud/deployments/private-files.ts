@@ -1,7 +1,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, join, normalize } from 'node:path';
+import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
 import { isSensitiveEvenIfCommitted } from '../../../base/common/sensitive-project-path';
-import { mapWithConcurrency } from '../../../base/common/some-at-once';
 import { isServerSource } from '../../../base/node/project/find-server';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 

@@ -1,6 +1,6 @@
+import { findErrorReason } from '../../../base/common/error-reason';
 import { isDiskFullMessage } from '../../../base/common/full-disk';
 import { messageOf } from '../../../base/common/message-of';
-import { findErrorReason } from '../../../base/common/named-error';
 import { EMPTY_PAGE } from './first-page';
 import { LOG_SAYS_MORE } from './lost-start';
 import { missingBuild, missingFile } from './missing-file';

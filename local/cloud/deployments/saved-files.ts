@@ -1,9 +1,9 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isNotFoundError } from '../../../base/node/file-status';
 import { listWithGit, returnOnGitError } from '../../../base/node/git';
+import { findApp } from '../../../base/node/project/find-app';
 import { getProjectFiles } from '../../../base/node/project/project-files';
-import { findApp } from '../../../base/node/project/what-makes-app';
-import { isNotFoundError } from '../../../base/node/status-of';
 import { hostGitEnvironment, hostGitPath } from '../git-host/host-git';
 import { builtPart, CACHES, isAsBuilt, PACKAGE_FOLDERS, readBuildNote } from './built-files';
 

@@ -1,4 +1,4 @@
-import { createSlug } from '../../../base/common/plain-label';
+import { createSlug } from '../../../base/common/slug';
 
 const LONGEST = 40;
 

@@ -1,10 +1,10 @@
 import { recordOrEmpty } from '../../../base/common/is-record';
 import { hasText } from '../../../base/common/non-empty-text';
+import { findApp } from '../../../base/node/project/find-app';
 import { findAnyServer } from '../../../base/node/project/find-server';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
-import { findApp } from '../../../base/node/project/what-makes-app';
-import { explainServerSetup } from '../../../base/node/project/what-to-write';
+import { explainServerSetup } from '../../../base/node/project/publishing-instructions';
 import type { Site } from './site';
 
 /** A server without a source: a script gives it a file of data. Another script may start it beside others. */

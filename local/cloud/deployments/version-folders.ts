@@ -1,6 +1,6 @@
 import { mkdir, readdir, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { pathExists } from '../../../base/node/is-there';
+import { pathExists } from '../../../base/node/path-exists';
 import { noteFormerFiles, readBuildNote } from './built-files';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import { removeFolder, removeForgotten } from './remove-folder';

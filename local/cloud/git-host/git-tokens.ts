@@ -1,5 +1,5 @@
 import { jwtVerify, SignJWT } from 'jose';
-import { GIT_TOKEN_HEADER } from '../../../base/common/git-token-form';
+import { GIT_TOKEN_HEADER } from '../../../base/common/sign-in-tokens';
 import type { Caller, CloudContext } from '../area';
 
 const TOKEN_SECONDS = 60 * 60;

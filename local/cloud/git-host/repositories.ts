@@ -7,7 +7,7 @@ import {
   runCommand,
   runGit,
 } from '../../../base/node/git';
-import { pathExists } from '../../../base/node/is-there';
+import { pathExists } from '../../../base/node/path-exists';
 import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,

@@ -1,6 +1,6 @@
-import { markdownToPlainText } from '../../../base/common/plain-words';
+import { MARKDOWN_MARK, removeMarkdownMarks } from '../../../base/common/markdown-marks';
+import { markdownToPlainText } from '../../../base/common/markdown-to-plain-text';
 import { containsMatch, createPhrasePattern } from '../../../base/common/search-pattern';
-import { MARKDOWN_MARK, removeMarkdownMarks } from '../../../base/common/without-marks';
 
 const LENGTH = 160;
 const LEAD = 40;

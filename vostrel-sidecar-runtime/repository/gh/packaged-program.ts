@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import { messageOf } from '../../../base/common/message-of';
 import { digestOfFile } from '../../../base/node/file-digest';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
-import { pathExists } from '../../../base/node/is-there';
+import { pathExists } from '../../../base/node/path-exists';
 import { RepositoryFailure } from '../repository-failure';
 
 /** Describes the `gh` that is packaged with the application, for each platform. */

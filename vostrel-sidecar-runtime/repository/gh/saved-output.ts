@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, open, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type PausableWork, runWithPauses } from '../../../base/common/in-pieces';
-import { KeyedQueue } from '../../../base/common/in-turn';
+import { KeyedQueue } from '../../../base/common/keyed-queue';
+import { type PausableWork, runWithPauses } from '../../../base/common/pausable-work';
 
 interface Output {
   stdout: string;

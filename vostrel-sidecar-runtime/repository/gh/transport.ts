@@ -6,8 +6,8 @@ import { messageOf } from '../../../base/common/message-of';
 import { CommandGuard } from '../../../base/node/command-guard';
 import { withGitSettings } from '../../../base/node/git';
 import { type RunResult, runProgram } from '../../../base/node/run-program';
+import type { RepositoryInvocationResult } from '../command-line-result';
 import { GITHUB_API_VERSION, type ProviderFetch } from '../github/http';
-import type { RepositoryInvocationResult } from '../invocation';
 import { parseGitHubCliResponse } from './api-response';
 import {
   checkGitHubInvocation,

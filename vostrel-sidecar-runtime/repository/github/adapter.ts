@@ -1,10 +1,7 @@
 import { isSameRepositoryName } from '../../../base/common/repository-name';
-import { writeAndConfirm } from '../confirm-write';
 import { createPullRequestOnce } from '../create-pull-request';
 import { assertCanReplaceComment, assertIsFindingsComment } from '../findings-comment';
 import { LARGEST_GH_INPUT_BYTES } from '../gh/command-line';
-import { validateProductInput } from '../product-input';
-import { record, string, unavailable } from '../provider-answer';
 import {
   createCompleteResult,
   type NormalizedComment,
@@ -22,8 +19,11 @@ import type {
   UpdatePullRequest,
 } from '../repository-adapter';
 import { isRefusedOperation, RepositoryFailure, unknownWrite } from '../repository-failure';
-import { findLongestPrefix, getJsonSize } from '../result-budget';
+import { record, string, unavailable } from '../response-validation';
+import { findLongestPrefix, getJsonSize } from '../result-size-limit';
 import { updatePullRequestAndConfirm } from '../update-pull-request';
+import { validateProductInput } from '../validate-pull-request-input';
+import { writeAndConfirm } from '../write-and-confirm';
 import { mergePullRequestOnGitHub } from './merge';
 import { GitHubRepositoryReader } from './reader';
 

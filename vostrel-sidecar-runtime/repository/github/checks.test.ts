@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import { createGitHubClientWithResponses } from './answers-fixture';
 import { readGitHubCi } from './checks';
+import { createGitHubClientWithResponses } from './github-client-fixture';
 
 const HEAD = 'a'.repeat(40);
 const BASE = 'b'.repeat(40);

@@ -1,4 +1,5 @@
 import { isCommitId } from '../../../base/common/commit-id';
+import { RepositoryFailure } from '../repository-failure';
 import {
   type ProviderRecord,
   positive,
@@ -6,8 +7,7 @@ import {
   sha,
   string,
   unavailable,
-} from '../provider-answer';
-import { RepositoryFailure } from '../repository-failure';
+} from '../response-validation';
 import type { GitHubRepositoryHttp } from './http';
 
 const FAILING = ['failure', 'cancelled', 'timed_out', 'action_required', 'stale'] as const;

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { createGitHubClientWithResponses } from './answers-fixture';
+import { createGitHubClientWithResponses } from './github-client-fixture';
 
 describe('GitHubRepositoryHttp', () => {
   it.each(['/repos/ada/shop/../other', '/repos/ada/shopping', '/users/eve', '/repos/ada/shop#a'])(

@@ -1,8 +1,8 @@
 import { githubAddresses } from '../../../base/common/github-addresses';
 import { isRecord } from '../../../base/common/is-record';
 import { messageOf } from '../../../base/common/message-of';
-import { type ProviderRecord, record, unavailable } from '../provider-answer';
 import { isRefusedOperation, RepositoryFailure, unknownWrite } from '../repository-failure';
+import { type ProviderRecord, record, unavailable } from '../response-validation';
 
 type Effect = 'read' | 'write';
 

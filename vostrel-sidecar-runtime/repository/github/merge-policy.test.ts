@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { createGitHubClientWithResponses } from './answers-fixture';
+import { createGitHubClientWithResponses } from './github-client-fixture';
 import { GitHubRepositoryPolicy } from './merge-policy';
 
 const BASE = 'b'.repeat(40);

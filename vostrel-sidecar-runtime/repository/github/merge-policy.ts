@@ -7,7 +7,7 @@ import {
   sha,
   string,
   unavailable,
-} from '../provider-answer';
+} from '../response-validation';
 import type { GitHubRepositoryHttp } from './http';
 
 /** The rules for merges into a branch. */

@@ -1,5 +1,3 @@
-import { writeAndConfirm } from '../confirm-write';
-import { type ProviderRecord, record, sha, string } from '../provider-answer';
 import type { FetchedPullRequest } from '../pull-request-records';
 import type { MergedPullRequest } from '../repository-adapter';
 import {
@@ -9,6 +7,8 @@ import {
   type RepositoryFailureDetail,
   unknownWrite,
 } from '../repository-failure';
+import { type ProviderRecord, record, sha, string } from '../response-validation';
+import { writeAndConfirm } from '../write-and-confirm';
 import type { CiSnapshot } from './checks';
 import type { GitHubRepositoryHttp } from './http';
 import { createMergeBlockedFailure } from './merge-block';

@@ -1,5 +1,3 @@
-import { validateProductInput } from '../product-input';
-import { type ProviderRecord, readOptionalString, record, unavailable } from '../provider-answer';
 import {
   type FetchedPullRequest,
   type NormalizedComment,
@@ -12,7 +10,14 @@ import {
 } from '../pull-request-records';
 import type { ListPullRequests } from '../repository-adapter';
 import { RepositoryFailure } from '../repository-failure';
-import { boundedItems, boundedPatch, getJsonSize } from '../result-budget';
+import {
+  type ProviderRecord,
+  readOptionalString,
+  record,
+  unavailable,
+} from '../response-validation';
+import { boundedItems, boundedPatch, getJsonSize } from '../result-size-limit';
+import { validateProductInput } from '../validate-pull-request-input';
 import { type CiSnapshot, readGitHubCi } from './checks';
 import type { GitHubRepositoryHttp } from './http';
 import type { GitHubRepositoryPolicy } from './merge-policy';

@@ -1,8 +1,5 @@
-import { writeAndConfirm } from '../confirm-write';
 import { createPullRequestOnce } from '../create-pull-request';
 import { assertCanReplaceComment, assertIsFindingsComment } from '../findings-comment';
-import { validateProductInput } from '../product-input';
-import { readOptionalString, record } from '../provider-answer';
 import {
   createCompleteResult,
   type NormalizedComment,
@@ -19,7 +16,10 @@ import type {
   UpdatePullRequest,
 } from '../repository-adapter';
 import { RepositoryFailure, unknownWrite } from '../repository-failure';
+import { readOptionalString, record } from '../response-validation';
 import { updatePullRequestAndConfirm } from '../update-pull-request';
+import { validateProductInput } from '../validate-pull-request-input';
+import { writeAndConfirm } from '../write-and-confirm';
 import { mergePullRequestOnVostrelGit } from './merge';
 import { ManagedRepositoryReader } from './reader';
 

@@ -1,6 +1,6 @@
 import { type ParseArgsConfig, parseArgs } from 'node:util';
 import { hasText } from '../../../base/common/non-empty-text';
-import type { RepositoryInput, RepositoryInvocationResult } from '../invocation';
+import type { RepositoryInput, RepositoryInvocationResult } from '../command-line-result';
 import { RepositoryFailure } from '../repository-failure';
 import type { ForgeRepositoryAdapter } from './adapter';
 

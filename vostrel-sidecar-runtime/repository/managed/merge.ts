@@ -1,5 +1,3 @@
-import { writeAndConfirm } from '../confirm-write';
-import { type ProviderRecord, record, sha, string } from '../provider-answer';
 import type { FetchedPullRequest } from '../pull-request-records';
 import type { MergedPullRequest } from '../repository-adapter';
 import {
@@ -8,6 +6,8 @@ import {
   RepositoryFailure,
   unknownWrite,
 } from '../repository-failure';
+import { type ProviderRecord, record, sha, string } from '../response-validation';
+import { writeAndConfirm } from '../write-and-confirm';
 import type { ManagedRepositorySession } from './actions';
 
 interface ManagedMerge {

@@ -1,5 +1,3 @@
-import { validateProductInput } from '../product-input';
-import { readOptionalString, record, unavailable } from '../provider-answer';
 import {
   type FetchedPullRequest,
   type NormalizedComment,
@@ -12,7 +10,9 @@ import {
 } from '../pull-request-records';
 import type { ListPullRequests } from '../repository-adapter';
 import { RepositoryFailure } from '../repository-failure';
-import { boundedItems, getJsonSize } from '../result-budget';
+import { readOptionalString, record, unavailable } from '../response-validation';
+import { boundedItems, getJsonSize } from '../result-size-limit';
+import { validateProductInput } from '../validate-pull-request-input';
 import type { ManagedRepositorySession } from './actions';
 import { isVostrelGitRepositoryName } from './actions';
 

@@ -1,5 +1,5 @@
+import { buildChannelApi } from '../../../bridge/channel-api';
 import type { BridgeEndpoint } from '../../../bridge/endpoint';
-import { buildChannelApi } from '../../../bridge/family';
 import { BROWSER_ANNOTATION_IPC } from '../contract/annotations';
 import { BROWSER_WORKSPACE_IPC } from '../contract/browser-workspace';
 

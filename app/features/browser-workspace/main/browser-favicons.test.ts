@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import { createFakeShell } from '../../../shell/memory';
+import { createFakeShell } from '../../../shell/fake';
 import {
   loadBrowserFavicon,
   loadBrowserFaviconCandidates,

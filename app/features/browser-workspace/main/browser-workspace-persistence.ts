@@ -1,12 +1,12 @@
 import { rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isRecord, recordOrEmpty } from '../../../../base/common/is-record';
-import { discardUnfinishedWrites } from '../../../../base/node/guarded-file';
 import {
   ensurePrivateDirectory,
   readFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../../base/node/private-file';
+import { discardUnfinishedWrites } from '../../../../base/node/verified-file';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
 import { persistCloudPreviewReferences } from './cloud-preview-references';
 import { previewAddressesOf } from './preview-addresses';

@@ -2,8 +2,8 @@ import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:f
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { FakeShell } from '../../../shell/memory';
-import { createFakeShell } from '../../../shell/memory';
+import type { FakeShell } from '../../../shell/fake';
+import { createFakeShell } from '../../../shell/fake';
 import type { BrowserWorkspaceStateSnapshot } from '../contract/browser-workspace';
 import { BrowserWorkspaceService } from './browser-workspace-service';
 

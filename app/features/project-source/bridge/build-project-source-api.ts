@@ -1,5 +1,5 @@
+import { buildChannelApi, type ChannelApi } from '../../../bridge/channel-api';
 import { type BridgeEndpoint, subscribeToEvent, type Unsubscribe } from '../../../bridge/endpoint';
-import { buildChannelApi, type ChannelApi } from '../../../bridge/family';
 import { watch } from '../../../bridge/watch-subscription';
 import { getWindowSettings } from '../../../shared/window-settings';
 import { PROJECT_SOURCE_IPC } from '../contract';

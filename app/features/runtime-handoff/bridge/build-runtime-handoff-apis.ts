@@ -1,5 +1,5 @@
+import { buildChannelApi } from '../../../bridge/channel-api';
 import type { BridgeEndpoint } from '../../../bridge/endpoint';
-import { buildChannelApi } from '../../../bridge/family';
 import { CLOUD_PREVIEW_IPC, RUNTIME_HANDOFF_IPC } from '../contract/runtime-handoff';
 
 export function buildRuntimeHandoffApis(endpoint: BridgeEndpoint) {

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { createFakeShell } from '../../../shell/memory';
+import { createFakeShell } from '../../../shell/fake';
 import { RUNTIME_HANDOFF_IPC } from '../contract/runtime-handoff';
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
 import { setupRuntimeHandoffIpc } from './runtime-handoff-channels';

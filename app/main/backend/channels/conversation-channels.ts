@@ -4,7 +4,7 @@ import type { ChannelRegistry } from '../../../shell';
 import type { Backend } from '../backend';
 import type { HostCommandService } from '../prompts/host-command-service';
 import type { PromptContextService } from '../prompts/prompt-context-service';
-import { attempt, createFailure, getReadyBackend, NOT_READY } from './answers';
+import { attempt, createFailure, getReadyBackend, NOT_READY } from './channel-results';
 
 export interface ConversationChannelOptions {
   getBackend: () => Backend | null;

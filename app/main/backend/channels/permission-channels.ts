@@ -5,7 +5,7 @@ import type { PermissionDecision } from '../../../shared/permission-prompt';
 import type { ChannelRegistry } from '../../../shell';
 import type { Backend } from '../backend';
 import type { Permissions } from '../permissions';
-import { createFailure } from './answers';
+import { createFailure } from './channel-results';
 
 export interface PermissionChannelOptions {
   getBackend: () => Backend | null;

@@ -1,4 +1,4 @@
-import { mapWithConcurrency } from '../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency';
 import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import type { TaskPullRequestObservationRecord } from '../../../shared/background-task';
 import { backendChannels } from '../../../shared/channels/backend';
@@ -6,7 +6,7 @@ import { toIpcFailure } from '../../../shared/ipc-failure';
 import type { ChannelRegistry } from '../../../shell';
 import type { Backend } from '../backend';
 import { getReadySidecarClient } from '../ready-sidecar-client';
-import { attempt, createFailure } from './answers';
+import { attempt, createFailure } from './channel-results';
 
 const NO_TASK_RUNTIME = 'No local task runtime connected';
 const NO_PULL_REQUEST_RUNTIME = 'No local Pull Request observation runtime connected';

@@ -6,7 +6,7 @@ import {
 import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
 import { messageOf } from '../../../../base/common/message-of';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
-import type { HostActionExecutor } from './answer-host-actions';
+import type { HostActionExecutor } from './handle-host-actions';
 import {
   HostActionNatsSupervisor,
   type HostActionResponderStatus,

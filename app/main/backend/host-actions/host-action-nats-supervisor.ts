@@ -4,9 +4,9 @@ import { messageOf } from '../../../../base/common/message-of';
 import { jitteredRetryDelayMs, retryDelay } from '../../../../base/common/retry-delay';
 import type { HostActionsState } from '../../../shared/channels/backend';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
-import type { HostActionExecutor } from './answer-host-actions';
 import { connectHostActionNats, type NatsDial } from './connect-host-action-nats';
 import { ConnectionHealthMonitor } from './connection-health-monitor';
+import type { HostActionExecutor } from './handle-host-actions';
 import {
   credentialExpiryTime,
   credentialRefreshDelay,

@@ -2,7 +2,7 @@ import type { NatsConnection, Subscription } from 'nats';
 import { withDeadline } from '../../../../base/common/deadline';
 import { messageOf } from '../../../../base/common/message-of';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
-import { consumeHostActions, type HostActionExecutor } from './answer-host-actions';
+import { consumeHostActions, type HostActionExecutor } from './handle-host-actions';
 
 /** The NATS queue group, which ensures that each request is delivered to only one subscriber. */
 const HOST_ACTION_QUEUE_GROUP = 'host-action';

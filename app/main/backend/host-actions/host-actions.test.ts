@@ -10,7 +10,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { createMessageServer } from '../../../../local/cloud/host-actions/message-server';
 import { PATIENCE_MS } from '../../../../tests/patience';
-import { createFakeShell } from '../../../shell/memory';
+import { createFakeShell } from '../../../shell/fake';
 import { connectHostActionNats, type NatsDial } from './connect-host-action-nats';
 import { ConnectionHealthMonitor } from './connection-health-monitor';
 import {

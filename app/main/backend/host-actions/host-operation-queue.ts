@@ -4,7 +4,7 @@ import {
   type HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
-import { KeyedQueue } from '../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../base/common/keyed-queue';
 
 const HOST_OPERATION_FALLBACK_DEADLINE_MS = 185_000;
 const HOST_OPERATION_STUCK_RELEASE_MS = 300_000;

@@ -8,7 +8,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { SETTING } from '../../../../base/common/setting-names';
 import { createTestAccessToken } from '../../session/test-tokens';
-import { createAccountPaths } from '../account-folders';
+import { createAccountPaths } from '../account-paths';
 import { createMachineStateFiles } from '../machine-state-files';
 import { codexModelIdsFromValidResponse } from './codex-models';
 import { MachineCredentials } from './machine-credentials';

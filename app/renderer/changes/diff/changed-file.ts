@@ -1,4 +1,4 @@
-import type { PausableWork } from '../../../../base/common/in-pieces';
+import type { PausableWork } from '../../../../base/common/pausable-work';
 import { type DiffHunk, hunksInPieces } from '../../transcript/files/read-hunks';
 import { parseCombinedHeader } from './diff-header';
 import { readGitPath } from './git-quoted-path';

@@ -1,7 +1,7 @@
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
-import { runWithoutPauses } from '../../../../base/common/in-pieces';
+import { runWithoutPauses } from '../../../../base/common/pausable-work';
 import { runGit } from '../../../../base/node/git/patient-git-fixture';
 import {
   commitFile,

@@ -2,7 +2,7 @@ import {
   type PausableWork,
   runWithoutPauses,
   splitIntoChunks,
-} from '../../../../base/common/in-pieces';
+} from '../../../../base/common/pausable-work';
 import { type DiffHunk, type HunkLine, hunksInPieces } from '../../transcript/files/read-hunks';
 import { type DiffPaths, parseCombinedHeader, parseDiffGitHeader } from './diff-header';
 import { readGitPath } from './git-quoted-path';

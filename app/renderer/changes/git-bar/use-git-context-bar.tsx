@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { FOLDER_GONE } from '../../../../base/common/folder-gone';
 import { messageOf } from '../../../../base/common/message-of';
+import { FOLDER_GONE } from '../../../../base/common/missing-folder-message';
 import { isCloudAuthority } from '../../../shared/runtime-handoff';
 import { hostErrorLabel } from '../../conversation/runtime/host-error-label';
 import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';

@@ -1,5 +1,5 @@
 import { withDeadline } from '../../../../base/common/deadline';
-import { runWithPauses } from '../../../../base/common/in-pieces';
+import { runWithPauses } from '../../../../base/common/pausable-work';
 import { type FileDiff, fileDiffFromText } from '../diff/changed-file';
 import type { ChangeSource } from '../source/change-source';
 import { layOutLongFile } from '../working-tree/diff-columns';

@@ -3,7 +3,7 @@ import type {
   RepositoryPullRequestDetails,
   RepositoryPullRequestFile,
 } from '../../../features/project-source/contract/pull-requests';
-import { SERVICE_UNREACHABLE } from '../../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../../shared/user-messages';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import { timeChangesLoad } from '../lists/changes-performance';

@@ -2,7 +2,7 @@ import { access, readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
-import { startUnfinishedCommit } from '../../../../base/node/git/open-commit-fixture';
+import { startUnfinishedCommit } from '../../../../base/node/git/unfinished-commit-fixture';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import type { PlatformService } from '../../services/platform/platform-service';
 import { GitContextRefreshProvider } from '../git-context/git-context-provider';

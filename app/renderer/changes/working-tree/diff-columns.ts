@@ -2,7 +2,7 @@ import {
   type PausableWork,
   runWithoutPauses,
   splitIntoChunks,
-} from '../../../../base/common/in-pieces';
+} from '../../../../base/common/pausable-work';
 import type { DiffHunk, HunkLine } from '../../transcript/files/read-hunks';
 
 export type DiffViewMode = 'unified' | 'split';

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { runWithoutPauses } from '../../../../base/common/in-pieces';
+import { runWithoutPauses } from '../../../../base/common/pausable-work';
 import { digitsOf, digitsOfPatches, readHunks } from '../../transcript/files/read-hunks';
 import {
   cardsInSight,

@@ -1,4 +1,4 @@
-import type { PausableWork } from '../../../../base/common/in-pieces';
+import type { PausableWork } from '../../../../base/common/pausable-work';
 import { createSearchPattern, findMatchRanges } from '../../../../base/common/search-pattern';
 import type { HunkLine } from '../../transcript/files/read-hunks';
 import type { WorkingTreeDiffFile } from './working-tree-diff';

@@ -1,5 +1,5 @@
 import { useCallback, useMemo } from 'react';
-import type { PausableWork } from '../../../../base/common/in-pieces';
+import type { PausableWork } from '../../../../base/common/pausable-work';
 import type { CodeWords } from '../../kit/code-words';
 import { useCodeWords } from '../../kit/use-code-words';
 import { diffSides, type PlaceInSide } from '../../transcript/files/diff-sides';

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import { type PausableWork, runWithPauses } from '../../../../base/common/in-pieces';
+import { type PausableWork, runWithPauses } from '../../../../base/common/pausable-work';
 
 interface Found<Result> {
   /** Until long work is done, what the last such work came to. */

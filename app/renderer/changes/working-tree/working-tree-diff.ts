@@ -1,4 +1,4 @@
-import type { PausableWork } from '../../../../base/common/in-pieces';
+import type { PausableWork } from '../../../../base/common/pausable-work';
 import { type DiffFile, fileInPieces, splitDiffSections } from '../diff/parse-unified-diff';
 import { layOutLongFile } from './diff-columns';
 

@@ -1,7 +1,7 @@
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runWithoutPauses } from '../../../../base/common/in-pieces';
+import { runWithoutPauses } from '../../../../base/common/pausable-work';
 import { removeFolder } from '../../../../base/node/remove-folder-fixture';
 import { type ChangeSource, createChangeSource } from '../source/change-source';
 import { makeCheckout } from '../source/checkout-fixture';

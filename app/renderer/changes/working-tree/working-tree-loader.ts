@@ -1,6 +1,6 @@
-import { runWithPauses } from '../../../../base/common/in-pieces';
+import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency';
 import { messageOf } from '../../../../base/common/message-of';
-import { mapWithConcurrency } from '../../../../base/common/some-at-once';
+import { runWithPauses } from '../../../../base/common/pausable-work';
 import { normaliseWatchPath } from '../../../features/project-source/contract/project-watch';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { ChangeSource } from '../source/change-source';

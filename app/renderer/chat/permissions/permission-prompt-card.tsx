@@ -1,4 +1,4 @@
-import { showInvisibleCharacters } from '../../../../base/common/visible-text';
+import { showInvisibleCharacters } from '../../../../base/common/invisible-characters';
 import type { PermissionChoice, PermissionPrompt } from '../../../shared/permission-prompt';
 import { DENY_ID, DENY_LABEL } from '../../conversation/permissions/open-question';
 import { DiffBody } from '../../transcript/files/diff-viewer';

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { showInvisibleCharacters } from '../../../../base/common/visible-text';
+import { showInvisibleCharacters } from '../../../../base/common/invisible-characters';
 import { usePermissionChoice } from '../../conversation/permissions/use-permission-choice';
 import { usePermissionPrompt } from '../../conversation/permissions/use-permission-prompt';
 import { useConversationMetadata } from '../../conversation/records/use-conversation-metadata';

@@ -1,4 +1,4 @@
-import { showInvisibleCharacters } from '../../../../base/common/visible-text';
+import { showInvisibleCharacters } from '../../../../base/common/invisible-characters';
 
 /** A line of the file that ends as on Unix. The last one may have no end. */
 const UNIX_LINE = /^[ +-](?:[^\n]*[^\r\n])?\n(?!\\)/m;

@@ -1,5 +1,5 @@
 import type { JSONContent } from '@tiptap/core';
-import { markdownToPlainText } from '../../../../base/common/plain-words';
+import { markdownToPlainText } from '../../../../base/common/markdown-to-plain-text';
 
 /** What a link or a picture in a prompt leads to. */
 export interface Reference {

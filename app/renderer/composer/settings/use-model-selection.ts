@@ -1,4 +1,4 @@
-import { KeyedQueue } from '../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../base/common/keyed-queue';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import {

@@ -1,4 +1,4 @@
-import { removeMarkdownMarks } from '../../../../base/common/without-marks';
+import { removeMarkdownMarks } from '../../../../base/common/markdown-marks';
 import type { TranscriptRow } from '../rows/transcript-row';
 import { soughtPattern } from './sought-text';
 

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { createThrottle } from '../../../../base/common/in-steps';
+import { createThrottle } from '../../../../base/common/throttle';
 import { findTextRanges } from './find-text-ranges';
 import type { FindableRows, FindViewport } from './find-viewport';
 import {

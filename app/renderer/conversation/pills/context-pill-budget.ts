@@ -1,4 +1,4 @@
-import { truncateText } from '../../../../base/common/cut-text';
+import { truncateText } from '../../../../base/common/truncate-text';
 import {
   type BrowserAnnotationPill,
   CONTEXT_PILL_MAX_CHARS,

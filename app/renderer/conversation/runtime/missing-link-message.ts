@@ -1,5 +1,5 @@
 import type { MissingLink } from '../../../shared/channels/backend';
-import { SERVICE_UNREACHABLE } from '../../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../../shared/user-messages';
 
 /** Something went wrong, or it only takes its time. */
 const SENTENCES: Record<MissingLink['name'], [failed: string, late: string]> = {

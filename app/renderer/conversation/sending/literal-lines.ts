@@ -1,4 +1,4 @@
-import { LITERAL_MARK } from '../../../../base/common/as-sent';
+import { LITERAL_MARK } from '../../../../base/common/sent-text';
 
 /**
  * "# 1 priority" or "2**3 and 4**5" may be meant as they stand. While their prompt is being written, a

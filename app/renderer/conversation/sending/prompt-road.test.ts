@@ -55,7 +55,7 @@ beforeEach(() => {
     // The main process and the agent runtime know Node, the window doesn't: their types stay apart.
     const { submitPromptThroughRuntime } = await vi.importActual<{
       submitPromptThroughRuntime: PostThroughRuntime;
-    }>('../../../main/backend/prompts/prompt-road-fixture');
+    }>('../../../main/backend/prompts/prompt-submission-fixture');
     const answer = await submitPromptThroughRuntime(payload, 'ada');
     posted = answer.posted;
     return answer.result;

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type PausableWork, runWithPauses } from '../../../../base/common/in-pieces';
+import { type PausableWork, runWithPauses } from '../../../../base/common/pausable-work';
 import { beforeLeaving } from '../../services/before-leaving';
 import type {
   ActorCommandRecord,

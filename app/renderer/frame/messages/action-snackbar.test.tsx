@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { Toaster, toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { windowClosingChannels } from '../../../shared/channels/farewell';
+import { windowClosingChannels } from '../../../shared/channels/window-closing';
 import { scheduleUndoableAction } from '../../services/action-snackbar';
 import { stubBridge } from '../../services/session/session-fixture';
 import { ActionSnackbar } from './action-snackbar';

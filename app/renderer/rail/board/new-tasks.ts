@@ -1,4 +1,4 @@
-import { KeyedQueue } from '../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../base/common/keyed-queue';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../../services/snapshot-store';

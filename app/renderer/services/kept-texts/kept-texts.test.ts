@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { FakeBridge } from '../../../bridge/fake-bridge';
-import { windowClosingChannels } from '../../../shared/channels/farewell';
 import { keptTextChannels, type TextChanges } from '../../../shared/channels/kept-texts';
+import { windowClosingChannels } from '../../../shared/channels/window-closing';
 import { stubBridge } from '../session/session-fixture';
 import { keptTexts, openKeptTexts } from './texts-of-account';
 

@@ -6,7 +6,7 @@ import type {
   SessionRefreshStatus,
   SessionStatus,
 } from '../../../shared/channels/auth';
-import { readRefreshFailure } from '../../../shared/refresh-failure';
+import { readRefreshFailure } from '../../../shared/token-refresh-failure';
 import { desktopAuth } from '../platform/main-process';
 import { errorForLog, logStructured } from './structured-log';
 import { API_BASE_URL } from './window-settings';

@@ -1,6 +1,6 @@
 import { withDeadline } from '../../../../base/common/deadline';
 import { createFence } from '../../../../base/common/fence';
-import { KeyedQueue } from '../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../base/common/keyed-queue';
 import { isLoopbackUrl } from '../../../shared/loopback-url';
 import { isInApplication } from '../platform/main-process';
 import { READ_TIMED_OUT } from './api-error';

@@ -1,4 +1,4 @@
-import { KeyedQueue } from '../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../base/common/keyed-queue';
 
 /** Texts that the device keeps for when the cloud cannot be reached. */
 export interface OfflineReadCache {

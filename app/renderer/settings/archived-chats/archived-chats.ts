@@ -1,4 +1,4 @@
-import { mapWithConcurrency } from '../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import {
   type Conversation,

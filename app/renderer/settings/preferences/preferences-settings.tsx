@@ -1,7 +1,7 @@
 import { Check, RefreshCw } from 'lucide-react';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { createFence } from '../../../../base/common/fence';
-import { SERVICE_UNREACHABLE } from '../../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../../shared/user-messages';
 import { keepUnsavedDefaults } from '../../account/preferences/unsaved-defaults';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { ModelPicker } from '../../composer/models/model-picker';

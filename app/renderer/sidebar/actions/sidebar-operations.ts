@@ -1,4 +1,4 @@
-import { mapWithConcurrency } from '../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency';
 import { archiveChat } from '../../conversation/records/archive-chat';
 import { askToArchive, mayStillArchive } from '../../conversation/records/ask-to-archive';
 import { countPrompts } from '../../conversation/sending/sent-prompts';

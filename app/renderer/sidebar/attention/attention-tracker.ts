@@ -1,4 +1,4 @@
-import { mapWithConcurrency } from '../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency';
 import type { PermissionPrompt } from '../../../shared/permission-prompt';
 import { parseServiceTimestamp } from '../../identity/short-age';
 import { cloudApi } from '../../services/cloud/cloud-api';

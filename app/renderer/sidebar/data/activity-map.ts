@@ -1,4 +1,4 @@
-import { createThrottle } from '../../../../base/common/in-steps';
+import { createThrottle } from '../../../../base/common/throttle';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { createSnapshotStore } from '../../services/snapshot-store';

@@ -1,5 +1,5 @@
-import { type PausableWork, runWithoutPauses } from '../../../../base/common/in-pieces';
-import { characterCode } from '../../../../base/common/visible-text';
+import { characterCode } from '../../../../base/common/invisible-characters';
+import { type PausableWork, runWithoutPauses } from '../../../../base/common/pausable-work';
 
 export interface HunkLine {
   /** "meta" is what git says about the lines, and every line of a merge conflict. */

@@ -1,7 +1,7 @@
 import { cleanup, render } from '@testing-library/react';
 import { Editor } from '@tiptap/core';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
-import { markdownToPlainText } from '../../../../base/common/plain-words';
+import { markdownToPlainText } from '../../../../base/common/markdown-to-plain-text';
 import { documentOf, textOf } from '../../composer/editor/prompt-document';
 import { promptEditorExtensions } from '../../composer/editor/prompt-editor-extensions';
 import { nameOf } from '../../composer/editor/reference-of';

@@ -1,7 +1,7 @@
 import type { Nodes, Paragraph, Parents, Root } from 'mdast';
 import { findAndReplace } from 'mdast-util-find-and-replace';
 import { visit } from 'unist-util-visit';
-import { markdownToPlainText } from '../../../../base/common/plain-words';
+import { markdownToPlainText } from '../../../../base/common/markdown-to-plain-text';
 import { MARKED_UNSPACED, WORD_LETTER } from '../../../../base/common/unspaced-scripts';
 import { classifySmartLink } from '../../services/links/smart-link';
 import { markdownReader } from './markdown-reader';

@@ -1,4 +1,4 @@
-import { isAwaitingPermission } from '../../../../base/common/awaited-answer';
+import { isAwaitingPermission } from '../../../../base/common/permission-status';
 import { type TimelineBlock, toolCallsOf } from '../../conversation/rows/timeline-block';
 import type {
   ActorTurnError,

@@ -1,4 +1,4 @@
-import { shortenText } from '../../../../base/common/cut-text';
+import { shortenText } from '../../../../base/common/truncate-text';
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 import { toolCallArguments } from './tool-call-arguments';
 

@@ -1,4 +1,4 @@
-import { truncateText } from '../../../../base/common/cut-text';
+import { truncateText } from '../../../../base/common/truncate-text';
 import { splitIntoWords } from '../../../../base/common/unspaced-scripts';
 
 const LONGEST_PREVIEW = 600;

@@ -1,4 +1,4 @@
-import { isAwaitingPermission } from '../../../../base/common/awaited-answer';
+import { isAwaitingPermission } from '../../../../base/common/permission-status';
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 import { toolCallSummaryLine } from './count-tool-calls';
 import type { ToolCallRowNode } from './nest-trace-groups';

@@ -1,5 +1,5 @@
 import { memo, useMemo, useState } from 'react';
-import { AWAITS_PERMISSION } from '../../../../base/common/awaited-answer';
+import { AWAITS_PERMISSION } from '../../../../base/common/permission-status';
 import { selectableRegion } from '../../conversation/pills/selectable-region';
 import type { TimelineBlock } from '../../conversation/rows/timeline-block';
 import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from '../../kit';

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import type { GuestRequest, PageContents } from '../../contents';
-import type { MessageFromGuestElement, MessageToGuestElement } from '../../guest-frames';
+import type { MessageFromGuestElement, MessageToGuestElement } from '../../guest-messages';
 import type { ShellSession } from '../../session';
 import type { GuestScript, OverlayView } from '../../window';
 import type { GuestService, GuestServiceOptions, HostPage, PageStream } from '../guest-service';

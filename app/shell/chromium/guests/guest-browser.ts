@@ -6,11 +6,11 @@ import { ProtocolError } from '../../../../base/node/browser-protocol';
 import { ProtocolSession } from '../../../../base/node/browser-session';
 import type { NewWindowRequest } from '../../contents';
 import type { Unsubscribe } from '../../events';
-import { opensExternalProgram } from '../../guest-frames';
+import { opensExternalProgram } from '../../guest-messages';
 import { removeStaleProfileLock } from '../stale-profile-lock';
 import { toHeaderEntries } from '../window-requests';
 import type { GuestSession } from './guest-session';
-import { setWebSocketHeaders } from './socket-headers';
+import { setWebSocketHeaders } from './web-socket-headers';
 
 /** The methods of a guest page that its browser calls. */
 export interface GuestPage {

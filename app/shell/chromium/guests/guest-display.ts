@@ -1,7 +1,7 @@
-import type { MessageFromGuestElement, MessageToGuestElement } from '../../guest-frames';
+import type { MessageFromGuestElement, MessageToGuestElement } from '../../guest-messages';
 import type { PageStream } from '../guest-service';
 import type { ChromiumGuest } from './guest';
-import { GuestScreencast } from './guest-picture';
+import { GuestScreencast } from './guest-screencast';
 
 /** Shows a guest page in an element of the window's page, and passes the user's input on to the guest page. */
 export class GuestDisplay {

@@ -1,5 +1,5 @@
 import { getSchemeOrigin, WindowSession } from '../window-session';
-import type { WebSocketHeaders } from './socket-headers';
+import type { WebSocketHeaders } from './web-socket-headers';
 
 const PERSISTENT_PREFIX = 'persist:';
 

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { expect, it, vi } from 'vitest';
-import { createFakeShell } from '../../memory';
+import { createFakeShell } from '../../fake';
 import { ChromiumGuest, type GuestOptions } from './guest';
 
 it('a guest page that is closed while it opens leaves no browser page and no listeners behind', async () => {

@@ -27,7 +27,7 @@ import {
   type PickerField,
   type PointerMessage,
   type SelectBox,
-} from '../../guest-frames';
+} from '../../guest-messages';
 import type { ShellImage, ShellImages } from '../../images';
 import type { ShellDialogs, ShellTheme } from '../../system';
 import { ChromiumContents, removeFragment } from '../contents';
@@ -35,11 +35,11 @@ import { FileChoosers } from './file-choosers';
 import type { GuestPage } from './guest-browser';
 import type { BrowserLease, GuestBrowsers } from './guest-browsers';
 import { ChromiumDebugger } from './guest-debugger';
+import { GuestIsolatedWorld, getWorldName } from './guest-isolated-world';
 import type { GuestSession } from './guest-session';
-import { GuestIsolatedWorld, getWorldName } from './guest-world';
-import { InputQueue } from './input-road';
+import { HangDetector } from './hang-detector';
+import { InputQueue } from './input-queue';
 import { findKeyByName } from './key-names';
-import { HangDetector } from './page-silence';
 
 export interface GuestOptions {
   images: ShellImages;

@@ -1,5 +1,5 @@
 import type { Unsubscribe } from '../../events';
-import type { OverlayViewMessage } from '../../guest-frames';
+import type { OverlayViewMessage } from '../../guest-messages';
 import type { OverlayView, Rectangle } from '../../window';
 import type { ChromiumGuest } from './guest';
 

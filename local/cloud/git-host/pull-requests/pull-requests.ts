@@ -1,4 +1,4 @@
-import { KeyedQueue } from '../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../base/common/keyed-queue';
 import { type Caller, type CloudContext, CloudError } from '../../area';
 import { isDiskFull } from '../../failure-answer';
 import type { ProjectStore } from '../../projects/project-store';

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest';
-import { createFakeShell } from '../../../../shell/memory';
-import type { FakeGuest, FakePage } from '../../../../shell/memory/contents';
-import { FakeImage } from '../../../../shell/memory/images';
+import { createFakeShell } from '../../../../shell/fake';
+import type { FakeGuest, FakePage } from '../../../../shell/fake/contents';
+import { FakeImage } from '../../../../shell/fake/images';
 import type { BrowserAnnotationResult } from '../../contract/annotations';
 import { BrowserAnnotationService } from './annotation-service';
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { eventually } from '../../../../../tests/eventually';
-import { createFakeShell } from '../../../../shell/memory';
-import type { FakeGuest, FakePage } from '../../../../shell/memory/contents';
+import { createFakeShell } from '../../../../shell/fake';
+import type { FakeGuest, FakePage } from '../../../../shell/fake/contents';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { GuestOwner } from '../guest-contract';
 import { createWorkspaceGuests } from './workspace-guests';

@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
-import { pathExists } from '../../../../../base/node/is-there';
+import { pathExists } from '../../../../../base/node/path-exists';
 import {
   hasLockfile,
   isPackageManager,

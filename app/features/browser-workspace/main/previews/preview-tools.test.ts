@@ -6,7 +6,7 @@ import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/age
 import type { PreviewRuntimeState } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
 import { findFreePort } from '../../../../../base/node/free-port';
 import { eventually } from '../../../../../tests/eventually';
-import { createFakeShell, type FakeShell } from '../../../../shell/memory';
+import { createFakeShell, type FakeShell } from '../../../../shell/fake';
 import type { BrowserError } from '../../contract/browser-url';
 import { BrowserWorkspaceService } from '../browser-workspace-service';
 import { createPreviewToolDefinitions } from './preview-tool-definitions';

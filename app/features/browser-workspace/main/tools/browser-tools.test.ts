@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { createFakeShell } from '../../../../shell/memory';
+import { createFakeShell } from '../../../../shell/fake';
 import { BrowserWorkspaceService } from '../browser-workspace-service';
 import { createBrowserToolDefinitions } from './tool-definitions';
 

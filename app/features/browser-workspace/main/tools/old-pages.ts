@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { checkPortReady } from '../../../../../base/node/check-port-ready';
+import { readFileStatus } from '../../../../../base/node/file-status';
 import { gitFolderOf, listWithGit } from '../../../../../base/node/git';
-import { readFileStatus } from '../../../../../base/node/status-of';
 import { portOf } from '../../../../shared/loopback-url';
 import type { GuestContents, GuestDebugger } from '../../../../shell';
 import { GUEST_WORLD } from '../../contract/page-tools';

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { ShellImage } from '../../../../shell';
-import { createFakeShell } from '../../../../shell/memory';
-import type { FakeGuest } from '../../../../shell/memory/contents';
+import { createFakeShell } from '../../../../shell/fake';
+import type { FakeGuest } from '../../../../shell/fake/contents';
 import { ActionTime } from './action-time';
 import { captureSnapshotImage } from './snapshot-image';
 

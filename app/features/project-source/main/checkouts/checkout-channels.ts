@@ -4,7 +4,7 @@ import { sessionChannels } from '../../../../shared/channels/session';
 import { toIpcFailure } from '../../../../shared/ipc-failure';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
-import { SERVICE_UNREACHABLE } from '../../../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../../../shared/user-messages';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import type {

@@ -6,8 +6,8 @@ import {
   normalizeSharedProjectRepositoryFullName,
   type RepositoryName,
 } from '../../../../../base/common/repository-name';
+import { readFileStatus } from '../../../../../base/node/file-status';
 import { flushNewFolder, resolvedGitPath, withGitSettings } from '../../../../../base/node/git';
-import { readFileStatus } from '../../../../../base/node/status-of';
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
 import type { CheckoutDevice } from './checkout-registration';
 import { clearDownloadMarker, createDownloadMarker, downloadMarkerOf } from './download-marker';

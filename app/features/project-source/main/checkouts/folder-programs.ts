@@ -1,4 +1,7 @@
-import { characterCode, showInvisibleCharacters } from '../../../../../base/common/visible-text';
+import {
+  characterCode,
+  showInvisibleCharacters,
+} from '../../../../../base/common/invisible-characters';
 import { type ConfiguredProgram, findConfiguredPrograms } from '../../../../../base/node/git';
 import type { CheckoutServices } from './checkout-services';
 import type { ProjectOrigins } from './project-origins';

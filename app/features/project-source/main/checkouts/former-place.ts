@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
-import { pathExists } from '../../../../../base/node/is-there';
+import { pathExists } from '../../../../../base/node/path-exists';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 
 /** Only where the folder has a repository of its own, which moves with it. */

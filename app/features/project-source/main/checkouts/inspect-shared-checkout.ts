@@ -3,8 +3,8 @@ import {
   isSameRepositoryName,
   type RepositoryName,
 } from '../../../../../base/common/repository-name';
+import { readFileStatus } from '../../../../../base/node/file-status';
 import { GIT_TIMEOUT_MS, resolvedGitPath } from '../../../../../base/node/git';
-import { readFileStatus } from '../../../../../base/node/status-of';
 import type { SharedProjectCheckout } from '../../contract/checkouts';
 import { type CheckoutDevice, resolveProjectCheckoutRegistration } from './checkout-registration';
 import { clearDownloadMarker, downloadMarkerOf } from './download-marker';

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, 
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
-import { createConversationClient } from '../../../../main/backend/conversation-calls';
+import { createConversationClient } from '../../../../main/backend/conversation-client';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import { addSubmodules } from '../workspace/worktrees/carry-changes';

@@ -8,7 +8,7 @@ import {
   isolatedFromInheritedRepository,
   withGitSettings,
 } from '../../../../../base/node/git';
-import { pathExists } from '../../../../../base/node/is-there';
+import { pathExists } from '../../../../../base/node/path-exists';
 import {
   answerOf,
   type CheckpointGit,

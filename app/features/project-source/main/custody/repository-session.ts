@@ -2,7 +2,7 @@ import type { RepositoryRuntimeProofResponse } from 'vostrel-sidecar-runtime/pro
 import type {
   RepositoryApplicationOptions,
   RepositoryTarget,
-} from 'vostrel-sidecar-runtime/repository/repository-application';
+} from 'vostrel-sidecar-runtime/repository/connect-repository-client';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import type { RunGit } from 'vostrel-sidecar-runtime/repository/verify-checkout';
 import { GIT_TIMEOUT_MS, GitUnanswered, runGitCommand } from '../../../../../base/node/git';

@@ -1,4 +1,4 @@
-import { type PausableWork, runWithPauses } from '../../../../../base/common/in-pieces';
+import { type PausableWork, runWithPauses } from '../../../../../base/common/pausable-work';
 import { findProgram } from '../../../../../base/node/find-program';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
@@ -10,10 +10,10 @@ import {
   returnOnGitError,
   runGit,
 } from '../../../../../base/node/git';
+import { checkPublishability } from '../../../../../base/node/project/find-app';
 import { readProjectCommands } from '../../../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../../../base/node/project/project-files';
-import { checkPublishability } from '../../../../../base/node/project/what-makes-app';
-import { explainHowToPublish } from '../../../../../base/node/project/what-to-write';
+import { explainHowToPublish } from '../../../../../base/node/project/publishing-instructions';
 import type { PublishOutlook } from '../../contract/publishing';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { readStateForCommit } from '../publishing/publish-state';

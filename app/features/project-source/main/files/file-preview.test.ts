@@ -15,7 +15,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { fileChannels } from '../../../../shared/channels/files';
 import { prepareOpenFilename, safeFilename } from '../../../../shared/safe-filename';
-import { createFakeShell, type FakeShell } from '../../../../shell/memory';
+import { createFakeShell, type FakeShell } from '../../../../shell/fake';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { setupFilePreviewIpc } from './file-preview';
 import { setupProjectShellIpc } from './project-shell';

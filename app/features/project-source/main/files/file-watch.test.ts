@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { fileWatchChannels } from '../../../../shared/channels/files';
-import { createFakeShell, type FakeShell } from '../../../../shell/memory';
+import { createFakeShell, type FakeShell } from '../../../../shell/fake';
 import { makeFolder } from '../project-fixture';
 import { setupFileWatchIpc } from './file-watch';
 

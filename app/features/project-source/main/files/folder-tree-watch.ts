@@ -1,6 +1,6 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
-import { runWithPauses } from '../../../../../base/common/in-pieces';
+import { runWithPauses } from '../../../../../base/common/pausable-work';
 import type { Unsubscribe } from '../../../../shell';
 import { type FolderListener, watchFolder } from './folder-watch';
 

@@ -1,7 +1,7 @@
 import { type FSWatcher, type Stats, statSync, watch } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { runWithPauses } from '../../../../../base/common/in-pieces';
+import { runWithPauses } from '../../../../../base/common/pausable-work';
 import type { Unsubscribe } from '../../../../shell';
 
 export interface FolderListener {

@@ -1,5 +1,5 @@
 import type { FileHandle } from 'node:fs/promises';
-import { readFirstBytes } from '../../../../../base/node/read-start';
+import { readFirstBytes } from '../../../../../base/node/read-first-bytes';
 
 async function writeAt(handle: FileHandle, bytes: Uint8Array, start: number): Promise<void> {
   let written = 0;

@@ -3,9 +3,9 @@ import { copyFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { ActorRepositoryHost } from 'vostrel-sidecar-runtime/repository/actor-repository-host';
+import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/command-line-result';
 import { buildCredentialHelper } from 'vostrel-sidecar-runtime/repository/credentials/credential-helper-fixture';
 import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/gh/transport';
-import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/invocation';
 import {
   executeRepositoryTool,
   type RepositoryToolPayload,

@@ -1,4 +1,4 @@
-import { createThrottle } from '../../../../../base/common/in-steps';
+import { createThrottle } from '../../../../../base/common/throttle';
 import { watchGitFiles } from '../workspace/actions/watch-targets';
 import type { ConversationGitCalls } from '../workspace/git-context';
 

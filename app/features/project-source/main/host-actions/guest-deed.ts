@@ -2,7 +2,7 @@ import {
   HostActionActorRole,
   type HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import type { GuestAction } from '../../../../../base/common/guest-rights';
+import type { GuestAction } from '../../../../../base/common/guest-permissions';
 import type { CommitExtent } from '../../../../../base/node/git';
 import { textOf } from './host-operation';
 

@@ -8,7 +8,7 @@ import {
   type GuestPlace,
   isHiddenFromGuest,
   permissionForGuest,
-} from '../../../../../base/common/guest-rights';
+} from '../../../../../base/common/guest-permissions';
 import { type CommitExtent, listHiddenFilesInCommit } from '../../../../../base/node/git';
 import type { HidingRule } from '../../../../../base/node/hidden-file';
 import type { GuestView } from '../publishing/guest-view';

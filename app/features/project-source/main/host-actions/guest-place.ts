@@ -1,5 +1,5 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import type { GuestPlace } from '../../../../../base/common/guest-rights';
+import type { GuestPlace } from '../../../../../base/common/guest-permissions';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import { isChatWorktree, isGuestWorktree, projectOfWorktree } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';

@@ -5,8 +5,8 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { RepositoryFailure } from 'vostrel-sidecar-runtime/repository/repository-failure';
 import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
-import { FOLDER_GONE } from '../../../../../base/common/folder-gone';
 import { messageOf } from '../../../../../base/common/message-of';
+import { FOLDER_GONE } from '../../../../../base/common/missing-folder-message';
 import {
   findCheckoutProblem,
   hasImportableGitRepository,

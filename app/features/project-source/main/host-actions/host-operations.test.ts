@@ -6,7 +6,7 @@ import {
   HostActionErrorCode,
   HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { FOLDER_GONE } from '../../../../../base/common/folder-gone';
+import { FOLDER_GONE } from '../../../../../base/common/missing-folder-message';
 import { findCheckoutProblem } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';

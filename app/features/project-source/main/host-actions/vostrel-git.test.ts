@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { RepositoryRuntimeProofResponse } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { connectRepositoryApplication } from 'vostrel-sidecar-runtime/repository/connect-repository-client';
 import { buildCredentialHelper } from 'vostrel-sidecar-runtime/repository/credentials/credential-helper-fixture';
 import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/gh/transport';
-import { connectRepositoryApplication } from 'vostrel-sidecar-runtime/repository/repository-application';
 import { runProgram } from '../../../../../base/node/run-program';
 import {
   type HostedProject,

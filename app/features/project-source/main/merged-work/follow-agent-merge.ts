@@ -1,6 +1,6 @@
 import { parseArgs } from 'node:util';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/invocation';
+import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/command-line-result';
 import { checkedOutBranch } from '../workspace/branch-names';
 import { detectDefaultBranch } from '../workspace/default-branch';
 import type { PullRequests } from '../workspace/observation/pull-requests';

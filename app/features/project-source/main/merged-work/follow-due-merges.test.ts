@@ -5,7 +5,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextRound, setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
-import { backdateIndexLock } from '../../../../../base/node/git/open-commit-fixture';
+import { backdateIndexLock } from '../../../../../base/node/git/unfinished-commit-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { type HostedChat, openHostedChat } from '../host-actions/hosted-chat-fixture';
 import { noteDueUpdate, readDueUpdates } from './due-updates';

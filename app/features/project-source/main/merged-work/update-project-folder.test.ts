@@ -3,11 +3,11 @@ import { chmod, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { useInstalledGit } from '../../../../../base/node/git/installed-git-fixture';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import {
   backdateIndexLock,
   startUnfinishedCommit,
-} from '../../../../../base/node/git/open-commit-fixture';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+} from '../../../../../base/node/git/unfinished-commit-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { type HostedChat, openHostedChat } from '../host-actions/hosted-chat-fixture';
 import { noteDueUpdate } from './due-updates';

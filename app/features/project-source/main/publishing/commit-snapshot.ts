@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs';
 import { lstat, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { mapWithConcurrency } from '../../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../../base/common/map-with-concurrency';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   readCurrentBranch,

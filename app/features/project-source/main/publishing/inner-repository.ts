@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { mapWithConcurrency } from '../../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../../base/common/map-with-concurrency';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {

@@ -3,7 +3,7 @@ import {
   runWithoutPauses,
   runWithPauses,
   splitIntoChunks,
-} from '../../../../../base/common/in-pieces';
+} from '../../../../../base/common/pausable-work';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   GIT_TIMEOUT_MS,

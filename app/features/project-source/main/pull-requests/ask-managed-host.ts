@@ -1,6 +1,6 @@
 import type { ManagedPullRequestAction } from 'vostrel-sidecar-runtime/repository/managed/actions';
-import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
+import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/response-validation';
 import { isRecord } from '../../../../../base/common/is-record';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
 import type { PullRequestInfo } from '../../contract/pull-requests';

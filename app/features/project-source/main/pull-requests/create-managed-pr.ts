@@ -1,5 +1,5 @@
 import { setTimeout } from 'node:timers/promises';
-import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
+import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/response-validation';
 import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../base/node/git';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { managedGit } from '../custody/pinned-remote';

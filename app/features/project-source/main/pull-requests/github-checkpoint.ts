@@ -1,6 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
-import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
+import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/response-validation';
 import { isRecord } from '../../../../../base/common/is-record';
 import { runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';

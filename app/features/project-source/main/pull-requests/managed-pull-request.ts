@@ -1,4 +1,4 @@
-import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
+import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/response-validation';
 import { isCommitId } from '../../../../../base/common/commit-id';
 import { isRecord } from '../../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';

@@ -1,9 +1,9 @@
 import { setTimeout } from 'node:timers/promises';
-import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
 import { MANAGED_LOGIN } from 'vostrel-sidecar-runtime/repository/pull-request-records';
+import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/response-validation';
 import { isRecord } from '../../../../../base/common/is-record';
+import { mapWithConcurrency } from '../../../../../base/common/map-with-concurrency';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';
-import { mapWithConcurrency } from '../../../../../base/common/some-at-once';
 import type {
   RepositoryPullRequestDetails,
   RepositoryPullRequestFile,

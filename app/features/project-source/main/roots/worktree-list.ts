@@ -1,5 +1,6 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { isNotFoundError } from '../../../../../base/node/file-status';
 import {
   commonGitFolderOf,
   GitUnanswered,
@@ -9,7 +10,6 @@ import {
   runGitCommand,
   worktreeContainer,
 } from '../../../../../base/node/git';
-import { isNotFoundError } from '../../../../../base/node/status-of';
 
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 const PREFIX = 'worktree ';

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { lstat, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
-import { readFileStatus } from '../../../../../base/node/status-of';
+import { readFileStatus } from '../../../../../base/node/file-status';
 import type { StarterFoundation } from './starter-foundation';
 import { STARTER_PROFILES } from './starter-profiles';
 import type { TemplateStarter } from './starter-source';

@@ -1,9 +1,9 @@
 import { copyFile, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SharedFlights } from '../../../../../base/common/single-flight';
+import { readFileStatus } from '../../../../../base/node/file-status';
 import { hasGitEntry, returnOnGitError, runGit } from '../../../../../base/node/git';
 import { writePrivateFileAtomically } from '../../../../../base/node/private-file';
-import { readFileStatus } from '../../../../../base/node/status-of';
 import { commitWorkspaceChanges, type GitIdentity } from '../publishing/commit';
 import { runStarterGit, type StarterGitError, starterGitEnvironment } from './starter-git';
 

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 
 import { createTemporarySuffix } from '../../../../../base/node/atomic-file';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
-import { createFakeShell, type FakeShell } from '../../../../shell/memory';
+import { createFakeShell, type FakeShell } from '../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import { commitFile, makeFolder, makeRepository } from '../project-fixture';
 import { validateBranchName } from './branch-names';

@@ -6,7 +6,7 @@ import {
   generatedDirectory,
   generatedFile,
 } from '../../../../../base/node/project/generated-output';
-import { readFirstBytes } from '../../../../../base/node/read-start';
+import { readFirstBytes } from '../../../../../base/node/read-first-bytes';
 import { refuse } from '../source/handoff-error';
 import type { HandoffWorkspace } from '../source/workspace';
 import { isOwn, MAX_PROJECT_SECRET_FILE_BYTES, readStable } from './owned-file';

@@ -1,7 +1,7 @@
 import { constants, type Stats } from 'node:fs';
 import { type FileHandle, lstat, open } from 'node:fs/promises';
 import { NO_FOLLOW_FLAGS } from '../../../../../base/node/file-identity';
-import { readFirstBytes } from '../../../../../base/node/read-start';
+import { readFirstBytes } from '../../../../../base/node/read-first-bytes';
 import { refuse } from '../source/handoff-error';
 
 /** Differs once a file was written, replaced or moved. */

@@ -1,12 +1,12 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import { readFileStatus } from '../../../../../base/node/file-status';
 import {
   findAmbiguousFolder,
   generatedDirectory,
   generatedFile,
 } from '../../../../../base/node/project/generated-output';
-import { readFileStatus } from '../../../../../base/node/status-of';
 import { clearIndexVisibilityFlags } from '../source/checkout-checks';
 import type { HandoffWorkspace } from '../source/workspace';
 import { preservePrivatePaths } from './private-exclusions';

@@ -1,6 +1,6 @@
 import type { Stats } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
-import { readFileStatus } from '../../../../../base/node/status-of';
+import { readFileStatus } from '../../../../../base/node/file-status';
 import { refuse } from '../source/handoff-error';
 import { isOwn } from './owned-file';
 

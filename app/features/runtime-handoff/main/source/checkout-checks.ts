@@ -1,11 +1,11 @@
 import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { mapWithConcurrency } from '../../../../../base/common/map-with-concurrency';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
-import { mapWithConcurrency } from '../../../../../base/common/some-at-once';
+import { readFileStatus } from '../../../../../base/node/file-status';
 import { assertNoGitOperationInProgress, splitAtNul } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
-import { readFileStatus } from '../../../../../base/node/status-of';
 import { refuse } from './handoff-error';
 import { gitWithPaths, type HandoffWorkspace } from './workspace';
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isCommitId } from '../../../../../base/common/commit-id';
 import { branchNameOf, returnOnGitError, runGit } from '../../../../../base/node/git';
-import { pathExists } from '../../../../../base/node/is-there';
+import { pathExists } from '../../../../../base/node/path-exists';
 import { isHandoffBranch } from './revision';
 import { environmentWithoutGit, type HandoffWorkspace } from './workspace';
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { SERVICE_UNREACHABLE } from '../../../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../../../shared/user-messages';
 import { readChatApiError, throwBackendError } from './chat-api-error';
 import { failureText } from './failure-text';
 import { classifySubmissionError } from './submission-failure';

@@ -1,4 +1,4 @@
-import { SERVICE_UNREACHABLE } from '../../../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../../../shared/user-messages';
 import { READ_TIMED_OUT, TransientAuthenticationError } from '../../session/api-error';
 import { isNetworkError } from './file-preview-error';
 

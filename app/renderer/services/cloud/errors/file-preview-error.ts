@@ -1,4 +1,4 @@
-import { SERVICE_UNREACHABLE } from '../../../../shared/sentences';
+import { SERVICE_UNREACHABLE } from '../../../../shared/user-messages';
 
 /** The bytes of a file or attachment could not be read. */
 export class FilePreviewError extends Error {

@@ -7,14 +7,14 @@ import {
   NO_FOLLOW_FLAGS,
   sameFileIdentity,
 } from '../../../../../../base/node/file-identity';
+import { readFileStatus } from '../../../../../../base/node/file-status';
 import {
   excludeFromGit,
   hasGitEntry,
   runGitCommand,
   topLevelOf,
 } from '../../../../../../base/node/git';
-import { discardUnfinishedWrites } from '../../../../../../base/node/guarded-file';
-import { readFileStatus } from '../../../../../../base/node/status-of';
+import { discardUnfinishedWrites } from '../../../../../../base/node/verified-file';
 
 const UNFINISHED = '.env*.tmp-*';
 

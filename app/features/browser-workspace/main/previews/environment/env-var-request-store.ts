@@ -4,11 +4,11 @@ import type {
   RequestEnvValuesParams,
   RequestEnvValuesResult,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
-import { KeyedQueue } from '../../../../../../base/common/in-turn';
 import { isRecord } from '../../../../../../base/common/is-record';
+import { KeyedQueue } from '../../../../../../base/common/keyed-queue';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
-import { discardUnfinishedWrites } from '../../../../../../base/node/guarded-file';
+import { discardUnfinishedWrites } from '../../../../../../base/node/verified-file';
 import { emptyBrowserError } from '../../../contract/browser-url';
 import type {
   AskedEnvRequest,

@@ -16,7 +16,7 @@ import { isGuestWorktree, markGuestWorktree } from '../../../../../../base/node/
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { setVisitorGuardScript } from '../../../../../../base/node/visitor-guard';
 import { eventually } from '../../../../../../tests/eventually';
-import { createFakeShell } from '../../../../../shell/memory';
+import { createFakeShell } from '../../../../../shell/fake';
 import type { AskedEnvRequest, EnvRequestChange } from '../../../contract/env-requests';
 import { BrowserWorkspaceService } from '../../browser-workspace-service';
 

@@ -1,6 +1,6 @@
 import { CommandGuard } from '../../../../../../base/node/command-guard';
+import { createOperatingSystem } from '../../../../../../base/node/system/create-operating-system';
 import type { OperatingSystem } from '../../../../../../base/node/system/operating-system';
-import { createOperatingSystem } from '../../../../../../base/node/system/own-system';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
 import { AttachedPreviews } from './preview-attached-session';
 import { PreviewLogs } from './preview-logs';

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { KeyedQueue } from '../../../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../../../base/common/keyed-queue';
 import { messageOf } from '../../../../../../base/common/message-of';
 import type { CommandGuard } from '../../../../../../base/node/command-guard';
 import type {

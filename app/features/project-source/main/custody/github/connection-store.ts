@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { KeyedQueue } from '../../../../../../base/common/in-turn';
 import { isRecord } from '../../../../../../base/common/is-record';
+import { KeyedQueue } from '../../../../../../base/common/keyed-queue';
 import {
   ensurePrivateDirectory,
   readFileIfPresent,

@@ -1,6 +1,6 @@
 import { createFence } from '../../../../../../base/common/fence';
-import { KeyedQueue } from '../../../../../../base/common/in-turn';
 import { isRecord } from '../../../../../../base/common/is-record';
+import { KeyedQueue } from '../../../../../../base/common/keyed-queue';
 import { sendToCloud } from '../../../../../../base/node/cloud-request';
 import type { SourceStorageProvider } from '../../../contract/custody';
 import type { GitHubBackend } from '../github-backend-request';

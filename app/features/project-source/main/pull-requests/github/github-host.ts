@@ -1,7 +1,7 @@
 import { createMergeBlockedFailure } from 'vostrel-sidecar-runtime/repository/github/merge-block';
-import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { RepositoryFailure } from 'vostrel-sidecar-runtime/repository/repository-failure';
+import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/response-validation';
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { messageOf } from '../../../../../../base/common/message-of';

@@ -8,7 +8,7 @@ import { findFreePort } from '../../../../../../base/node/free-port';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
 import { eventually } from '../../../../../../tests/eventually';
-import { createFakeShell, type FakeShell } from '../../../../../shell/memory';
+import { createFakeShell, type FakeShell } from '../../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
 import type { GitActionRequest, GitActionViewEvent } from '../../../contract/git-actions';

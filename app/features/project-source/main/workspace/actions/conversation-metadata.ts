@@ -1,4 +1,4 @@
-import { KeyedQueue } from '../../../../../../base/common/in-turn';
+import { KeyedQueue } from '../../../../../../base/common/keyed-queue';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import { withProjectGitLock } from '../../../../../../base/node/git';
 import type {

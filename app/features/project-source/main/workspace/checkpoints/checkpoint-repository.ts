@@ -2,7 +2,7 @@ import { chmod, mkdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { flushFolder } from '../../../../../../base/node/atomic-file';
 import { findEmptyFiles, readRefFile } from '../../../../../../base/node/git';
-import { pathExists } from '../../../../../../base/node/is-there';
+import { pathExists } from '../../../../../../base/node/path-exists';
 import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,

@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { runWithPauses, splitIntoChunks } from '../../../../../../base/common/in-pieces';
+import { runWithPauses, splitIntoChunks } from '../../../../../../base/common/pausable-work';
 import {
   isSensitiveEvenIfCommitted,
   isSensitiveProjectPath,

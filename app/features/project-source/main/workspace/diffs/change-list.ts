@@ -1,7 +1,7 @@
 import { createHash, type Hash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
-import { type PausableWork, runWithPauses } from '../../../../../../base/common/in-pieces';
+import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
 import { splitAtNul } from '../../../../../../base/node/git';
 import type { GitDiffFileEntry, GitDiffList, GitFileStatus } from '../../../contract/diffs';
 import { listNeverCommitted } from '../../publishing/never-committed';

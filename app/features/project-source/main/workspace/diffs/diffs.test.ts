@@ -12,12 +12,12 @@ import {
 } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import {
   backdateIndexLock,
   startUnfinishedCommit,
-} from '../../../../../../base/node/git/open-commit-fixture';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
-import { createFakeShell } from '../../../../../shell/memory';
+} from '../../../../../../base/node/git/unfinished-commit-fixture';
+import { createFakeShell } from '../../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import { readProjectRoot, type TrustedProjectRoot } from '../../files/trusted-project-root';
 import { commitFile, makeFolder, makeRepository } from '../../project-fixture';

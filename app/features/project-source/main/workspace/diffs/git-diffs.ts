@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
-import { mapWithConcurrency } from '../../../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../../../base/common/map-with-concurrency';
 import { splitAtNul } from '../../../../../../base/node/git';
 import type {
   GitDiffFileStatus,

@@ -1,13 +1,13 @@
 import { mkdir, open, readdir, readFile, rename, rm, utimes } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
+import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/file-status';
 import {
   gitFolderOf,
   hasGitEntry,
   isChatWorktree,
   projectOfWorktree,
 } from '../../../../../../base/node/git';
-import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/status-of';
 import { listLinkedWorktrees } from '../worktrees/linked-worktrees';
 
 /** As long as git keeps what it knows of a worktree that is lost. */

@@ -1,4 +1,4 @@
-import { type PausableWork, runWithPauses } from '../../../../../../base/common/in-pieces';
+import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
 import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base/node/git';
 import { listOf } from '../worktrees/carry-changes';
 import { type Change, listChanges } from '../worktrees/commit-changes';

@@ -3,7 +3,7 @@ import {
   type PausableWork,
   runWithPauses,
   splitLazily,
-} from '../../../../../../base/common/in-pieces';
+} from '../../../../../../base/common/pausable-work';
 import { GIT_LIST_MAX_OUTPUT_BYTES, listWithGit, runGit } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
 

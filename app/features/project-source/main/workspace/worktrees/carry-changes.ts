@@ -3,9 +3,10 @@ import { copyFile, mkdir, readlink, rm, symlink, unlink } from 'node:fs/promises
 import { availableParallelism } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setImmediate as letOthersGoOn } from 'node:timers/promises';
-import { type PausableWork, runWithPauses } from '../../../../../../base/common/in-pieces';
-import { mapWithConcurrency } from '../../../../../../base/common/some-at-once';
+import { mapWithConcurrency } from '../../../../../../base/common/map-with-concurrency';
+import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
 import { succeeds } from '../../../../../../base/common/succeeds';
+import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/file-status';
 import {
   ensureSubmoduleCommit,
   findUnfinishedOperation,
@@ -17,7 +18,6 @@ import {
   splitAtNul,
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
-import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/status-of';
 import { noteCarriedFiles } from '../../publishing/open-submodule';
 import { type StatusRecord, statusRecordsInPieces } from '../../publishing/status-records';
 import { pathIn, readablePath } from '../checkpoints/checkpoint-git';

@@ -1,4 +1,4 @@
-import { type PausableWork, runWithPauses } from '../../../../../../base/common/in-pieces';
+import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
 import { listWithGit } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from './file-versions';

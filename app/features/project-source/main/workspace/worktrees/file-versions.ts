@@ -8,13 +8,13 @@ import {
   runWithPauses,
   splitIntoChunks,
   splitLazily,
-} from '../../../../../../base/common/in-pieces';
+} from '../../../../../../base/common/pausable-work';
+import { readFileStatusSync } from '../../../../../../base/node/file-status';
 import {
   GIT_HOOK_TIMEOUT_MS,
   isolatedFromInheritedRepository,
   withGitSettings,
 } from '../../../../../../base/node/git';
-import { readFileStatusSync } from '../../../../../../base/node/status-of';
 import {
   answerOf,
   type CheckpointGitOptions,

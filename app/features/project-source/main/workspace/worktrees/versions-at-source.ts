@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { type PausableWork, runWithPauses } from '../../../../../../base/common/in-pieces';
-import { readFileStatusSync } from '../../../../../../base/node/status-of';
+import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
+import { readFileStatusSync } from '../../../../../../base/node/file-status';
 import { pathIn } from '../checkpoints/checkpoint-git';
 import { type Arrival, type FileVersions, readOpenVersions } from './file-versions';
 

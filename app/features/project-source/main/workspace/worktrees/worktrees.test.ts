@@ -11,16 +11,16 @@ import {
 } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { removeStaleLocks } from '../../../../../../base/node/git/dead-locks';
 import { useInstalledGit } from '../../../../../../base/node/git/installed-git-fixture';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { removeStaleLocks } from '../../../../../../base/node/git/stale-locks';
 import {
   backdateIndexLock,
   startUnfinishedCommit,
-} from '../../../../../../base/node/git/open-commit-fixture';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
-import { pathExists } from '../../../../../../base/node/is-there';
+} from '../../../../../../base/node/git/unfinished-commit-fixture';
+import { pathExists } from '../../../../../../base/node/path-exists';
 import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
-import { createFakeShell } from '../../../../../shell/memory';
+import { createFakeShell } from '../../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';

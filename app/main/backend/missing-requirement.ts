@@ -1,0 +1,75 @@
+import {
+  SIDECAR_EXITED_PREFIX,
+  TIMED_OUT_PREFIX,
+} from 'vostrel-sidecar-runtime/services/sidecar-failure-messages';
+import type { SidecarRuntimeStatus } from 'vostrel-sidecar-runtime/services/sidecar-runtime-status';
+import type { SidecarStatusSnapshot } from 'vostrel-sidecar-runtime/services/sidecar-supervisor';
+import type { MissingLink } from '../../shared/channels/backend';
+import { DISK_FULL, reportsFullLocalDisk } from '../../shared/ipc-failure';
+import { ALREADY_EXPIRED } from './host-actions/host-action-credential';
+import type { HostActionResponderStatus } from './host-actions/host-action-nats-supervisor';
+
+const MAX_MESSAGE_LENGTH = 200;
+
+/** Explains to the user, without technical terms, why the agent runtime isn't running. */
+export function describeProcessFailure(lastError: string): string {
+  if (reportsFullLocalDisk(lastError)) return DISK_FULL;
+  const startError = /^spawn .*?\b(E[A-Z]+)$/.exec(lastError)?.[1];
+  if (startError === 'ENOENT') return 'It is missing. Install Vostrel again.';
+  if (startError) return `This computer refuses to start it (${startError}).`;
+  if (lastError.startsWith(TIMED_OUT_PREFIX)) return 'It does not answer in time.';
+  const exitDetails = lastError.startsWith(SIDECAR_EXITED_PREFIX)
+    ? lastError.slice(SIDECAR_EXITED_PREFIX.length)
+    : null;
+  const [, code, output] = /^ (\w+):?(.*)$/s.exec(exitDetails ?? '') ?? [];
+  // The last line of the process's output is usually the most informative.
+  const message = (output ?? lastError).trim().split('\n').at(-1);
+  if (message) return message.slice(0, MAX_MESSAGE_LENGTH);
+  return code === 'null' ? 'Something on this computer ended it.' : `It ended with code ${code}.`;
+}
+
+/**
+ * Explains to the user why host actions aren't available. Newly issued credentials only seem to
+ * be expired if the computer's clock is wrong.
+ */
+const describeHostActionFailure = (lastError: string | null) =>
+  lastError === ALREADY_EXPIRED
+    ? 'The clock of this computer is ahead. Set it to the right time.'
+    : lastError;
+
+export interface RequirementStates {
+  process: Pick<SidecarStatusSnapshot, 'status' | 'lastError'>;
+  /** What the process hasn't received yet; null once it has its folders and its configuration. */
+  preparation: MissingLink | null;
+  report: Pick<SidecarRuntimeStatus, 'phase' | 'attempt' | 'reasonCode'> | null;
+  /** Null if host actions are disabled on this computer. */
+  hostActions: Pick<HostActionResponderStatus, 'available' | 'lastError'> | null;
+}
+
+/**
+ * Returns the first requirement of agents that isn't met on this computer; null if all are met. Each
+ * requirement depends on the ones before it.
+ */
+export function findMissingRequirement(facts: RequirementStates): MissingLink | null {
+  const { process, preparation, report, hostActions } = facts;
+  const createRequirement = (
+    name: MissingLink['name'],
+    reason: string | null,
+    hasFailed = reason !== null,
+  ) => ({ name, hasFailed, reason }) satisfies MissingLink;
+  if (process.status !== 'ready') {
+    return createRequirement(
+      'runtime',
+      process.lastError && describeProcessFailure(process.lastError),
+    );
+  }
+  if (preparation) return preparation;
+  if (report?.phase !== 'ready') {
+    const hasFailed = Boolean(report && (report.attempt > 1 || report.reasonCode));
+    return createRequirement('cloud-service', null, hasFailed);
+  }
+  if (hostActions?.available === false) {
+    return createRequirement('host-operations', describeHostActionFailure(hostActions.lastError));
+  }
+  return null;
+}

@@ -1,0 +1,70 @@
+import { mkdtemp, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { credentialChannels } from '../../shared/channels/credentials';
+import { createFakeShell } from '../../shell/fake';
+import {
+  accountCredentials,
+  credentialRequests,
+  providerSignInRequests,
+} from '../services/credentials';
+import { createTestAccessToken } from '../session/test-tokens';
+
+let folder: string;
+let env: Record<string, string>;
+let shell: ReturnType<typeof createFakeShell>;
+let credentials: ReturnType<typeof accountCredentials.create>;
+const refreshCredentials = vi.fn(async (_options: object) => {});
+
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  folder = await mkdtemp(join(tmpdir(), 'credentials-'));
+  env = { VOSTREL_CODEX_OAUTH_STORE_DIR: join(folder, 'codex-oauth') };
+  shell = createFakeShell();
+  vi.spyOn(shell.application, 'homeFolder').mockReturnValue(folder);
+  const context = { shell, env: {}, userDataPath: folder, apiBaseUrl: 'http://cloud' } as never;
+  const services = {
+    backendLifecycle: { current: () => ({ isSidecarReady: () => true, refreshCredentials }) },
+    providerRuntimes: { setup: Promise.resolve({}) },
+    runtimeEnvironment: async () => env,
+    sessionSupervisor: { getAccessToken: () => createTestAccessToken({ sub: 'ada' }) },
+  } as never;
+  credentials = accountCredentials.create(context, services);
+  const all = { ...(services as object), accountCredentials: credentials } as never;
+  onTestFinished(credentialRequests.create(context, all));
+  onTestFinished(providerSignInRequests.create(context, all));
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await removeFolder(folder);
+});
+
+it("changing keys and accounts succeeds even if the runtime can't be updated yet", async () => {
+  refreshCredentials.mockRejectedValue(new Error('The runtime is busy.'));
+  const { saveApiKeys, deleteApiKey, codexOAuth } = credentialChannels;
+  const keys = { anthropic_api_key: 'a-key' };
+  expect(await shell.call(saveApiKeys, keys, {})).toEqual({ success: true });
+  expect(await credentials.getSavedProviderCredential('anthropic')).toBe('a-key');
+  expect(await shell.call(deleteApiKey, 'anthropic')).toEqual({ success: true });
+  expect(await shell.call(codexOAuth.disconnect)).toMatchObject({ connected: false });
+  expect(refreshCredentials).toHaveBeenCalledTimes(3);
+  expect(refreshCredentials).toHaveBeenLastCalledWith(
+    expect.objectContaining({ retryOnFailure: true }),
+  );
+});
+
+it("a slow Claude Code doesn't delay API keys, and its sign-in is delivered later", async () => {
+  refreshCredentials.mockReset().mockResolvedValue();
+  env.VOSTREL_CLAUDE_CLI_PATH = join(folder, 'claude');
+  const answer = join(folder, 'answer');
+  const script = `#!/bin/sh\nwhile [ ! -s ${answer} ]; do sleep 0.05; done; cat ${answer}\n`;
+  await writeFile(env.VOSTREL_CLAUDE_CLI_PATH, script, { mode: 0o755 });
+  const detect = () => credentials.forRuntime.detectMachineCredentials(false);
+  expect(await detect()).toMatchObject({ claude: { valid: false } });
+  expect(refreshCredentials).not.toHaveBeenCalled();
+  await writeFile(answer, '{"loggedIn":true}');
+  await vi.waitFor(() => expect(refreshCredentials).toHaveBeenCalledTimes(1));
+  expect(await detect()).toMatchObject({ claude: { valid: true } });
+});

@@ -1,0 +1,82 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { eventually } from '../../../tests/eventually';
+import { createLogUploadRelay, type RelayOptions } from './log-upload-relay';
+
+const server = createServer();
+const onRefused = vi.fn();
+const upload = vi.fn<RelayOptions['upload']>();
+const accessToken = vi.fn<RelayOptions['accessToken']>();
+let isCurrent = true;
+
+beforeEach(async () => {
+  isCurrent = true;
+  upload.mockResolvedValue(200);
+  accessToken.mockImplementation(async ({ force }) => (force ? 'renewed' : 'token'));
+  const relay = createLogUploadRelay({
+    relayToken: 'relay',
+    isCurrent: () => isCurrent,
+    accessToken,
+    upload,
+    onRefused,
+  });
+  server.removeAllListeners('request').on('request', relay);
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+});
+afterEach(async () => {
+  vi.clearAllMocks();
+  await new Promise((resolve) => server.close(resolve));
+});
+
+async function send(
+  headers: Record<string, string> = {},
+  path = '/v1/logs',
+  body: string = 'batch',
+): Promise<number> {
+  const { port } = server.address() as AddressInfo;
+  const answer = await fetch(`http://127.0.0.1:${port}${path}`, {
+    method: 'POST',
+    headers: {
+      Authorization: 'Bearer relay',
+      'Content-Type': 'application/x-protobuf',
+      Connection: 'close',
+      ...headers,
+    },
+    body,
+  });
+  return answer.status;
+}
+
+it('the relay rejects all requests except valid batches from the collector', async () => {
+  expect(await send({ Authorization: 'Bearer other' })).toBe(403);
+  expect(await send({ 'Content-Encoding': 'gzip' })).toBe(403);
+  expect(await send({ 'Content-Type': 'text/plain' })).toBe(403);
+  expect(await send({}, '/v1/traces')).toBe(403);
+  expect(await send({}, '/v1/logs', 'x'.repeat(300_000))).toBe(413);
+  isCurrent = false;
+  expect(await send()).toBe(403);
+  expect(upload).not.toHaveBeenCalled();
+});
+
+it('the relay rejects batches if the account that allowed sharing is not signed in', async () => {
+  accessToken.mockResolvedValue(null);
+  expect(await send()).toBe(403);
+  expect(upload).not.toHaveBeenCalled();
+});
+
+it('the relay retries once with a new token, and reports a final rejection', async () => {
+  upload.mockResolvedValueOnce(401);
+  expect(await send()).toBe(200);
+  expect(upload.mock.calls.map(([token]) => token)).toEqual(['token', 'renewed']);
+  expect(String(Buffer.from(upload.mock.lastCall?.[1] ?? []))).toBe('batch');
+  expect(onRefused).not.toHaveBeenCalled();
+  upload.mockResolvedValue(403);
+  expect(await send()).toBe(403);
+  await eventually(() => expect(onRefused).toHaveBeenCalledTimes(1));
+});
+
+it('the relay returns status 503 if an upload fails', async () => {
+  upload.mockRejectedValue(new Error('The service is away.'));
+  expect(await send()).toBe(503);
+});

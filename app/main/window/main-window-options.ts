@@ -1,0 +1,20 @@
+import type { Environment } from '../../../base/common/setting-names';
+import type { WindowOptions } from '../../shell';
+import { getReviewWindowOptions } from '../development/switches';
+import type { WindowPositionStore } from './window-position';
+import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size';
+
+/** Returns the position, size and look of the main window, which opens before its page is loaded. */
+export function getMainWindowOptions(place: WindowPositionStore, env: Environment): WindowOptions {
+  const review = getReviewWindowOptions(env);
+  const last = review ? null : place.last();
+  return {
+    title: 'Vostrel',
+    width: review?.width ?? Math.max(last?.width ?? 0, APP_MIN_WIDTH),
+    height: review?.height ?? Math.max(last?.height ?? APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT),
+    place: last,
+    minimumWidth: APP_MIN_WIDTH,
+    minimumHeight: APP_MIN_HEIGHT,
+    ...(process.platform === 'darwin' && { background: review?.background }),
+  };
+}

@@ -1,0 +1,42 @@
+import { type WillClose, windowClosingChannels } from '../../shared/channels/window-closing';
+import type { ChannelRegistry, ShellWindow } from '../../shell';
+import { sendToRenderer } from './send-to-renderer';
+
+/**
+ * How long to wait until the page has finished. With a slow cloud service, saving the user's last change can take more
+ * than a second.
+ */
+const FINISH_TIMEOUT_MS = 5000;
+
+/** How long to wait for text that the user has just typed. */
+const UNSAVED_TEXT_TIMEOUT_MS = 300;
+
+async function waitForPage(
+  channels: Pick<ChannelRegistry, 'handle'>,
+  window: ShellWindow | null,
+  isCertain: WillClose,
+  timeoutMs: number,
+): Promise<void> {
+  await new Promise<void>((resolve) => {
+    channels.handle(windowClosingChannels.ready, (_, isReadyFor) => {
+      // Ignores a late response to an earlier message with the other value of `isCertain`.
+      if (isReadyFor === isCertain) resolve();
+    });
+    if (sendToRenderer(window, windowClosingChannels.onClosing, isCertain)) {
+      setTimeout(resolve, timeoutMs);
+    } else resolve();
+  });
+}
+
+type Farewell = (
+  channels: Pick<ChannelRegistry, 'handle'>,
+  window: ShellWindow | null,
+) => Promise<void>;
+
+/** Waits until the page has saved what the user has typed, before the user is asked whether to quit. */
+export const waitForUnsavedText: Farewell = (channels, window) =>
+  waitForPage(channels, window, false, UNSAVED_TEXT_TIMEOUT_MS);
+
+/** Waits for a limited time until the page has finished its work, before its window is closed. */
+export const waitForPageToFinish: Farewell = (channels, window) =>
+  waitForPage(channels, window, true, FINISH_TIMEOUT_MS);

@@ -1,0 +1,80 @@
+import type { ProtocolSession } from '../../../base/node/browser-session';
+import type { PageKey } from '../page-messages';
+import { EmbeddedFrames } from './guests/embedded-frames';
+
+const BINDING = '__applicationKey';
+
+/**
+ * The script that runs in embedded frames. It passes shortcuts on to the main process, except those that a document
+ * needs itself (for editing, searching, printing and zooming) and the one to quit. In the viewer of PDF files, it also
+ * passes on links and requests to save the file.
+ */
+const SCRIPT = `(() => {
+  const tell = globalThis.${BINDING};
+  delete globalThis.${BINDING};
+  addEventListener('keydown', (event) => {
+    const { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
+    if (!event.isTrusted) return;
+    // Not every keyboard writes Latin letters.
+    const letter = keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode) : key;
+    const isCommand = (ctrlKey || metaKey) && !altKey && /^[^acfpqvxyz0+=-]$/i.test(letter);
+    if (!isCommand && !/^F(1|5|12)$/.test(key)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    tell(JSON.stringify({
+      key, code, keyCode, control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, isAutoRepeat: repeat,
+    }));
+  }, true);
+  // By a link the viewer of PDF files would lead the whole window away, or open one of the browser's own.
+  const { tabs, windows, fileSystem } = globalThis.chrome ?? {};
+  const follow = (...request) => tell(JSON.stringify(request.at(-1)));
+  if (tabs) Object.assign(tabs, { update: follow, create: follow });
+  if (windows) windows.create = follow;
+  if (!fileSystem) return;
+  // It knows a file that the page has made by its id alone. The page itself saves it as it is; what its user has
+  // drawn into it only the viewer has.
+  addEventListener('save', (event) => {
+    if (event.detail !== 'ORIGINAL') return;
+    event.stopImmediatePropagation();
+    tell('{"isSave":true}');
+  }, true);
+  const { chooseEntry } = fileSystem;
+  fileSystem.chooseEntry = (options, ...rest) => {
+    const { originalUrl } = document.querySelector('pdf-viewer');
+    const suggestedName = new URLSearchParams(originalUrl.split('#')[1]).get('name') ?? options.suggestedName;
+    return chooseEntry({ ...options, suggestedName }, ...rest);
+  };
+})();`;
+
+export interface FrameKey extends PageKey {
+  /** Identifies the letter of the key, even on keyboards without Latin letters. */
+  keyCode: number;
+}
+
+/**
+ * Watches the frames that run in a process of their own, such as the viewer of a PDF file. Reports shortcuts, requests
+ * to save the file, and links, for which the browser would otherwise open unexpected windows.
+ */
+export function watchEmbeddedFrames(
+  page: ProtocolSession,
+  onKey: (key: FrameKey) => void,
+  onLink: (url: string) => void,
+  onSave: () => void,
+): void {
+  const frames = new EmbeddedFrames(page, (session) => {
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name !== BINDING) return;
+      const message = JSON.parse(payload) as FrameKey | { url: string } | { isSave: true };
+      if ('url' in message) onLink(message.url);
+      else if ('isSave' in message) onSave();
+      else onKey(message);
+    });
+    return Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: BINDING }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: SCRIPT }),
+    ]);
+  });
+  frames.follow().catch(() => {});
+}

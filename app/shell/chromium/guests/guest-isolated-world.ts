@@ -1,0 +1,247 @@
+import { randomUUID } from 'node:crypto';
+import type { Protocol } from 'devtools-protocol';
+import { KeyedQueue } from '../../../../base/common/keyed-queue';
+import type { ProtocolSession } from '../../../../base/node/browser-session';
+import type { ChannelTable } from '../../channel-table';
+import type { GuestContents } from '../../contents';
+import {
+  GUEST_RECEIVER,
+  type MessageFromGuestScript,
+  type MessageToGuestScript,
+  type SynchronousAnswer,
+} from '../../guest-messages';
+import { CLIPBOARD_SCRIPT } from './clipboard-script';
+import { EmbeddedFrames } from './embedded-frames';
+import { UNSUPPORTED_FEATURES_SCRIPT } from './unsupported-features-script';
+
+/** The name of the global function through which the scripts call the main process. They remove it when they start. */
+const BINDING = '__shellBinding';
+
+export const getWorldName = (world: number) => `world-${world}`;
+
+export interface GuestWorldOptions {
+  guest: GuestContents;
+  channels: ChannelTable;
+  /** The number of the isolated world in which the scripts run, and their source texts in this order. */
+  world: number;
+  scripts: string[];
+  /** Called for each new frame that runs in a process of its own. */
+  onEmbedded: (session: ProtocolSession) => void;
+  onNotice: (notice: MessageFromGuestScript) => void;
+}
+
+/** The isolated world of the scripts in an embedded frame. */
+interface EmbeddedWorld {
+  session: ProtocolSession;
+  context: number;
+  frameId: string;
+}
+
+/** Runs the shell's scripts in a guest page, isolated from the page's own scripts, and exchanges messages with them. */
+export class GuestIsolatedWorld {
+  /**
+   * Marks the prompts through which the shell's scripts send requests. The page doesn't know this secret, so it can't
+   * send such requests itself.
+   */
+  private readonly secret = `${randomUUID()} `;
+  private context: number | null = null;
+  private readonly embeddedPages: EmbeddedFrames;
+  /**
+   * The frame that contains the input element for which the user is choosing a value. Null if the page itself contains
+   * it.
+   */
+  private choosingFrame: EmbeddedWorld | null = null;
+  /** The frames that are in full-screen mode or have locked the pointer. Null stands for the page itself. */
+  private readonly capturingFrames = new Set<EmbeddedWorld | null>();
+  private readonly turns = new KeyedQueue();
+
+  constructor(
+    private readonly page: ProtocolSession,
+    private readonly options: GuestWorldOptions,
+  ) {
+    this.embeddedPages = new EmbeddedFrames(page, async (session) => {
+      this.follow(session);
+      options.onEmbedded(session);
+      await Promise.all([
+        session.send('Page.enable'),
+        session.send('Runtime.enable'),
+        this.prepare(session),
+      ]);
+    });
+    this.follow(page);
+  }
+
+  private follow(session: ProtocolSession): void {
+    const { page, options } = this;
+    // The worlds of this session only. The browser doesn't report their end when the session itself ends.
+    const embedded = new Map<number, EmbeddedWorld>();
+    session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
+      const { frameId } = auxData as { frameId: string };
+      if (name !== getWorldName(options.world)) return;
+      if (frameId === page.targetId) this.context = id;
+      else embedded.set(id, { session, context: id, frameId });
+    });
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+      const world = embedded.get(executionContextId);
+      if (world) this.capturingFrames.delete(world);
+      embedded.delete(executionContextId);
+      if (session === page && executionContextId === this.context) this.context = null;
+    });
+    session.on('Runtime.executionContextsCleared', () => {
+      for (const world of embedded.values()) this.capturingFrames.delete(world);
+      embedded.clear();
+      if (session !== page) return;
+      // Embedded frames in other processes have ended together with the page's document.
+      this.capturingFrames.clear();
+      this.context = null;
+    });
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name !== BINDING) return;
+      const world = embedded.get(executionContextId);
+      // This fails if the frame is removed before its position is known.
+      if (world) this.turns.run('', () => this.receiveEmbedded(world, payload)).catch(() => {});
+      else if (session === page && executionContextId === this.context) this.receive(payload);
+    });
+  }
+
+  get isReady(): boolean {
+    return this.context !== null;
+  }
+
+  install = (): Promise<unknown> =>
+    Promise.all([this.prepare(this.page), this.embeddedPages.follow()]);
+
+  private prepare(session: ProtocolSession): Promise<unknown> {
+    const world = getWorldName(this.options.world);
+    return Promise.all([
+      session.send('Runtime.addBinding', { name: BINDING, executionContextName: world }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: this.wrapScripts(),
+        worldName: world,
+      }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: CLIPBOARD_SCRIPT + UNSUPPORTED_FEATURES_SCRIPT,
+      }),
+    ]);
+  }
+
+  /** Sends a command to the scripts. Settles when it has been carried out, or has failed. */
+  async order(order: MessageToGuestScript): Promise<void> {
+    const isChoice = order.kind === 'choose' || order.kind === 'enter';
+    await this.sendCommandTo(order, isChoice ? this.choosingFrame : null);
+  }
+
+  /** Ends full-screen mode and pointer lock in all frames. Returns false if there was nothing to end. */
+  releaseScreenAndPointer(): boolean {
+    const holders = [...this.capturingFrames];
+    this.capturingFrames.clear();
+    for (const holder of holders) void this.sendCommandTo({ kind: 'let-go' }, holder);
+    return holders.length > 0;
+  }
+
+  private async sendCommandTo(
+    order: MessageToGuestScript,
+    world: EmbeddedWorld | null,
+  ): Promise<void> {
+    const { session, context } = world ?? { session: this.page, context: this.context };
+    if (context === null) return;
+    await session
+      .send('Runtime.evaluate', {
+        contextId: context,
+        expression: `${GUEST_RECEIVER}(${JSON.stringify(JSON.stringify(order))})`,
+        userGesture: order.kind === 'fill-clipboard',
+      })
+      .catch(() => {});
+  }
+
+  /**
+   * Answers a dialog if it is a request from the shell's scripts. Returns false if the page itself has opened the
+   * dialog.
+   */
+  answerIfScriptRequest({ type, message }: Protocol.Page.JavascriptDialogOpeningEvent): boolean {
+    if (type !== 'prompt' || !message.startsWith(this.secret)) return false;
+    this.page
+      .send('Page.handleJavaScriptDialog', {
+        accept: true,
+        promptText: JSON.stringify(this.answer(message.slice(this.secret.length))),
+      })
+      .catch(() => {});
+    return true;
+  }
+
+  private get sender() {
+    const { guest } = this.options;
+    return { contents: guest, url: guest.url() };
+  }
+
+  private answer(question: string): SynchronousAnswer {
+    try {
+      const { channel, args } = JSON.parse(question) as { channel: string; args: unknown[] };
+      return { value: this.options.channels.synchronous(this.sender, channel, args) };
+    } catch (error) {
+      return { error: error instanceof Error ? error.message : String(error) };
+    }
+  }
+
+  private receive(text: string): void {
+    const { channels, onNotice } = this.options;
+    try {
+      const notice = JSON.parse(text) as MessageFromGuestScript;
+      if (notice.kind === 'request') {
+        const { id, channel, args } = notice;
+        channels.request(this.sender, channel, args).then(
+          (value) => this.order({ kind: 'answer', id, value }),
+          (error: Error) => this.order({ kind: 'failure', id, message: error.message }),
+        );
+      } else if (notice.kind === 'message') {
+        channels.message(this.sender, notice.channel, notice.args);
+      } else {
+        if ('box' in notice) this.choosingFrame = null;
+        if (notice.kind === 'holding') this.followHolder(null, notice.isHolding);
+        onNotice(notice);
+      }
+    } catch {
+      channels.warnOnce('Refused a malformed message of a guest.');
+    }
+  }
+
+  /** Handles a message from an embedded frame as if the page had sent it, with positions in the page's coordinates. */
+  private async receiveEmbedded(world: EmbeddedWorld, text: string): Promise<void> {
+    const notice = JSON.parse(text) as MessageFromGuestScript;
+    if (notice.kind === 'holding') this.followHolder(world, notice.isHolding);
+    if ('box' in notice) {
+      const { session, frameId } = world;
+      const { x, y } = await this.embeddedPages.getPosition(session, frameId);
+      this.choosingFrame = world;
+      const { box } = notice;
+      if (box) Object.assign(box, { left: box.left + x, top: box.top + y });
+    }
+    this.options.onNotice(notice);
+  }
+
+  private followHolder(world: EmbeddedWorld | null, isHolding: boolean): void {
+    if (isHolding) this.capturingFrames.add(world);
+    else this.capturingFrames.delete(world);
+  }
+
+  /** Wraps all scripts into one function. In embedded frames, only the first script runs, which is the shell's own. */
+  private wrapScripts(): string {
+    const parts = this.options.scripts.map(
+      (script, place) =>
+        `if (${place === 0} || window === window.top) try {\n${script}\n} catch (error) { console.error(error); }`,
+    );
+    return `(() => {
+  const send = globalThis.${BINDING};
+  delete globalThis.${BINDING};
+  if (!send) return;
+  const prompt = window.prompt.bind(window);
+  let shellEndpoint;
+  const shellLink = {
+    send,
+    ask: (text) => prompt(${JSON.stringify(this.secret)} + text),
+    provide(endpoint) { shellEndpoint = endpoint; },
+  };
+${parts.join('\n')}
+})();`;
+  }
+}

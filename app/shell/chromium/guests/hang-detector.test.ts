@@ -1,0 +1,35 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { HANG_TIMEOUT_MS, HangDetector } from './hang-detector';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+it('a page is reported as stuck when it has not responded for too long, until it responds again', async () => {
+  let isExcused = true;
+  const told = vi.fn();
+  const silence = new HangDetector(() => isExcused, told);
+  const never = new Promise(() => {});
+  void silence.heed(never);
+  await vi.advanceTimersByTimeAsync(HANG_TIMEOUT_MS);
+  expect(told).not.toHaveBeenCalled();
+  // No timer runs until the next request.
+  expect(vi.getTimerCount()).toBe(0);
+
+  isExcused = false;
+  let answer = () => {};
+  const late = silence.heed(new Promise<void>((resolve) => (answer = resolve)));
+  await vi.advanceTimersByTimeAsync(HANG_TIMEOUT_MS - 1);
+  // A response to another request also shows that the page is working.
+  await silence.heed(Promise.resolve());
+  await vi.advanceTimersByTimeAsync(HANG_TIMEOUT_MS - 1);
+  expect(told).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(told).toHaveBeenLastCalledWith(true);
+  answer();
+  await late;
+  expect(told).toHaveBeenLastCalledWith(false);
+});

@@ -1,0 +1,29 @@
+import { getLocaleVariables, SANDBOX_SWITCHES } from '../../../base/node/browser-process';
+import { openWithProgram } from '../system/open-with-program';
+import { removeStaleProfileLock } from './stale-profile-lock';
+
+/**
+ * Opens an address in a normal window of the browser that also shows the application, with a separate profile. In
+ * containers and for the root user, this often works when the system's default browser doesn't start. The browser keeps
+ * running after the application has ended.
+ */
+export async function openInApplicationBrowser(
+  executable: string,
+  profileFolder: string,
+  url: string,
+): Promise<void> {
+  await removeStaleProfileLock(profileFolder);
+  const switches = [
+    `--user-data-dir=${profileFolder}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--password-store=basic',
+    ...SANDBOX_SWITCHES,
+  ];
+  await openWithProgram(
+    executable,
+    [...switches, url],
+    'your browser',
+    getLocaleVariables(profileFolder),
+  );
+}

@@ -1,0 +1,90 @@
+/** The messages between the page of an application window and the main process. */
+import { event } from '../shared/channels/channel';
+import type { PackedValue } from './value-serialization';
+
+/**
+ * A packed value with its byte arrays. In `attachments`, short byte arrays are Base64 texts. Long ones are
+ * transferred in separate HTTP requests, and represented by the number of that transfer.
+ */
+export interface TransferredValue extends PackedValue {
+  attachments?: (string | number)[];
+}
+
+export interface PageSizes {
+  width: number;
+  height: number;
+  /** The part of the window's screen that is available to windows, without taskbars for example. */
+  screen: { x: number; y: number; width: number; height: number };
+}
+
+/** A notification from the shell's own script in the page. The document's scripts can't send it. */
+export type PageNotice =
+  | { name: 'focus'; isFocused: boolean }
+  | { name: 'sizes'; sizes: PageSizes }
+  /** Whether the page is visible, which it isn't while the window is minimized. */
+  | { name: 'visibility'; isVisible: boolean }
+  | { name: 'new-window'; url: string; disposition: 'foreground-tab' | 'background-tab' | 'other' }
+  /**
+   * The page tried to navigate to an address that isn't loaded over HTTP. The page's script has stopped it,
+   * and the main process decides whether to load the address.
+   */
+  | { name: 'navigation'; url: string }
+  /** The user pressed a key that may be a shortcut. The page receives it in any case. */
+  | { name: 'key'; key: PageKey }
+  /**
+   * The user chose "Paste" in the edit menu. The main process does it, since scripts in the page can't read
+   * everything that the clipboard contains.
+   */
+  | { name: 'paste' }
+  | { name: 'refused'; reason: string };
+
+export type MessageFromPage =
+  | { kind: 'request'; id: number; channel: string; args: TransferredValue }
+  | { kind: 'message'; channel: string; args: TransferredValue }
+  | { kind: 'notice'; notice: PageNotice };
+
+export type MessageToPage =
+  | { kind: 'answer'; id: number; value: TransferredValue }
+  | { kind: 'failure'; id: number; message: string }
+  | { kind: 'event'; channel: string; args: TransferredValue };
+
+/** Tells a window's page whether a dialog is open in front of it. */
+export const DIALOG_IN_FRONT = event<boolean>('shell:dialog-in-front');
+
+/** What the shell provides to the scripts that it injects into the page of a window. */
+export interface PageLink<Endpoint = unknown> {
+  send(frame: string): void;
+  /**
+   * The URL at which the main process accepts byte arrays and streams from this window. It contains a secret
+   * key.
+   */
+  road: string;
+  /** The window's icon, as a data URL. */
+  icon: string | null;
+  /** Makes the endpoint available to the scripts that run after this call. */
+  provide(endpoint: Endpoint): void;
+}
+
+/**
+ * Messages are first sent over the browser's debugging connection, and over the stream with this name once it
+ * is open. `LAST_MESSAGE_PREFIX` begins the last message that each side sends over the debugging connection.
+ */
+export const CHANNEL_STREAM = 'channels';
+export const LAST_MESSAGE_PREFIX = 'move ';
+
+/** The maximum size of byte arrays inside a message. For longer ones, a separate transfer is faster. */
+export const MAX_INLINE_BYTES = 32 * 1024;
+
+/**
+ * A pressed key that may be a shortcut. Other keys aren't reported, so typing never waits for the main
+ * process.
+ */
+export interface PageKey {
+  key: string;
+  code: string;
+  control: boolean;
+  shift: boolean;
+  alt: boolean;
+  meta: boolean;
+  isAutoRepeat: boolean;
+}

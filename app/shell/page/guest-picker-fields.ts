@@ -1,0 +1,65 @@
+import type { PickerField } from '../guest-messages';
+
+const TYPES = ['color', 'date', 'datetime-local', 'month', 'time', 'week'];
+const OPEN_FIELD = TYPES.map((type) => `input[type="${type}"]:open`).join();
+/** The events after which a picker may be open, either by default or because the page has opened it. */
+const OPENING_EVENTS = ['click', 'keydown', 'focusin'];
+
+/** Returns the field whose picker is open. It may be in the shadow tree in which the event occurred. */
+function findOpenField(event: Event): HTMLInputElement | null {
+  const [target] = event.composedPath();
+  const root = target instanceof Node ? target.getRootNode() : document;
+  const place = root instanceof ShadowRoot ? root : document;
+  return (
+    place.querySelector<HTMLInputElement>(OPEN_FIELD) ??
+    document.querySelector<HTMLInputElement>(OPEN_FIELD)
+  );
+}
+
+/**
+ * Closes the field's picker without causing an event in the page. Changing the type of the input has that
+ * effect.
+ */
+function closePicker(box: HTMLInputElement): void {
+  const { type } = box;
+  box.type = 'text';
+  box.type = type;
+}
+
+/**
+ * Reports when the picker of a date, time or color field has to be opened. The browser would open it in a
+ * separate window, which is missing in the picture of the page, so the guest element opens its own picker
+ * instead. Returns a function that enters the chosen value.
+ */
+export function watchPickerFields(show: (box: PickerField) => void): (value: string) => void {
+  let open: HTMLInputElement | null = null;
+
+  const replacePicker = (box: HTMLInputElement) => {
+    open = box;
+    closePicker(box);
+    const { left, top, width, height } = box.getBoundingClientRect();
+    const { type, value, min, max, step } = box;
+    show({ left, top, width, height, type, value, min, max, step });
+  };
+  for (const name of OPENING_EVENTS) {
+    window.addEventListener(
+      name,
+      (event) => {
+        // The browser opens pickers after all listeners of the event have run.
+        setTimeout(() => {
+          const box = findOpenField(event);
+          if (box) replacePicker(box);
+        });
+      },
+      { capture: true, passive: true },
+    );
+  }
+
+  return (value) => {
+    const box = open;
+    if (!box || value === box.value) return;
+    box.value = value;
+    box.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
+    box.dispatchEvent(new Event('change', { bubbles: true }));
+  };
+}

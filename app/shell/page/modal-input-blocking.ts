@@ -1,0 +1,35 @@
+import { DIALOG_IN_FRONT } from '../page-messages';
+import type { PageConnection } from './connection';
+
+const INPUT_EVENTS = [
+  'pointerdown',
+  'pointerup',
+  'mousedown',
+  'mouseup',
+  'click',
+  'auxclick',
+  'dblclick',
+  'contextmenu',
+  'keydown',
+  'keyup',
+  'drop',
+];
+
+/**
+ * Blocks all input to the page while a dialog is open in front of its window. When the user clicks in the
+ * page, the main process is notified, so that it can bring the dialog to the front. The browser itself could
+ * ignore the input, but wouldn't report such a click.
+ */
+export function blockInputBehindDialog(connection: PageConnection): void {
+  let isDialogOpen = false;
+  connection.subscribe(DIALOG_IN_FRONT.name, (isInFront) => {
+    isDialogOpen = isInFront === true;
+  });
+  const blockInput = (event: Event) => {
+    if (!isDialogOpen) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (event.type === 'pointerdown') connection.notify({ name: 'focus', isFocused: true });
+  };
+  for (const name of INPUT_EVENTS) window.addEventListener(name, blockInput, true);
+}

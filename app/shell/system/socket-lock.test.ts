@@ -1,0 +1,21 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { expect, it } from 'vitest';
+import { trySocketLock } from './socket-lock';
+
+it.runIf(process.platform === 'linux')(
+  'binds the socket to its final path, and allows a new claim once the socket is closed',
+  async () => {
+    const name = randomUUID().replaceAll('-', '');
+    const claim = () => trySocketLock(name, (socket) => socket.destroy());
+    const { address, server } = await claim();
+    const bound = (await readFile('/proc/net/unix', 'utf8')).split('\n');
+    expect(bound.some((line) => line.endsWith(` ${address}`))).toBe(true);
+    expect(await claim()).toEqual({ address, server: null });
+
+    server?.close();
+    const next = await claim();
+    expect(next.server).not.toBeNull();
+    next.server?.close();
+  },
+);

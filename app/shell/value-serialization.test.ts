@@ -1,0 +1,29 @@
+import { expect, it } from 'vitest';
+import { packValue, simulateTransfer, unpackValue } from './value-serialization';
+
+it.each([
+  ['plain records', { a: [1, 'two', null, true], b: { c: '' } }],
+  ['nothing at all', undefined],
+  ['missing arguments', ['first', undefined, 'third']],
+  ['bytes alone', new Uint8Array([1, 2, 3])],
+  ['long texts', [{ diff: `\ufeff${'é\n'.repeat(200_000)}`, bytes: new Uint8Array([1]) }]],
+  ['a long text with half a character', '\ud800'.repeat(300_000)],
+  ['bytes deep inside', [{ files: [{ name: 'a', content: new Uint8Array([0, 255]) }] }, 5]],
+])('returns an equal value after packing and unpacking %s', (_name, value) => {
+  expect(simulateTransfer(value)).toEqual(value);
+});
+
+it('does not modify the value that it packs', () => {
+  const value = { content: new Uint8Array([7]) };
+  const { packed } = packValue(value);
+  expect(packed.value).toEqual({ content: null });
+  expect(value.content).toEqual(new Uint8Array([7]));
+});
+
+it.each([
+  ['a prototype', { value: {}, bytes: [['__proto__', 'polluted']] }],
+  ['a place that is not there', { value: [], bytes: [[3]] }],
+])('throws a TypeError when a packed value contains a path to %s', (_name, packed) => {
+  expect(() => unpackValue(packed, [new Uint8Array()])).toThrow(TypeError);
+  expect({}).not.toHaveProperty('polluted');
+});

@@ -1,0 +1,18 @@
+import { once } from 'node:events';
+import { type AddressInfo, connect, createServer } from 'node:net';
+import { expect, it, onTestFinished } from 'vitest';
+import { createAdditionalServer } from './additional-server';
+
+it('closes a connection just like the original server after the client has ended it', async () => {
+  const server = createServer((socket) => socket.resume());
+  for (const place of [server, createAdditionalServer(server)]) {
+    await once(place.listen(0, '127.0.0.1'), 'listening');
+    onTestFinished(() => void place.close());
+    const { port } = place.address() as AddressInfo;
+    const visitor = connect({ port, host: '127.0.0.1', allowHalfOpen: true });
+    onTestFinished(() => void visitor.destroy());
+    visitor.resume().end('The whole message');
+    const signal = AbortSignal.timeout(5000);
+    expect(await once(visitor, 'close', { signal })).toEqual([false]);
+  }
+});

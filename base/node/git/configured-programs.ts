@@ -1,0 +1,190 @@
+import { lstatSync, statSync } from 'node:fs';
+import { realpath } from 'node:fs/promises';
+import { dirname, isAbsolute, join, parse, relative, sep } from 'node:path';
+import { mapWithConcurrency } from '../../common/map-with-concurrency';
+import { returnOnGitError } from './git-failures';
+import { commonGitFolderOf, gitFolderOf } from './git-folder';
+import { type GitSetting, offlineGitEnvironment } from './git-settings';
+import { parseGitSettings, parseWorktrees } from './parse-git-output';
+import { runGit } from './run-git';
+
+/**
+ * Matches the settings with which git, or its extension for large files, runs a program to read a repository's files or
+ * to fetch. Other settings don't matter here: their programs run only during other work, or never, because the
+ * application turns off file system monitors and external diffs.
+ */
+const STARTS_PROGRAM = new RegExp(
+  `^(?:${[
+    'filter\\..*\\.(?:clean|smudge|process)',
+    'diff\\..*\\.textconv',
+    'core\\.(?:sshcommand|askpass|gitproxy|alternaterefscommand)',
+    'credential\\.(?:.*\\.)?helper',
+    'remote\\..*\\.(?:uploadpack|vcs)',
+    // These allow URLs that contain a command, such as "ext::sh -c …".
+    'protocol\\.(?:ext\\.)?allow',
+    'gc\\.recentobjectshook',
+    'lfs\\.extension\\..*\\.(?:clean|smudge)',
+    'lfs\\.customtransfer\\..*\\.path',
+  ].join('|')})$`,
+  's',
+);
+const COMMAND_URL = /^(?:url\.)?ext::/;
+
+/**
+ * Matches the commands that `git lfs install` configures, in all its versions. The user is asked once about every other
+ * command, even a common one, because its text alone doesn't show what it does.
+ */
+const LFS_COMMAND =
+  /^git[- ]lfs (?:clean|smudge(?: --skip)?|filter-process(?: --skip)?)(?: --)?(?: %f)?$/;
+
+export interface ConfiguredProgram extends GitSetting {
+  /** The path of the file that contains the setting. */
+  file: string;
+}
+
+const runsProgram = ({ key, value }: GitSetting): boolean =>
+  COMMAND_URL.test(key) ||
+  COMMAND_URL.test(value) ||
+  (value !== '' && STARTS_PROGRAM.test(key) && !LFS_COMMAND.test(value));
+
+const INCLUDE_KEYS = '^include(if\\..*)?\\.path$';
+
+/** Throws an error if a path contains bytes that aren't valid text. This code couldn't open the file, but git could. */
+function assertText(path: string): void {
+  if (!path.includes('\ufffd')) return;
+  throw new Error(`Git uses a name here that is no text: ${path}. Rename it, then try again.`);
+}
+
+/** Joins two paths without resolving "..", which has to be left to the operating system if there are symbolic links. */
+const joinPaths = (folder: string, path: string) => (isAbsolute(path) ? path : `${folder}/${path}`);
+
+/**
+ * Returns whether a file is part of the folder's content, so that a pull could create or change it and add programs.
+ */
+async function isPartOfFolder(folder: string, path: string): Promise<boolean> {
+  const found = await realpath(path).catch(() => null);
+  if (!found) return dirname(path) !== path && isPartOfFolder(folder, dirname(path));
+  const relativePath = relative(folder, found);
+  const names = relativePath.split(sep);
+  return !isAbsolute(relativePath) && names[0] !== '..' && !names.includes('.git');
+}
+
+interface CheckState {
+  /** The path of the folder that is being checked, with symbolic links resolved. */
+  folder: string;
+  /** The files that were already read. */
+  seen: Set<string>;
+}
+
+/**
+ * Finds programs in a settings file and in all files that it may include. Which included files apply can depend on the
+ * branch.
+ */
+async function readSettings(path: string, state: CheckState): Promise<ConfiguredProgram[]> {
+  const { folder, seen } = state;
+  assertText(path);
+  const file = await realpath(path).catch(() => null);
+  if (!file || seen.has(file)) return [];
+  seen.add(file);
+  const read = async (...args: string[]) => {
+    const ask = ['config', '--file', file, '--null', ...args];
+    return parseGitSettings(await runGit(ask, parse(file).root, { preserveOutput: true }));
+  };
+  const settings = (await read('--list')).map((setting) => ({ ...setting, file }));
+  const hasIncludes = settings.some(({ key }) => /^include(?:if\..*)?\.path$/s.test(key));
+  const included = hasIncludes ? await read('--type=path', '--get-regexp', INCLUDE_KEYS) : [];
+  const found = settings.filter(runsProgram);
+  for (const setting of included) {
+    const place = joinPaths(dirname(file), setting.value);
+    if (await isPartOfFolder(folder, place)) found.push({ ...setting, file });
+    found.push(...(await readSettings(place, state)));
+  }
+  return found;
+}
+
+const MAX_INDEX_BYTES = 512 * 1024 * 1024;
+const SUBMODULE = '160000';
+const SUBMODULES = /(?<![^\0])160000 [^\t]+\t([^\0]+)/g;
+
+/** Lists the paths of all submodules, even if `.gitmodules` doesn't name them. */
+async function listSubmodules(checkout: string): Promise<string[]> {
+  const list = (...args: string[]) =>
+    runGit(['ls-files', ...args], checkout, {
+      env: offlineGitEnvironment(),
+      preserveOutput: true,
+      maxOutputBytes: MAX_INDEX_BYTES,
+      encoding: 'latin1',
+    });
+  // Lists only the types of the files first, because reading the names of half a million files takes long. In older
+  // versions of git this fails, and the names are read in any case.
+  const kinds = await list('--format=%(objectmode)').catch(returnOnGitError(SUBMODULE));
+  if (!kinds.includes(SUBMODULE)) return [];
+  const index = await list('--stage', '-z').catch(returnOnGitError(''));
+  return Array.from(index.matchAll(SUBMODULES), ([, path = '']) =>
+    join(checkout, Buffer.from(path, 'latin1').toString()),
+  );
+}
+
+/** Lists the paths of all worktrees of a repository, including the main one. */
+async function listWorktreesOf(checkout: string): Promise<string[]> {
+  const run = { env: offlineGitEnvironment(), preserveOutput: true };
+  const list = ['worktree', 'list', '--porcelain', '-z'];
+  const listing = await runGit(list, checkout, run).catch(returnOnGitError(''));
+  return parseWorktrees(listing).map(({ path }) => path);
+}
+
+/** How many checkouts are read at the same time. A project has a worktree for each of its chats. */
+const CHECKOUTS_AT_ONCE = 4;
+
+/**
+ * Returns whether a checkout has a repository of its own. Without one, git would use the repository that surrounds it.
+ */
+function hasRepository(checkout: string): boolean {
+  assertText(checkout);
+  const entry = join(checkout, '.git');
+  if (statSync(entry, { throwIfNoEntry: false })?.isFile()) return true;
+  // In an old repository, `HEAD` may be a symbolic link to a branch that doesn't exist yet.
+  return lstatSync(join(entry, 'HEAD'), { throwIfNoEntry: false }) !== undefined;
+}
+
+/** Lists the settings files that git reads in a checkout now, and those that it could read later. */
+async function listSettingFiles(checkout: string): Promise<string[]> {
+  const list = ['config', '--list', '--show-scope', '--show-origin', '--null'];
+  const read = runGit(list, checkout, { preserveOutput: true });
+  const words = (await read.catch(returnOnGitError(''))).split('\0');
+  const files = words.flatMap((scope, place) => {
+    const isOwn = place % 3 === 0 && (scope === 'local' || scope === 'worktree');
+    return isOwn ? [joinPaths(checkout, (words[place + 1] ?? '').replace(/^file:/, ''))] : [];
+  });
+  const gitFolder = gitFolderOf(checkout);
+  if (!gitFolder) return files;
+  const common = await commonGitFolderOf(gitFolder);
+  return [...new Set(files), join(common, 'config'), join(gitFolder, 'config.worktree')];
+}
+
+/**
+ * Finds the settings with which a folder from another source would make git run programs, now or after a pull. Runs
+ * none of these programs. The user's own settings, which apply to all folders, aren't included.
+ */
+export async function findConfiguredPrograms(folder: string): Promise<ConfiguredProgram[]> {
+  const state: CheckState = { folder: await realpath(folder), seen: new Set() };
+  const found: ConfiguredProgram[] = [];
+  const checked = new Set<string>();
+  const worktrees = hasRepository(folder) ? await listWorktreesOf(folder) : [];
+  let nextCheckouts = [...new Set([folder, ...worktrees])];
+  while (nextCheckouts.length > 0) {
+    for (const checkout of nextCheckouts) checked.add(checkout);
+    const results = await mapWithConcurrency(
+      CHECKOUTS_AT_ONCE,
+      nextCheckouts.filter(hasRepository),
+      (checkout) => Promise.all([listSettingFiles(checkout), listSubmodules(checkout)]),
+    );
+    // Reads the files in a fixed order, so that the same folder always gives the same result.
+    for (const file of results.flatMap(([files]) => files)) {
+      found.push(...(await readSettings(file, state)));
+    }
+    const others = new Set(results.flatMap(([, submodules]) => submodules));
+    nextCheckouts = [...others].filter((checkout) => !checked.has(checkout));
+  }
+  return found;
+}

@@ -1,0 +1,181 @@
+import { basename } from 'node:path';
+import { canonicalPathKey } from '../canonical-path';
+import { excludeFromGit } from './exclude-from-git';
+import { returnOnGitError } from './git-failures';
+import { topLevelOf } from './git-folder';
+import { ignoreRuleFor, splitAtNul } from './parse-git-output';
+import { recordStagedFiles } from './restage-files';
+import { type GitRunOptions, listWithGit, runGit } from './run-git';
+
+const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$/i;
+
+/**
+ * Returns whether a file is an environment file that may contain secrets, judging by its name. Commits by Vostrel or by
+ * agents never add such a file. Other files with secrets are for the user to commit or to ignore.
+ */
+export const isPrivateEnvFile = (path: string): boolean => ENVIRONMENT_FILE.test(path);
+
+const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
+  (await listWithGit([...list, '-z'], root, run)).filter(isPrivateEnvFile);
+
+/**
+ * The commits that an unfinished merge, cherry-pick, rebase or revert applies. Other people already have their files.
+ */
+const APPLIED_COMMITS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];
+
+/**
+ * Returns the staged files that exist only in this checkout. The others come from a merge or a similar operation:
+ * leaving them out of the commit would delete them for everyone.
+ */
+async function withoutAppliedFiles(
+  root: string,
+  staged: readonly string[],
+  run: GitRunOptions,
+): Promise<string[]> {
+  if (staged.length === 0) return [];
+  const listIn = (commit: string) => secretsIn(root, run, 'ls-tree', '-r', '--name-only', commit);
+  const appliedFiles = await Promise.all(
+    APPLIED_COMMITS.map((commit) => listIn(commit).catch(returnOnGitError([]))),
+  );
+  const appliedPaths = new Set(appliedFiles.flat());
+  return staged.filter((path) => !appliedPaths.has(path));
+}
+
+/** Finds all untracked files, and the staged environment files that are new. */
+async function findSecrets(root: string, run: GitRunOptions) {
+  const [others, added] = await Promise.all([
+    listWithGit(['ls-files', '--others', '--exclude-standard', '-z'], root, run),
+    secretsIn(root, run, 'diff', '--cached', '--no-renames', '--diff-filter=A', '--name-only'),
+  ]);
+  return { others, staged: await withoutAppliedFiles(root, added, run) };
+}
+
+const foldersOf = (path: string) =>
+  [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index + 1));
+
+/**
+ * Lists the environment files that commits leave out, so that the user can be asked about all other files. The list
+ * also contains new folders with nothing else in them, because `git status` names such a folder instead of its files.
+ */
+export async function listNewEnvFiles(
+  folder: string,
+  run: GitRunOptions = {},
+): Promise<ReadonlySet<string>> {
+  const { others, staged } = await findSecrets(topLevelOf(folder), run);
+  const untracked = others.filter(isPrivateEnvFile);
+  const holdsOnlySecrets = (above: string) =>
+    others.every((path) => !path.startsWith(above) || isPrivateEnvFile(path));
+  const folders = [...new Set(untracked.flatMap(foldersOf))].filter(holdsOnlySecrets);
+  return new Set([...staged, ...untracked, ...folders]);
+}
+
+/** The files that were left out of commits and not reported yet, by checkout. */
+const unreported = new Map<string, string[]>();
+
+function addUnreported(root: string, secrets: readonly string[]): void {
+  const key = canonicalPathKey(root);
+  unreported.set(key, [...new Set([...(unreported.get(key) ?? []), ...secrets])]);
+}
+
+/** Matches the names of environment files in a command, but not `process.env` in code. */
+const NAMED_FILE = /(?<![\w)\]?])\.env[\w.-]*/g;
+
+/**
+ * Makes git ignore all environment files that a text names, such as an agent's command. This includes files that don't
+ * exist yet.
+ */
+export async function excludeEnvFilesNamedIn(folder: string, text: string): Promise<void> {
+  const names = [...text.matchAll(NAMED_FILE)].map(([name]) => name);
+  const rules = [...new Set(names.filter(isPrivateEnvFile))];
+  const added = await excludeFromGit(folder, rules);
+  if (added.length === 0) return;
+  const root = topLevelOf(folder);
+  // Git still commits changes to files that it already tracks.
+  const kept = await listWithGit(
+    ['ls-files', '-z', '--', ...added.map((name) => `*${name}`)],
+    root,
+  );
+  const isKept = (name: string) => kept.some((path) => basename(path) === name);
+  addUnreported(
+    root,
+    added.filter((name) => !isKept(name)),
+  );
+}
+
+/**
+ * Keeps new environment files out of the next commit and out of the list of changes, even if they are staged. Returns a
+ * function that stages them again, which the caller must call after the commit.
+ */
+export async function excludeNewEnvFiles(
+  folder: string,
+  run: GitRunOptions = {},
+): Promise<() => Promise<void>> {
+  const root = topLevelOf(folder);
+  const { others, staged } = await findSecrets(root, run);
+  const secrets = [...others.filter(isPrivateEnvFile), ...staged];
+  if (secrets.length === 0) return async () => {};
+  await excludeFromGit(root, secrets.map(ignoreRuleFor), run);
+  addUnreported(root, secrets);
+  if (staged.length === 0) return async () => {};
+  const stageAgain = await recordStagedFiles(root, staged, run);
+  const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
+  const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', ...fromInput];
+  await runGit(unstage, root, { ...run, input: staged.join('\0') });
+  return stageAgain;
+}
+
+/**
+ * Runs an operation that commits, while new environment files are left out. Afterwards, it stages those again that the
+ * user had staged.
+ */
+export async function withoutSecrets<Result>(
+  folder: string,
+  work: () => Promise<Result>,
+  run: GitRunOptions = {},
+): Promise<Result> {
+  const stageAgain = await excludeNewEnvFiles(folder, run);
+  try {
+    return await work();
+  } finally {
+    await stageAgain().catch((error) => console.warn('[git] secrets not staged again:', error));
+  }
+}
+
+const HOW_TO_COMMIT = 'To commit such a file yourself, use git add -f.';
+
+/**
+ * Returns a message about the files that were left out since the last call, and how to commit them. Returns an empty
+ * string if there are none.
+ */
+export function takeExcludedFilesMessage(folder: string, advice = HOW_TO_COMMIT): string {
+  const key = canonicalPathKey(topLevelOf(folder));
+  const paths = unreported.get(key) ?? [];
+  unreported.delete(key);
+  return describeLeftOut(paths, advice);
+}
+
+/**
+ * Returns a message about all environment files that are left out, for a user who finds nothing to commit. Files that
+ * the project's own rules ignore aren't mentioned.
+ */
+export async function describeExcludedFiles(folder: string): Promise<string> {
+  const root = topLevelOf(folder);
+  const ignored = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory'];
+  const secrets = await secretsIn(root, {}, ...ignored);
+  if (secrets.length === 0) return '';
+  const ask = ['check-ignore', '--verbose', '-z', '--stdin'];
+  // Git prints four fields for each path: the file that contains the rule, its line number, the rule, and the path.
+  const parts = splitAtNul(
+    await runGit(ask, root, { input: secrets.join('\0'), preserveOutput: true }),
+  );
+  const isOurs = (place: number) => parts[place - 3]?.endsWith('info/exclude');
+  return describeLeftOut(parts.filter((_, place) => place % 4 === 3 && isOurs(place)));
+}
+
+function describeLeftOut(paths: readonly string[], advice = HOW_TO_COMMIT): string {
+  if (paths.length === 0) return '';
+  const [first, second, ...others] = paths.map((path) => `“${path}”`);
+  const more = others.length > 0 ? ` and ${others.length} more` : '';
+  const names = second ? `${first}${more ? ',' : ' and'} ${second}${more}` : first;
+  return `${names} ${second ? 'were' : 'was'} left out, as secrets may be in ${second ? 'them' : 'it'}. ${advice}`;
+}

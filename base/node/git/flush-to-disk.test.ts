@@ -1,0 +1,28 @@
+import { mkdtemp, realpath } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { removeFolder } from '../remove-folder-fixture';
+import { getMissingFsyncSettings } from './flush-to-disk';
+import { withGitSettings } from './git-settings';
+import { runGit } from './patient-git-fixture';
+
+const COMMITTED = { key: 'core.fsync', value: 'committed' };
+const METHOD = { key: 'core.fsyncMethod', value: expect.stringMatching(/^(?:batch|fsync)$/) };
+
+it.each([
+  { own: [], expected: [COMMITTED, METHOD] },
+  { own: ['core.fsync', 'none'], expected: [METHOD] },
+  { own: ['core.fsyncMethod', 'writeout-only'], expected: [COMMITTED] },
+])(
+  'makes git wait for the disk, unless the user has configured something else (configured: $own)',
+  async ({ own, expected }) => {
+    const folder = await realpath(await mkdtemp(join(tmpdir(), 'disk-')));
+    onTestFinished(() => removeFolder(folder));
+    await runGit(['init', '-q', folder], tmpdir());
+    if (own.length > 0) await runGit(['-C', folder, 'config', ...own], tmpdir());
+    expect(await getMissingFsyncSettings(folder, 'git')).toEqual(expected);
+    const ofCommand = withGitSettings({}, [{ key: 'core.fsync', value: 'none' }]);
+    expect(await getMissingFsyncSettings(folder, 'git', ofCommand)).toEqual([]);
+  },
+);

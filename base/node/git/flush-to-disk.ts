@@ -1,0 +1,111 @@
+import { readdir } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { flushFolder } from '../atomic-file';
+import { readFileStatus } from '../file-status';
+import { runProgram } from '../run-program';
+import { commonGitFolderOf, gitFolderOf } from './git-folder';
+import { type GitSetting, getFsyncSettings, gitSettingsFromEnvironment } from './git-settings';
+
+const CACHE_MS = 60_000;
+const TIMEOUT_MS = 10_000;
+/** The tolerance for file times, which come from a clock that is slightly behind. */
+const TOLERANCE_MS = 20;
+/** The time limit for `sync`, which also waits for files of other programs. They may be writing for minutes. */
+const FLUSH_TIMEOUT_MS = 5000;
+
+const settingsCache = new Map<string, { since: number; settings: Promise<GitSetting[]> }>();
+
+async function readSettings(folder: string, gitPath: string, env: NodeJS.ProcessEnv) {
+  const list = ['config', '--name-only', '--get-regexp', '^core\\.fsync'];
+  const run = { cwd: folder, env, timeoutMs: TIMEOUT_MS };
+  const { code, stdout } = await runProgram(gitPath, list, run);
+  // Git has failed, so it isn't known what the user has configured.
+  if (code !== 0 && code !== 1) return [];
+  const own = stdout.toString().toLowerCase().split('\n');
+  return getFsyncSettings(folder).filter(({ key }) => !own.includes(key.toLowerCase()));
+}
+
+/**
+ * Returns the settings that make git wait until its files are on the disk, except for those that the user has
+ * configured.
+ */
+export function getMissingFsyncSettings(
+  folder: string,
+  gitPath: string,
+  env: NodeJS.ProcessEnv = process.env,
+): Promise<GitSetting[]> {
+  if (gitSettingsFromEnvironment(env).some(({ key }) => /^core\.fsync/i.test(key)))
+    return Promise.resolve([]);
+  const cacheKey = `${folder}\0${env.GIT_CONFIG_GLOBAL}`;
+  const known = settingsCache.get(cacheKey);
+  if (known && Date.now() - known.since < CACHE_MS) return known.settings;
+  const settings = readSettings(folder, gitPath, env);
+  settingsCache.set(cacheKey, { since: Date.now(), settings });
+  return settings;
+}
+
+/**
+ * Waits until branches that have moved since a given time are on the disk. Git itself waits only for the new commits.
+ * After a power cut, the branch could be at its former commit again, and the new commits would belong to no branch.
+ */
+export async function flushBranches(gitFolder: string, since: number): Promise<void> {
+  const common = await commonGitFolderOf(gitFolder);
+  const refs = join(common, 'refs');
+  const below = await readdir(refs, { recursive: true, withFileTypes: true });
+  const folders = below
+    .filter((entry) => entry.isDirectory())
+    .map((entry) => join(entry.parentPath, entry.name));
+  // Without `HEAD` and `config`, the rest of the repository is useless. The index is needed to find the files that a
+  // power cut has emptied.
+  const files = ['HEAD', 'config', 'index'].map((name) => join(gitFolder, name));
+  const flush = async (path: string) => {
+    const { mtimeMs } = (await readFileStatus(path)) ?? { mtimeMs: 0 };
+    if (mtimeMs >= since - TOLERANCE_MS) await flushFolder(path);
+  };
+  await Promise.all([...new Set([...files, gitFolder, common, refs, ...folders])].map(flush));
+}
+
+/**
+ * Waits for the branches that a git command in a folder has moved. Never throws, because the command itself has
+ * succeeded.
+ */
+export async function flushAfterGit(
+  folder: string,
+  since: number,
+  args: readonly string[] = [],
+): Promise<void> {
+  const [, named] = /(?:^|\0)--git-dir[=\0]([^\0]+)/.exec(args.join('\0')) ?? [];
+  try {
+    const gitFolder = named ? resolve(folder, named) : gitFolderOf(folder);
+    if (gitFolder) await flushBranches(gitFolder, since);
+  } catch (error) {
+    console.warn(`What git has changed in ${folder} may not be on the disk yet:`, error);
+  }
+}
+
+/**
+ * Waits until the files that connect a new worktree to its repository are on the disk. Git doesn't wait for them, and
+ * the worktree is useless without them.
+ */
+export async function flushWorktreeLinks(worktree: string): Promise<void> {
+  const gitFolder = gitFolderOf(worktree);
+  if (!gitFolder) return;
+  const links = ['HEAD', 'commondir', 'gitdir'].map((name) => join(gitFolder, name));
+  await Promise.all([join(worktree, '.git'), ...links].map(flushFolder));
+}
+
+/**
+ * Waits until all files of a new folder, such as a checkout, are on the disk. Git doesn't wait for them, so they could
+ * be empty after a power cut. Other systems than Linux take care of this themselves, or offer no way to request it.
+ */
+export async function flushNewFolder(folder: string): Promise<void> {
+  if (process.platform !== 'linux') return;
+  // `sync` can't be killed while it waits for the disk, so this only stops waiting for it.
+  const timeout = new AbortController();
+  await Promise.race([
+    runProgram('sync', ['-f', folder]),
+    sleep(FLUSH_TIMEOUT_MS, undefined, { signal: timeout.signal }).catch(() => {}),
+  ]);
+  timeout.abort();
+}

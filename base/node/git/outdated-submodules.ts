@@ -1,0 +1,108 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { messageOf } from '../../common/message-of';
+import { quoteForShell } from '../../common/quote-for-shell';
+import { isConfirmedByGit, returnOnGitError } from './git-failures';
+import { gitFolderOf, hasGitEntry } from './git-folder';
+import { type GitRunOptions, listWithGit, runGit } from './run-git';
+import { assertNoUncommittedWorkLost } from './uncommitted-work';
+
+/** The time limit for a fetch. The first change of a chat waits for it. */
+const FETCH_TIMEOUT_MS = 30_000;
+
+/** Returns whether a submodule has a commit, and fetches the commit if necessary. */
+export async function ensureSubmoduleCommit(submodule: string, commit: string): Promise<boolean> {
+  const hasCommit = () =>
+    isConfirmedByGit(runGit(['cat-file', '-e', `${commit}^{commit}`], submodule));
+  if (await hasCommit()) return true;
+  const fetch = ['fetch', '--quiet', '--no-tags', '--recurse-submodules=no', 'origin'];
+  // Fetches all branches first, and then only the commit. Some hosts refuse to send single commits, and some commits
+  // are on no branch.
+  for (const wanted of [[], [commit]]) {
+    const run = runGit([...fetch, ...wanted], submodule, { timeoutMs: FETCH_TIMEOUT_MS });
+    const failure = await run.then(() => '', messageOf);
+    if (await hasCommit()) return true;
+    if (failure) {
+      console.warn(`${submodule} could not be fetched:`, failure);
+      break;
+    }
+  }
+  return false;
+}
+
+/** Checks out the commit of a submodule that the project names. */
+export async function checkOutSubmodule(root: string, name: string, commit: string): Promise<void> {
+  const folder = join(root, name);
+  const place = quoteForShell(folder);
+  if (!(await ensureSubmoduleCommit(folder, commit))) {
+    throw new Error(
+      `The submodule ${name} can't be put back, as the commit that your project names isn't here. Run git -C ${place} fetch, then try again.`,
+    );
+  }
+  await runGit(['checkout', '--quiet', '--detach', commit], folder).catch((error) => {
+    throw new Error(
+      `The submodule ${name} can't be put back: ${messageOf(error)} To do it yourself, run git -C ${place} checkout ${commit}`,
+    );
+  });
+}
+
+/** Returns whether the history of a checkout has ever named this commit of a submodule. */
+export async function hasEverUsedSubmoduleCommit(
+  root: string,
+  submodule: string,
+  commit: string,
+): Promise<boolean> {
+  const find = ['log', '--max-count=1', '--format=%H', `--find-object=${commit}`, 'HEAD', '--'];
+  return Boolean(await runGit([...find, submodule], root).catch(returnOnGitError('')));
+}
+
+/** Returns when a checkout was moved to its current commit, in seconds since 1970, or null if git's log doesn't say. */
+async function readArrival(folder: string, commit: string): Promise<string | null> {
+  const log = ['log', '--walk-reflogs', '--date=unix', '--format=%H %gd', 'HEAD', '--'];
+  const moves = (await runGit(log, folder)).split('\n');
+  const before = moves.findIndex((move) => !move.startsWith(commit));
+  const arrival = moves.slice(0, before < 0 ? undefined : before).at(-1);
+  return /@\{(\d+)\}$/.exec(arrival ?? '')?.[1] ?? null;
+}
+
+/**
+ * Returns whether a submodule is at an old commit only because the project's branch has moved on. Returns false if the
+ * user has checked out the old commit since then.
+ */
+async function isOutdated(root: string, name: string, wanted: string): Promise<boolean> {
+  const folder = join(root, name);
+  const current = await runGit(['rev-parse', 'HEAD'], folder);
+  const isMerging = existsSync(join(gitFolderOf(root) ?? '', 'MERGE_HEAD'));
+  // If the index and `HEAD` differ outside of a merge, the user has staged another commit of the submodule.
+  if (!isMerging && (await runGit(['rev-parse', `HEAD:${name}`], root)) !== wanted) return false;
+  const arrival = await readArrival(folder, current);
+  if (!arrival) return false;
+  const then = await runGit(['rev-parse', '--verify', `HEAD@{${arrival}}:${name}`], root);
+  return then !== wanted && hasEverUsedSubmoduleCommit(root, name, current);
+}
+
+/**
+ * Checks out the new commits of submodules after a merge, and returns whether there were any. Git leaves submodules at
+ * their old commits, and the next commit of all changes would revert the project to these.
+ */
+export async function updateOutdatedSubmodules(
+  root: string,
+  { gitPath }: Pick<GitRunOptions, 'gitPath'> = {},
+): Promise<boolean> {
+  if (!existsSync(join(root, '.gitmodules'))) return false;
+  const list = ['diff-files', '--raw', '--no-abbrev', '--ignore-submodules=dirty', '-z'];
+  const fields = await listWithGit(list, root, { gitPath });
+  let hasMoved = false;
+  for (const [place, field] of fields.entries()) {
+    const [, wanted] = /^:160000 160000 (\w+) /.exec(field) ?? [];
+    const name = fields[place + 1] ?? '';
+    const folder = join(root, name);
+    if (!wanted || !hasGitEntry(folder)) continue;
+    if (!(await isOutdated(root, name, wanted).catch(() => false))) continue;
+    await assertNoUncommittedWorkLost(folder, wanted, { isSwitch: true });
+    await checkOutSubmodule(root, name, wanted);
+    hasMoved = true;
+    await updateOutdatedSubmodules(folder, { gitPath });
+  }
+  return hasMoved;
+}

@@ -1,0 +1,374 @@
+import { createReadStream } from 'node:fs';
+import { readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { uptime } from 'node:os';
+import { basename, join, relative } from 'node:path';
+import { type PausableWork, runWithPauses } from '../../common/pausable-work';
+import { readFileStatusSync } from '../file-status';
+import { readFileIfPresent, writePrivateFileAtomically } from '../private-file';
+import { runProgram } from '../run-program';
+import { isChatWorktree } from './chat-worktree';
+import { flushNewFolder } from './flush-to-disk';
+import { commonGitFolderOf, gitFolderOf, readRefFile, topLevelOf } from './git-folder';
+import { type CommandResult, runGitCommand } from './run-command';
+import { removeStaleLocks, removeStaleLocksIn } from './stale-locks';
+
+/** The name of the file that contains the message about a repair until the chat's agent has read it. */
+const NOTE_FILE = 'vostrel-mended';
+/** The messages about repairs that the user hasn't seen yet, by git folder. */
+const notesForUser = new Map<string, string>();
+/** The name of the file that records after which start of the computer a checkout was last found undamaged. */
+const CHECK_RECORD_FILE = 'vostrel-whole';
+/**
+ * The tolerance for the computer's start time. Clocks are corrected by small amounts all the time, and no computer
+ * starts twice within a few seconds.
+ */
+const TOLERANCE_MS = 5000;
+/**
+ * Matches the path of a git object in a file of its own. The names of objects have 40 digits, or 64 in a repository
+ * that uses SHA-256.
+ */
+const LOOSE_OBJECT = /[\\/][0-9a-f]{2}[\\/](?:[0-9a-f]{38}|[0-9a-f]{62})$/;
+const LARGE_OUTPUT = { maxBuffer: 64 * 1024 * 1024 };
+const COMMIT = /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/;
+
+type Git = (...args: string[]) => Promise<CommandResult>;
+
+/** Lists the empty files in folders. After a power cut, files that weren't on the disk yet are empty. */
+export async function findEmptyFiles(...folders: string[]): Promise<string[]> {
+  if (process.platform === 'win32') return [];
+  const { stdout } = await runProgram('find', [...folders, '-type', 'f', '-size', '0']);
+  return stdout
+    .toString()
+    .split('\n')
+    .filter((path) => path && !path.endsWith('.lock'));
+}
+
+/**
+ * Removes empty git objects, and returns whether there were any. Git would assume that it has them, and never write
+ * them again.
+ */
+async function removeEmptyObjects(common: string): Promise<boolean> {
+  const found = await findEmptyFiles(join(common, 'objects'));
+  const empty = found.filter((path) => LOOSE_OBJECT.test(path));
+  await Promise.all(empty.map((path) => rm(path, { force: true })));
+  return empty.length > 0;
+}
+
+/** Reads the commits to which a branch has pointed from its reflog, the newest first. */
+async function readReflogCommits(log: string): Promise<string[]> {
+  const steps = (await readFile(log, 'latin1').catch(() => '')).matchAll(
+    /^[0-9a-f]{40,64} ([0-9a-f]{40,64}) /gm,
+  );
+  return [...steps].map(([, commit = '']) => commit).reverse();
+}
+
+/**
+ * Returns the commit of the project folder, and a function that checks whether a commit is complete. The function looks
+ * for the objects of the commit and of all earlier ones that the project folder's commit doesn't include.
+ */
+async function createCompletenessCheck(git: Git, common: string) {
+  const { stdout } = await git('--git-dir', common, 'rev-parse', '--verify', 'HEAD');
+  const begun = stdout.trim();
+  const isWhole = async (commit: string) => {
+    const since = begun && commit !== begun ? ['--not', begun] : [];
+    const list = ['rev-list', '--objects', '--quiet', commit, ...since];
+    return COMMIT.test(commit) && (await git(...list)).code === 0;
+  };
+  return { begun, isWhole };
+}
+
+/** Returns the last complete commit of a chat's branch, or null if there is none. */
+async function findLastCompleteCommit(
+  git: Git,
+  gitFolder: string,
+  common: string,
+  ref: string | undefined,
+) {
+  const logs = [...(ref ? [join(common, 'logs', ref)] : []), join(gitFolder, 'logs/HEAD')];
+  const steps = (await Promise.all(logs.map(readReflogCommits))).flat();
+  const branch = ref?.replace('refs/heads/', '');
+  const ask = ['for-each-ref', '--format=%(objectname)', `refs/remotes/*/${branch}`];
+  const { stdout: sent } = await git(...ask);
+  const { begun, isWhole } = await createCompletenessCheck(git, common);
+  for (const commit of new Set([...steps, ...sent.split('\n'), begun])) {
+    if (await isWhole(commit)) return commit;
+  }
+  return null;
+}
+
+/** Resets a chat's branch to its last complete commit, and returns that commit. Returns null if this isn't possible. */
+async function resetBranch(git: Git, gitFolder: string): Promise<string | null> {
+  const common = await commonGitFolderOf(gitFolder);
+  const head = await readFile(join(gitFolder, 'HEAD'), 'utf8');
+  const [, ref] = /^ref: (refs\/heads\/.+)\n$/.exec(head) ?? [];
+  // A branch that has no commit yet hasn't lost any.
+  const traces = ref ? [ref, join('logs', ref)].map((name) => join(common, name)) : [];
+  if (ref && !traces.some(readFileStatusSync) && !(await readRefFile(common, ref))) return null;
+  const completeCommit = await findLastCompleteCommit(git, gitFolder, common, ref);
+  if (!completeCommit) return null;
+  if (ref) {
+    const file = join(common, ref);
+    // Git can't update the file of a branch if it can't read it.
+    if (!COMMIT.test((await readFileIfPresent(file))?.trim() ?? ''))
+      await rm(file, { force: true });
+  }
+  const { code } = await git(
+    'update-ref',
+    '-m',
+    'put back after a power cut',
+    'HEAD',
+    completeCommit,
+  );
+  return code === 0 ? completeCommit : null;
+}
+
+/**
+ * Removes damaged remote-tracking branches, because every fetch and push would fail on them. The next fetch creates
+ * them again. They get damaged because the user's own git doesn't wait for the disk. Only branches that have moved
+ * recently have a file of their own, so the others need no check.
+ */
+async function forgetBrokenRemoteBranches(git: Git, common: string, lacksObjects: boolean) {
+  const remotes = join(common, 'refs/remotes');
+  const below = await readdir(remotes, { recursive: true, withFileTypes: true }).catch(() => []);
+  const { isWhole } = await createCompletenessCheck(git, common);
+  for (const entry of below) {
+    const file = join(entry.parentPath, entry.name);
+    if (!entry.isFile() || file.endsWith('.lock')) continue;
+    const text = (await readFileIfPresent(file))?.trim() ?? 'ref: ';
+    if (text.startsWith('ref: ')) continue;
+    if (lacksObjects ? await isWhole(text) : COMMIT.test(text)) continue;
+    await rm(file, { force: true });
+    await rm(join(common, 'logs', relative(common, file)), { force: true });
+  }
+}
+
+/**
+ * The repairs of what all checkouts of a repository share, by common git folder. Each is done once, for the first
+ * checkout.
+ */
+const repositoryRepairs = new Map<string, Promise<boolean>>();
+
+/** Repairs what all checkouts of a repository share, and returns whether objects were lost. */
+function repairRepository(git: Git, common: string): Promise<boolean> {
+  const repair =
+    repositoryRepairs.get(common) ??
+    removeEmptyObjects(common).then(async (lacksObjects) => {
+      await forgetBrokenRemoteBranches(git, common, lacksObjects);
+      return lacksObjects;
+    });
+  repositoryRepairs.set(common, repair);
+  return repair;
+}
+
+/** The time after which the operating system has certainly written a file to the disk, even if it is busy. */
+const MAX_WRITE_DELAY_MS = 60_000;
+
+/** Matches an entry of git's index in the output of `git ls-files --debug`. */
+const INDEX_ENTRY =
+  /([^\0\n][^\0]*)\0 +ctime: (\d+):(\d+)\n +mtime: (\d+):(\d+)\n.*\n.*\n +size: (\d+)\t.*\n/g;
+const timeOf = (seconds = '', rest = '') => BigInt(seconds + rest.padStart(9, '0'));
+
+/**
+ * Returns whether a file contains a block of zeros, as after a power cut. Comparing the file with git's version
+ * wouldn't be enough, because they may differ only in their line endings.
+ */
+async function hasBlockOfZeros(path: string, size: number): Promise<boolean> {
+  const zeros = Buffer.alloc(Math.min(size, 4096));
+  for await (const piece of createReadStream(path)) if (piece.includes(zeros)) return true;
+  return false;
+}
+
+/** What is known about the time before a possible power cut. */
+interface StartTimes {
+  /** When the computer was last started. */
+  startedAt: number;
+  /** The start of the computer after which the checkout was last found undamaged, or 0 if it was never checked. */
+  foundWhole: number;
+}
+
+/**
+ * Runs `check` while git compares the content of recently written files instead of trusting their times and size. A file
+ * that was being written when the power failed can have the right times and size, but contain only zeros. Git compares
+ * the content of files that are newer than its index, so the index gets an earlier time for a while.
+ */
+async function withDistrustedIndex<Result>(
+  index: string,
+  writtenAt: number,
+  { startedAt, foundWhole }: StartTimes,
+  check: () => Promise<Result>,
+): Promise<Result> {
+  const since = Math.max(foundWhole, Math.min(writtenAt, startedAt) - MAX_WRITE_DELAY_MS);
+  if (since >= writtenAt) return check();
+  await utimes(index, since / 1000, since / 1000);
+  try {
+    return await check();
+  } finally {
+    const isSame = Math.abs(Number(readFileStatusSync(index)?.mtimeMs) - since) <= 1;
+    if (isSame) await utimes(index, writtenAt / 1000, writtenAt / 1000);
+  }
+}
+
+/**
+ * Finds files that a power cut has damaged. Such a file is empty, too short or contains zeros, but still has the times
+ * that are recorded in git's index. Any program that changes a file also changes its times. `sameSize` lists the files
+ * that have yet to be searched for zeros.
+ */
+function* findDamagedFiles(
+  folder: string,
+  changed: ReadonlySet<string>,
+  known: string,
+  indexedAt: bigint,
+): PausableWork<{ damaged: string[]; sameSize: [name: string, size: number][] }> {
+  const [damaged, sameSize]: [string[], [string, number][]] = [[], []];
+  for (const [, name = '', ...seen] of known.matchAll(INDEX_ENTRY)) {
+    yield;
+    const status = changed.has(name) ? readFileStatusSync(join(folder, name)) : null;
+    const [changedAt, savedAt] = [timeOf(seen[0], seen[1]), timeOf(seen[2], seen[3])];
+    const size = Number(seen[4]);
+    if (!status?.isFile() || status.mtimeNs !== savedAt || size === 0) continue;
+    // A program that writes a file at the same moment as git may not change the file's times.
+    const isUntouched = status.ctimeNs === changedAt && savedAt < indexedAt;
+    if (status.size === 0n || (isUntouched && status.size < size)) damaged.push(name);
+    else if (isUntouched) sameSize.push([name, size]);
+  }
+  return { damaged, sameSize };
+}
+
+/** Restores damaged files, and returns their number, or null if they could not be restored. */
+async function restoreDamagedFiles(folder: string, indexedAt: bigint): Promise<number | null> {
+  const list = ['ls-files', '-z'];
+  const { code, stdout } = await runGitCommand([...list, '--modified'], folder, LARGE_OUTPUT);
+  if (code !== 0) return null;
+  if (!stdout) return 0;
+  const { stdout: known } = await runGitCommand([...list, '--debug'], folder, LARGE_OUTPUT);
+  const changed = new Set(stdout.split('\0'));
+  const found = await runWithPauses(findDamagedFiles(folder, changed, known, indexedAt));
+  const names = found.damaged;
+  for (const [name, size] of found.sameSize) {
+    if (await hasBlockOfZeros(join(folder, name), size)) names.push(name);
+  }
+  if (names.length === 0) return 0;
+  const stdin = names.map((name) => `${name}\0`).join('');
+  const again = ['checkout-index', '--force', '--quiet', '-u', '-z', '--stdin'];
+  await removeStaleLocks(folder);
+  const written = await runGitCommand(again, folder, { stdin });
+  // Another power cut may follow soon.
+  await flushNewFolder(folder);
+  return written.code === 0 ? names.length : null;
+}
+
+/** Repairs a checkout, and returns whether it is undamaged now. */
+async function repairCheckout(
+  folder: string,
+  gitFolder: string,
+  before: StartTimes,
+): Promise<boolean> {
+  const git: Git = (...args) => runGitCommand(args, folder);
+  const lacksObjects = await repairRepository(git, await commonGitFolderOf(gitFolder));
+  const head = lacksObjects
+    ? await git('rev-list', '--objects', '--quiet', '--no-walk', 'HEAD', '--')
+    : await git('rev-parse', '--verify', '--quiet', 'HEAD^{tree}');
+  let note = '';
+  if (head.code !== 0 && !head.spawnError && isChatWorktree(folder)) {
+    await removeStaleLocksIn(gitFolder);
+    const commit = await resetBranch(git, gitFolder);
+    if (!commit) return false;
+    note = `A power cut has damaged what was committed last in ${basename(folder)}: its branch is back at ${commit.slice(0, 10)}, and all files are as they were.`;
+  }
+  const index = lacksObjects
+    ? await git('rev-list', '--objects', '--quiet', '--indexed-objects')
+    : await git('ls-files', '--unmerged');
+  const isIndexWhole = index.code === 0 || index.spawnError;
+  if (note || !isIndexWhole) {
+    await removeStaleLocksIn(gitFolder);
+    if ((await git('read-tree', 'HEAD')).code !== 0) return false;
+    // Without this, files that a sparse checkout leaves out would count as deleted. In other checkouts, the command
+    // fails without doing harm.
+    await git('sparse-checkout', 'reapply');
+    await git('update-index', '-q', '--refresh');
+    note ||= `A power cut has damaged what was staged in ${basename(folder)}: nothing is staged any more, and all files are as they were.`;
+  }
+  const file = join(gitFolder, 'index');
+  const { mtimeNs: indexedAt, mtimeMs } = readFileStatusSync(file) ?? { mtimeNs: 0n, mtimeMs: 0n };
+  const restore = () => restoreDamagedFiles(folder, indexedAt);
+  // The project folder isn't checked this thoroughly, because reading all files of a large project takes long. Vostrel
+  // waits for the disk when it writes files there.
+  const restoredCount = await (isChatWorktree(folder)
+    ? withDistrustedIndex(file, Number(mtimeMs), before, restore)
+    : restore());
+  if (restoredCount) {
+    note ||= `A power cut has damaged files in ${basename(folder)} (${restoredCount}): they are there again as git knew them.`;
+  }
+  if (note) {
+    notesForUser.set(gitFolder, note);
+    await writePrivateFileAtomically(join(gitFolder, NOTE_FILE), note);
+  }
+  return restoredCount !== null;
+}
+
+/** Returns whether a worktree or repository was created after the computer was started. */
+const isNewerThanStart = (gitFolder: string, startedAt: number) =>
+  ['commondir', 'description']
+    .map((name) => readFileStatusSync(join(gitFolder, name))?.mtimeMs ?? 0)
+    .some((madeAt) => madeAt > startedAt + TOLERANCE_MS);
+
+/**
+ * Checks a checkout once after each start of the computer, because a power cut can only have happened before a start.
+ * In a large checkout, the check takes most of a second.
+ */
+async function checkAfterStart(folder: string, gitFolder: string): Promise<void> {
+  const record = join(gitFolder, CHECK_RECORD_FILE);
+  const startedAt = Date.now() - uptime() * 1000;
+  if (isNewerThanStart(gitFolder, startedAt)) return;
+  const foundWhole = Number((await readFileIfPresent(record)) ?? 0);
+  if (Math.abs(startedAt - foundWhole) < TOLERANCE_MS) return;
+  if (await repairCheckout(topLevelOf(folder), gitFolder, { startedAt, foundWhole })) {
+    // If the file can't be written, the next process checks the checkout again.
+    await writeFile(record, String(Math.round(startedAt))).catch(() => {});
+  }
+}
+
+/**
+ * The checks of this process, by git folder. One check of each is enough, because a power cut would end this process
+ * too.
+ */
+const checks = new Map<string, Promise<void>>();
+
+/**
+ * Repairs a checkout that a power cut has damaged. Call this before any other work in the checkout. Undamaged files
+ * stay as they are. Never throws.
+ */
+export async function repairAfterPowerCut(folder: string): Promise<void> {
+  const gitFolder = gitFolderOf(folder);
+  if (!gitFolder) return;
+  const repair =
+    checks.get(gitFolder) ??
+    checkAfterStart(folder, gitFolder).catch((error) =>
+      // The next git command reports what is wrong there.
+      console.warn(`Whether ${folder} is whole could not be looked at:`, error),
+    );
+  checks.set(gitFolder, repair);
+  await repair;
+}
+
+/**
+ * Returns the message about a repair for the user, or an empty string if there is none. Each message is returned once.
+ */
+export function takeRepairNoteForUser(folder: string): string {
+  const gitFolder = gitFolderOf(folder) ?? '';
+  const note = notesForUser.get(gitFolder) ?? '';
+  notesForUser.delete(gitFolder);
+  return note;
+}
+
+/**
+ * Returns the message about a repair for the chat's agent, or an empty string if there is none. Each message is
+ * returned once.
+ */
+export async function takeRepairNoteForAgent(folder: string): Promise<string> {
+  const gitFolder = gitFolderOf(folder);
+  if (!gitFolder) return '';
+  const note = await readFileIfPresent(join(gitFolder, NOTE_FILE));
+  if (note) await rm(join(gitFolder, NOTE_FILE), { force: true });
+  return note ?? '';
+}

@@ -1,0 +1,137 @@
+import { randomUUID } from 'node:crypto';
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { uptime } from 'node:os';
+import { join } from 'node:path';
+import { isAlive } from '../is-alive';
+import {
+  readFileIfPresent,
+  removeFileIfPresent,
+  writePrivateFileAtomically,
+} from '../private-file';
+import { returnOnGitError } from './git-failures';
+import { commonGitFolderOf, gitFolderOf } from './git-folder';
+import { findGitProcessesIn } from './lock-holder';
+import { type GitRunOptions, listWithGit, runGit } from './run-git';
+
+interface StagedFilesNote {
+  /** The commit that was checked out, or an empty string if there was none. */
+  head: string;
+  /** The index entries as git lists them: "MODE BLOB STAGE\tPATH". */
+  entries: string[];
+}
+
+/**
+ * Matches the name of a note in the checkout's git folder. The name contains the ID of the process that will stage the
+ * files again.
+ */
+const NOTE = /^vostrel-staged-(\d+)-[\da-f-]{36}$/;
+/** The notes of operations that this process hasn't finished yet. */
+const pendingNotes = new Set<string>();
+
+const pathOf = (entry: string) => entry.slice(entry.indexOf('\t') + 1);
+
+async function stageMissing(
+  folder: string,
+  entries: readonly string[],
+  run: GitRunOptions,
+  ...place: string[]
+): Promise<void> {
+  const present = new Set(await listWithGit([...place, 'ls-files', '-z'], folder, run));
+  const missing = entries.filter((entry) => !present.has(pathOf(entry)));
+  if (missing.length === 0) return;
+  const input = missing.map((entry) => `${entry}\0`).join('');
+  await runGit([...place, 'update-index', '-z', '--index-info'], folder, { ...run, input });
+}
+
+/**
+ * Writes a note about staged files that are about to be removed from the index for a while, or about all of them if no
+ * paths are given. Returns a function that stages the missing ones again. If this process is killed before that,
+ * `restageLeftoverFiles` does it.
+ */
+export async function recordStagedFiles(
+  root: string,
+  paths: readonly string[],
+  { env, gitPath }: GitRunOptions = {},
+): Promise<() => Promise<void>> {
+  const run = { env, gitPath };
+  const list = ['--literal-pathspecs', 'ls-files', '--stage', '-z', '--', ...paths];
+  const entries = await listWithGit(list, root, run);
+  if (entries.length === 0) return async () => {};
+  const head = await runGit(['rev-parse', '--revs-only', 'HEAD'], root, run);
+  const note = join(gitFolderOf(root) ?? root, `vostrel-staged-${process.pid}-${randomUUID()}`);
+  pendingNotes.add(note);
+  await writePrivateFileAtomically(
+    note,
+    JSON.stringify({ head, entries } satisfies StagedFilesNote),
+  );
+  return async () => {
+    try {
+      await stageMissing(root, entries, run);
+      await removeFileIfPresent(note);
+    } finally {
+      pendingNotes.delete(note);
+    }
+  };
+}
+
+/**
+ * Returns whether the process that wrote a note is still running and will stage the files itself. After a restart of
+ * the computer, another process may have the same ID.
+ */
+async function isStillPending(note: string, processId: number): Promise<boolean> {
+  if (processId === process.pid) return pendingNotes.has(note);
+  const { mtimeMs } = await stat(note);
+  return isAlive(processId) && Date.now() - mtimeMs < uptime() * 1000;
+}
+
+/** Returns whether the user has run `git reset` since the note was written. */
+async function wasReset(gitFolder: string, note: string): Promise<boolean> {
+  const { mtimeMs } = await stat(note);
+  const log = (await readFileIfPresent(join(gitFolder, 'logs/HEAD'))) ?? '';
+  const resets = [...log.matchAll(/ (\d+) [+-]\d{4}\treset: /g)];
+  return resets.some(([, seconds]) => Number(seconds) * 1000 > mtimeMs);
+}
+
+/**
+ * Matches git commands that create commits. If one is still running, its commit would include the files that are staged
+ * now.
+ */
+const MAKES_COMMITS = / (?:am|cherry-pick|commit|merge|pull|rebase|revert)(?: |$)/;
+
+async function stageFromNote(gitFolder: string, note: string): Promise<void> {
+  const running = await findGitProcessesIn(gitFolder, ({ command }) => MAKES_COMMITS.test(command));
+  if (running.length > 0) return;
+  if (!(await wasReset(gitFolder, note))) {
+    const { head, entries } = JSON.parse(await readFile(note, 'utf8')) as StagedFilesNote;
+    const place = ['--git-dir', gitFolder];
+    const log = [...place, 'log', '--first-parent', '-m', '--format=', '--name-only', '-z'];
+    const since = [...log, head ? `${head}..HEAD` : 'HEAD', '--'];
+    // The user may have committed these files, and then removed them again.
+    const committed = new Set(await listWithGit(since, gitFolder).catch(returnOnGitError([])));
+    const left = entries.filter((entry) => !committed.has(pathOf(entry)));
+    await stageMissing(gitFolder, left, {}, ...place);
+  }
+  await removeFileIfPresent(note);
+}
+
+/**
+ * Stages files again that a killed process had removed from the index for a while. This includes files in the project
+ * folder if `folder` is a worktree. Keeps what the user has changed since then. Never throws.
+ */
+export async function restageLeftoverFiles(folder: string): Promise<void> {
+  try {
+    const own = gitFolderOf(folder);
+    const gitFolders = own ? new Set([own, await commonGitFolderOf(own)]) : [];
+    for (const gitFolder of gitFolders) {
+      for (const name of await readdir(gitFolder)) {
+        const [, processId] = NOTE.exec(name) ?? [];
+        const note = join(gitFolder, name);
+        if (processId && !(await isStillPending(note, Number(processId))))
+          await stageFromNote(gitFolder, note);
+      }
+    }
+  } catch (error) {
+    // The next call tries again.
+    console.warn(`[git] what was staged in ${folder} is not staged again yet:`, error);
+  }
+}

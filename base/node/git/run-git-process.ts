@@ -1,0 +1,29 @@
+import { type RunOptions, type RunResult, runProgram } from '../run-program';
+import { flushAfterGit, getMissingFsyncSettings } from './flush-to-disk';
+import { createGitEnvironment, withGitSettings } from './git-settings';
+import { addHookSettings, mayRunHooks } from './worktree-hooks';
+
+/**
+ * Runs git, or a program that runs git, with the settings of the application. The result is on the disk when this
+ * function returns, so that it survives a power cut.
+ */
+export async function runGitProcess(
+  program: string,
+  args: readonly string[],
+  gitPath: string,
+  { cwd, env = process.env, ...options }: RunOptions & { cwd: string },
+): Promise<RunResult> {
+  const [environmentWithHooks, diskSettings] = await Promise.all([
+    addHookSettings(args, cwd, gitPath, env),
+    getMissingFsyncSettings(cwd, gitPath, env),
+  ]);
+  const startedAt = Date.now();
+  const completeEnvironment = createGitEnvironment(
+    withGitSettings(environmentWithHooks, diskSettings),
+  );
+  const result = await runProgram(program, args, { ...options, cwd, env: completeEnvironment });
+  // All commands that can move a branch can also run hooks.
+  const mayHaveMovedBranch = mayRunHooks(args) || args.includes('init');
+  if (result.code === 0 && mayHaveMovedBranch) await flushAfterGit(cwd, startedAt, args);
+  return result;
+}

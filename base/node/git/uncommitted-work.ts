@@ -1,0 +1,107 @@
+import { existsSync } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { returnOnGitError } from './git-failures';
+import { listWithGit, runGit } from './run-git';
+
+const SUBMODULE = ':160000 ';
+
+export const parentFoldersOf = (name: string): string[] =>
+  name.split('/').flatMap((_, depth, parts) => (depth ? parts.slice(0, depth).join('/') : []));
+
+const listChanged = (root: string, range: readonly string[], filter: string): Promise<string[]> => {
+  const flags = ['--name-only', '--no-renames', `--diff-filter=${filter}`, '-z'];
+  return listWithGit(['diff-tree', '-r', ...flags, ...range, '--'], root);
+};
+
+/** Lists the submodules that exist in the first commit, but not in the second one. */
+export async function listRemovedSubmodules(
+  root: string,
+  ...range: [from: string, to: string]
+): Promise<string[]> {
+  const flags = ['--raw', '--no-renames', '--no-abbrev', '--diff-filter=DT', '-z'];
+  const fields = await listWithGit(['diff-tree', '-r', ...flags, ...range, '--'], root);
+  return fields.filter((_, place) => fields[place - 1]?.startsWith(SUBMODULE));
+}
+
+/**
+ * Returns whether a submodule can be deleted without losing work. Its committed work is safe, because git stores it
+ * elsewhere.
+ */
+export async function canDeleteSubmodule(root: string, name: string): Promise<boolean> {
+  const folder = join(root, name);
+  const link = await lstat(join(folder, '.git')).catch(() => null);
+  if (!link?.isFile() || existsSync(join(folder, '.gitmodules'))) return false;
+  const expectedCommit = await runGit(['rev-parse', `HEAD:${name}`], root);
+  if ((await runGit(['rev-parse', 'HEAD'], folder)) !== expectedCommit) return false;
+  // `git status` doesn't show changes to files that git was told to overlook.
+  const files = await listWithGit(['ls-files', '-v', '-z'], folder);
+  if (!files.every((file) => file.startsWith('H '))) return false;
+  return (await runGit(['status', '--porcelain', '--ignored'], folder)) === '';
+}
+
+/**
+ * Finds a submodule whose work git would delete on the way from one commit to another. Git does so if the new commit
+ * has a file in the place of the submodule or of a folder above it.
+ */
+export async function findSubmoduleAtRisk(root: string, from: string, to: string) {
+  const removedSubmodules = await listRemovedSubmodules(root, from, to);
+  if (removedSubmodules.length === 0) return undefined;
+  const newFiles = new Set(await listChanged(root, [from, to], 'AT'));
+  for (const name of removedSubmodules) {
+    if (![name, ...parentFoldersOf(name)].some((place) => newFiles.has(place))) continue;
+    if ((await readdir(join(root, name)).catch(() => [])).length === 0) continue;
+    if (!(await canDeleteSubmodule(root, name).catch(() => false))) return name;
+  }
+  return undefined;
+}
+
+/** Finds a new staged file that git would remove from the index, because a file takes the place of its folder. */
+async function findLostStagedFile(root: string, added: ReadonlySet<string>) {
+  const flags = ['--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD'];
+  const staged = await listWithGit(['diff-index', '--cached', ...flags, '--'], root);
+  return staged.find((name) => parentFoldersOf(name).some((folder) => added.has(folder)));
+}
+
+/**
+ * Finds an ignored file that a merge would replace. If both branches have new commits, no option of git prevents that.
+ */
+async function findLostIgnoredFile(root: string, added: ReadonlySet<string>) {
+  const input = [...added].join('\0');
+  const ask = ['check-ignore', '-z', '--stdin'];
+  for (const name of input
+    ? await listWithGit(ask, root, { input }).catch(returnOnGitError([]))
+    : []) {
+    for (const place of [name, ...parentFoldersOf(name)]) {
+      const status = await lstat(join(root, place)).catch(() => null);
+      if (status && (place === name || !status.isDirectory())) return place;
+    }
+  }
+  return undefined;
+}
+
+/**
+ * Throws an error if git would silently delete uncommitted work while it merges a commit into a checkout, or switches
+ * to that commit.
+ */
+export async function assertNoUncommittedWorkLost(
+  root: string,
+  commit: string,
+  { isSwitch = false } = {},
+): Promise<void> {
+  const read = (...args: string[]) => runGit(args, root).catch(returnOnGitError(''));
+  const head = await read('rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
+  if (!head) return;
+  // Branches with unrelated histories have no common commit.
+  const from =
+    (isSwitch ? head : await read('merge-base', head, commit)) ||
+    (await runGit(['hash-object', '-t', 'tree', '--stdin'], root, { input: '' }));
+  const added = new Set(await listChanged(root, [from, commit], 'A'));
+  const lost =
+    (await findSubmoduleAtRisk(root, from, commit)) ??
+    (await findLostStagedFile(root, added)) ??
+    (from === head ? undefined : await findLostIgnoredFile(root, added));
+  if (!lost) return;
+  const message = `${lost} would be lost. Move it elsewhere first.`;
+  throw Object.assign(new Error(message), { code: 'OPEN_WORK_IN_THE_WAY' });
+}

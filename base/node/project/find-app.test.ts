@@ -1,0 +1,112 @@
+import { expect, it } from 'vitest';
+import { checkPublishability, findApp } from './find-app';
+import { createProjectFiles, createProjectWithManifest } from './project-files-fixture';
+
+const start = (script: string) => ({ scripts: { start: script } });
+const using = (name: string) => ({ devDependencies: { [name]: '1' } });
+const SHOWN = 'vite preview --host $HOST --port $PORT';
+
+it.each([
+  [start('ng serve'), [], ['dist/shop/browser/index.html'], { pages: 'dist/shop/browser' }],
+  // Older versions of Angular, and Quasar, whose own index.html is a template. Then Ionic and VuePress.
+  [start('ng serve'), ['index.html'], ['dist/shop/index.html'], { pages: 'dist/shop' }],
+  [start('ionic serve'), [], ['www/index.html'], { pages: 'www' }],
+  [{}, [], ['docs/.vuepress/dist/index.html'], { pages: 'docs/.vuepress/dist' }],
+  [start('react-router-serve x'), [], ['build/client/index.html'], { pages: 'build/client' }],
+  [start('docusaurus start'), [], ['build/index.html'], { pages: 'build' }],
+  [start('nuxt preview'), [], ['.output/server/index.mjs'], '.output/server/index.mjs'],
+  [using('@sveltejs/adapter-node'), [], ['build/index.js'], 'build/index.js'],
+  [
+    using('@astrojs/node'),
+    [],
+    ['dist/server/entry.mjs', 'dist/index.html'],
+    'dist/server/entry.mjs',
+  ],
+  [
+    { ...start('ng serve'), ...using('@angular/ssr') },
+    [],
+    ['dist/shop/server/server.mjs', 'dist/shop/browser/index.html'],
+    'dist/shop/server/server.mjs',
+  ],
+  [using('@tanstack/react-start'), [], ['dist/server/server.js'], { script: SHOWN }],
+  [
+    using('expo'),
+    [],
+    ['dist/server/_expo/routes.json', 'dist/server/index.html'],
+    { script: 'expo serve --port $PORT' },
+  ],
+  [start('next dev -p $PORT'), [], ['.next/BUILD_ID'], { script: 'next start -H "$HOST"' }],
+  [start('next dev'), [], ['.next/BUILD_ID', 'out/index.html'], { pages: 'out' }],
+  // Without the adapter, this file may be any compiled program.
+  [{}, [], ['build/index.js'], null],
+  // Committed pages are older than built ones, or belong to something else.
+  [{}, ['dist/index.html'], ['_site/index.html'], { pages: '_site' }],
+  [{}, ['dist/index.html', 'index.html'], [], { pages: 'dist' }],
+  [{}, ['index.html'], ['public/index.html'], { pages: 'public' }],
+  [{}, ['public/index.html'], [], null],
+  // The folders of MkDocs and VitePress.
+  [{}, [], ['site/guide/index.html', 'site/index.html'], { pages: 'site' }],
+  [{}, [], ['docs/.vitepress/dist/index.html'], { pages: 'docs/.vitepress/dist' }],
+  [{}, ['index.html'], ['coverage/index.html'], { pages: '' }],
+  [{}, ['server/main.js'], ['client/dist/index.html'], null],
+  [using('@11ty/eleventy'), ['index.html'], [], null],
+])(
+  'for package.json %j, committed files %j and built files %j, findApp returns %j',
+  async (manifest, committed, written, app) => {
+    const found = await findApp(
+      createProjectWithManifest(manifest, ...committed, ...written),
+      createProjectWithManifest(manifest, ...written),
+    );
+    expect(found).toEqual(typeof app === 'string' ? { script: `node ${app}` } : app);
+  },
+);
+
+it('finds the built version of the page in the top folder by its title, in any folder', async () => {
+  const page = (title: string) => `<title>${title}</title>`;
+  const source = { 'index.html': page('Shop') };
+  const built = { 'handbook/index.html': page('Handbook'), 'web/docs/index.html': page('Shop') };
+  const found = (written: Record<string, string>) =>
+    findApp(createProjectFiles({ ...source, ...written }), createProjectFiles(written));
+  expect(await found(built)).toEqual({ pages: 'web/docs' });
+  for (const docs of ['docs', 'dist/docs']) {
+    const written = { 'style.css': '', [`${docs}/index.html`]: page('Docs') };
+    expect(await found(written)).toEqual({ pages: '' });
+  }
+});
+
+it.each([
+  ['node server.js', ['dist/index.html']],
+  ['vite preview --port $PORT', ['dist/index.html']],
+  ['vite preview', []],
+  ['react-router-serve x', ['build/client/index.html', 'build/server/index.js']],
+  ['astro preview', ['dist/client/index.html', 'dist/server/entry.mjs']],
+  ['MODE=live next start -H "$HOST"', ['.next/BUILD_ID']],
+])('uses the start script "%s" if the build has created the files %j', async (script, written) => {
+  const files = createProjectWithManifest(start(script), 'dist/index.html');
+  expect(await findApp(files, createProjectWithManifest(start(script), ...written))).toEqual({
+    script,
+  });
+});
+
+it('reports before the build that new SvelteKit and Hydrogen projects have no server', async () => {
+  const scripts = { build: 'vite build' };
+  const auto = { '@sveltejs/adapter-auto': '1' };
+  const made = (devDependencies: object) =>
+    checkPublishability(createProjectWithManifest({ scripts, devDependencies }));
+  expect(await made(auto)).toBe(null);
+  expect(await made({ '@shopify/mini-oxygen': '4' })).toBe(null);
+  expect(await made({ ...auto, '@sveltejs/adapter-static': '1' })).toBe('build');
+});
+
+it('reports before the build that new Qwik projects have no server', async () => {
+  const starter = { ...start('vite --open --mode ssr'), ...using('@builder.io/qwik-city') };
+  expect(await checkPublishability(createProjectWithManifest(starter))).toBe(null);
+  expect(
+    await checkPublishability(createProjectWithManifest(starter, 'adapters/static/vite.config.ts')),
+  ).toBe('files');
+  expect(
+    await checkPublishability(
+      createProjectWithManifest({ ...starter, ...start('node server.js') }),
+    ),
+  ).toBe('files');
+});

@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest';
+import { isPreviewScript } from './preview-scripts';
+
+const scripts = {
+  dev: 'vite --host',
+  preview: 'vite preview --port 4173',
+  serve: 'node server.js',
+  build: 'node build.js',
+  here: 'vite preview --port $PORT',
+  loop: 'npm run loop',
+};
+
+it.each([
+  ['ng serve', true],
+  ['NODE_ENV=production npx --yes @11ty/eleventy --serve', true],
+  ['npm run dev', true],
+  ['yarn preview', true],
+  ['npm run build && node_modules/.bin/serve -s build -l 3000', true],
+  ['next dev -p $PORT', true],
+  // These scripts use the port that the host has chosen, or do more than serve the project.
+  ['vite preview --port $PORT', false],
+  ['npm run here', false],
+  ['npm run serve', false],
+  ['npm run loop', false],
+  ['vite & node api.js', false],
+  ['prisma migrate deploy && next start', false],
+  ['node build', false],
+  ['pnpm --filter web dev', false],
+])(
+  'detects whether the script "%s" only serves the project during development or after its build: %s',
+  (script, isShown) => {
+    expect(isPreviewScript(script, scripts)).toBe(isShown);
+  },
+);

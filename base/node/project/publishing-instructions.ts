@@ -1,0 +1,154 @@
+import { dirname } from 'node:path';
+import { recordOrEmpty } from '../../common/is-record';
+import { hasText } from '../../common/non-empty-text';
+import { lacksQwikServer } from './find-app';
+import { findAnyServer, findServer, findStandaloneServer, type ProjectServer } from './find-server';
+import { getFilesWithin } from './monorepo-packages';
+import { suggestRootScripts } from './monorepo-scripts';
+import {
+  getDependencyNames,
+  type PackageManager,
+  type PackageManifest,
+  readPackageManifest,
+} from './package-manager';
+import { choosePackageManager } from './project-commands';
+import type { ProjectFiles } from './project-files';
+import { getServerStart } from './server-start';
+
+const NO_APP =
+  'This project needs a "start" script in package.json that listens on PORT, or an index.html at its top or in "dist".';
+/**
+ * The version of "@sveltejs/adapter-node" for each major version of SvelteKit. The latest adapter doesn't support
+ * older versions of SvelteKit.
+ */
+const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
+
+/**
+ * Returns the instructions for a Qwik project without a server. The option `--skipConfirmation` is necessary because
+ * Qwik's program would otherwise need a terminal for a question.
+ */
+const explainQwikServer = (manager: PackageManager) =>
+  `This project has no server yet. Run “${manager} install”, then “${manager} run qwik add express -- --skipConfirmation=true”, and write "start": "node server/entry.express" into the scripts of package.json.`;
+/**
+ * The instructions for a Hydrogen project. Its server receives only the environment values that the project's
+ * configuration passes on.
+ */
+const NO_HYDROGEN_SERVER =
+  'To make this project the app, write "start": "vite preview --host $HOST --port $PORT" into the scripts of package.json, oxygen({ env: process.env }) in place of oxygen() into the configuration of Vite, and the names of the values in the file .env, such as “SESSION_SECRET=”, into the file .env.example. The next publish then asks for them.';
+const NO_EXPO_PAGES =
+  'This app is only for phones so far. To make pages of it for browsers, run “npx expo install react-dom react-native-web”.';
+const explainBuildScript = (build: string) =>
+  `To make the pages of this project, write "build": "${build}" into the scripts of package.json.`;
+
+type Scripts = Record<string, string>;
+
+const formatScripts = (scripts: Scripts) =>
+  Object.entries(scripts)
+    .map(([name, script]) => `"${name}": "${script}"`)
+    .join(' and ');
+
+const explainShowingPages = (folder: string) =>
+  `answer “/” with the index.html that the build leaves in ${folder}`;
+
+/** Returns the instruction to add scripts and packages to package.json, or to create this file if there is none. */
+function explainScripts(manifest: PackageManifest | null, scripts: Scripts, packages = {}): string {
+  const hasPackages = Object.keys(packages).length > 0;
+  if (!manifest) {
+    const text = { scripts, ...(hasPackages && { dependencies: packages }) };
+    return `add a file package.json with this text: ${JSON.stringify(text)}`;
+  }
+  const more = hasPackages ? `, and ${formatScripts(packages)} into its dependencies` : '';
+  return `write ${formatScripts(scripts)} into the scripts of package.json${more}`;
+}
+
+/**
+ * Finds pages that have their own folder in the project, such as "client", and returns the command that builds them.
+ */
+async function findInnerPages(
+  files: ProjectFiles,
+): Promise<{ folder: string; build: string } | null> {
+  for (const folder of await files.names('')) {
+    const inner = getFilesWithin(files, folder);
+    if (folder.includes('.') || !(await inner.has('index.html'))) continue;
+    const { build } = recordOrEmpty((await readPackageManifest(inner))?.scripts);
+    if (!hasText(build)) continue;
+    return { folder, build: `npm install --prefix ${folder} && npm run build --prefix ${folder}` };
+  }
+  return null;
+}
+
+/**
+ * Returns instructions for making a server of the project the published app. `hasBuiltPages` means that the project
+ * has pages once it is built.
+ */
+export async function explainServerSetup(
+  files: ProjectFiles,
+  { file, language }: ProjectServer,
+  hasBuiltPages = false,
+): Promise<string> {
+  if (language === 'function') {
+    return `This project has functions for another host, such as ${file}. To make them work here, add a server that answers with them and with the pages on the port that the variable PORT names, and a "start" script to package.json that starts it.`;
+  }
+  const [manifest, hasPage] = await Promise.all([
+    readPackageManifest(files),
+    hasBuiltPages || files.has('index.html'),
+  ]);
+  const { start, build, isGivenPort, packages } = await getServerStart(files, { file, language });
+  const isPhp = language === 'php';
+  const folder = isPhp ? '.' : dirname(file);
+  const { build: before } = recordOrEmpty(manifest?.scripts);
+  const inner = hasPage || isPhp ? null : await findInnerPages(files);
+  const builds = [before ?? inner?.build, build].filter(hasText);
+  const scripts = {
+    ...((build || inner) && { build: builds.join(' && ') }),
+    start: folder === '.' ? start : `cd ${folder} && ${start}`,
+  };
+  const page = hasText(before) ? 'the index.html that the build leaves' : 'index.html';
+  const duties = [
+    !isGivenPort && 'listen on the port that the variable PORT names',
+    hasPage && !isPhp && `answer “/” with ${page}`,
+    inner && explainShowingPages(inner.folder),
+  ].filter(Boolean);
+  const duty = duties.length > 0 ? `, and have the server ${duties.join(' and ')}` : '';
+  return `This project has a server in ${file}. To make it the app, ${explainScripts(manifest, scripts, packages)}${duty}.`;
+}
+
+function explainAdapter({ dependencies, devDependencies }: PackageManifest): string {
+  const kit = { ...recordOrEmpty(dependencies), ...recordOrEmpty(devDependencies) }[
+    '@sveltejs/kit'
+  ];
+  const [generation = ''] = /\d+/.exec(String(kit)) ?? [];
+  const version = NODE_ADAPTERS[generation] ?? 'latest';
+  return `This project needs "@sveltejs/adapter-node": "${version}" in place of "@sveltejs/adapter-auto", in package.json and where it is imported.`;
+}
+
+/** Returns the instructions for a project without pages in its top folder. */
+async function explainWithoutPages(files: ProjectFiles): Promise<string> {
+  const server = (await findStandaloneServer(files)) ?? (await findAnyServer(files));
+  if (server) return explainServerSetup(files, server);
+  const inner = await findInnerPages(files);
+  if (!inner) return NO_APP;
+  const scripts = { build: `${inner.build} && cp -r ${inner.folder}/dist .` };
+  return `To make the pages of this project, ${explainScripts(await readPackageManifest(files), scripts)}.`;
+}
+
+/** Returns instructions for the author of a project that can't be published yet: what to change so that it can. */
+export async function explainHowToPublish(files: ProjectFiles): Promise<string> {
+  const [manifest, server] = await Promise.all([readPackageManifest(files), findServer(files)]);
+  if (server) return explainServerSetup(files, server);
+  if (!manifest) return explainWithoutPages(files);
+  const packages = getDependencyNames(manifest);
+  if (packages.includes('@sveltejs/adapter-auto')) return explainAdapter(manifest);
+  if (packages.includes('@shopify/mini-oxygen')) return NO_HYDROGEN_SERVER;
+  if (packages.includes('@11ty/eleventy')) return explainBuildScript('eleventy');
+  if (packages.includes('expo') && !packages.includes('react-native-web')) return NO_EXPO_PAGES;
+  const { build, ...scripts } = recordOrEmpty(manifest.scripts);
+  const buildPages = scripts['docs:build'] ?? scripts['build-storybook'];
+  if (!build && hasText(buildPages)) return explainBuildScript(buildPages);
+  if (await lacksQwikServer(files))
+    return explainQwikServer(await choosePackageManager(files, manifest));
+  const advice = await suggestRootScripts(files, manifest);
+  if (!advice) return explainWithoutPages(files);
+  const duty = advice.pages ? `, and have it ${explainShowingPages(advice.pages)}` : '';
+  return `This project has several packages. To make one of them the app, write ${formatScripts(advice.scripts)} into the scripts of the package.json at its top${duty}.`;
+}

@@ -1,0 +1,22 @@
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { writeVerifiedFile } from './verified-file';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'guarded-'));
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+it('restores the previous file, or removes the new one, if the written content fails its check', async () => {
+  const path = join(folder, 'inner', 'file');
+  const fail = () => writeVerifiedFile(path, 'bad', { isGood: () => false });
+  await expect(fail()).rejects.toThrow('readback verification failed');
+  expect(await readdir(join(folder, 'inner'))).toEqual([]);
+  await writeVerifiedFile(path, 'good');
+  await expect(fail()).rejects.toThrow('readback verification failed');
+  expect(await readFile(path, 'utf8')).toBe('good');
+  expect(await readdir(join(folder, 'inner'))).toEqual(['file']);
+});

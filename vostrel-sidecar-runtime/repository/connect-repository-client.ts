@@ -1,0 +1,202 @@
+import { gitSettingsFromEnvironment, withGitSettings } from '../../base/node/git';
+import type { RepositoryOperationResult } from './pull-request-records';
+import type { ListPullRequests } from './repository-adapter';
+import type { GitHubCliPullRequest, RepositoryClient } from './repository-client';
+import { getRepositoryName, readContext } from './repository-context';
+import { RepositoryFailure, type RepositoryFailureCode } from './repository-failure';
+import {
+  type RepositoryConnection,
+  RepositoryHost,
+  type RepositoryHostOptions,
+  type RepositoryPayload,
+  type RepositoryRequest,
+} from './repository-host';
+import type { RequestFromCloud } from './repository-session';
+import type { ProviderRecord } from './response-validation';
+
+export type RepositoryTarget =
+  { kind: 'conversation'; conversation_id: string } | { kind: 'project'; project_id: string };
+
+export interface RepositoryApplicationOptions {
+  /** The path of the checkout. */
+  root: string;
+  /** The chat or project for which the session is requested. */
+  target: RepositoryTarget;
+  request: Partial<RepositoryRequest>;
+  backend: RequestFromCloud;
+  host: Omit<RepositoryHostOptions, 'backendCall' | 'getRoot'>;
+}
+
+const STATES = ['open', 'closed', 'merged', 'all'];
+/** Environment variables with which programs would sign in to git hosts by themselves. */
+const TOKENS = ['GH_TOKEN', 'GITHUB_TOKEN', 'VOSTREL_FORGE_TOKEN'];
+
+/** Matches the environment variables that contain git settings. */
+const NUMBERED = /^GIT_CONFIG_(?:COUNT$|KEY_|VALUE_)/;
+
+const notSupported = (message: string) => new RepositoryFailure('NOT_SUPPORTED', message);
+const denied = (message: string) => new RepositoryFailure('ACCESS_DENIED', message);
+
+function dataOf<Data>({ data, truncated }: RepositoryOperationResult<Data>): Data {
+  if (!truncated) return data;
+  throw notSupported('This product operation exceeds the output limit.');
+}
+
+const withoutTokens = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
+  Object.fromEntries(Object.entries(env).filter(([name]) => !TOKENS.includes(name)));
+
+const side = (pr: ProviderRecord, name: 'head' | 'base') => (pr[name] ?? {}) as ProviderRecord;
+
+function reviewed(pr: ProviderRecord, repository: string): GitHubCliPullRequest {
+  const { html_url, merged, merged_at, state, draft, mergeable, mergeable_state } = pr;
+  const head = side(pr, 'head');
+  return {
+    ...pr,
+    url: html_url,
+    state: merged || merged_at ? 'MERGED' : String(state).toUpperCase(),
+    isDraft: draft === true,
+    baseRefName: side(pr, 'base').ref,
+    headRefName: head.ref,
+    headRefOid: head.sha,
+    headRepository: { nameWithOwner: repository },
+    headRepositoryOwner: { login: repository.split('/')[0] ?? '' },
+    mergeable:
+      typeof mergeable === 'boolean' ? (mergeable ? 'MERGEABLE' : 'CONFLICTING') : 'UNKNOWN',
+    mergeStateStatus:
+      typeof mergeable_state === 'string' ? mergeable_state.toUpperCase() : 'UNKNOWN',
+  };
+}
+
+function createRepositoryApplication(
+  root: string,
+  host: RepositoryHost,
+  payload: RepositoryPayload,
+  request: RepositoryRequest,
+): RepositoryClient {
+  const context = readContext(payload);
+  const repository = getRepositoryName(context);
+  const connect = (kind?: 'findings') => host.connect(root, payload, request, kind);
+  const connectAsHost = async (refusal: string): Promise<RepositoryConnection> => {
+    const connection = await connect();
+    if (connection.role !== 'host') throw denied(refusal);
+    return connection;
+  };
+
+  async function raw(number: number): Promise<ProviderRecord> {
+    const found = await client.read(number);
+    return { ...found.raw, html_url: found.summary.url };
+  }
+
+  async function list({
+    head,
+    base,
+    state = 'all',
+    limit = 100,
+  }: ListPullRequests = {}): Promise<ProviderRecord[]> {
+    if (!STATES.includes(state)) {
+      throw new RepositoryFailure('INVALID_ARGUMENT', 'Invalid PR state.');
+    }
+    const { adapter } = await connect();
+    const filter = { state, limit, ...(head && { head }), ...(base && { base }) };
+    const records: ProviderRecord[] = [];
+    for (const { pr_number } of dataOf(await adapter.listPullRequests(filter)).pull_requests) {
+      records.push(await raw(pr_number));
+    }
+    return records;
+  }
+
+  const client: RepositoryClient = {
+    repository,
+    canonicalUrl: context.canonical_url,
+    raw,
+    list,
+    createPullRequest: async (input) =>
+      dataOf(await (await connect()).adapter.createPullRequest(input)),
+    async updatePullRequest(input) {
+      const { adapter } = await connectAsHost('Only the host may edit product pull requests.');
+      return dataOf(await adapter.updatePullRequest(input));
+    },
+    async setPullRequestDraft(input) {
+      const { adapter } = await connectAsHost('Only the host may change product drafts.');
+      return dataOf(await adapter.setPullRequestDraft(input));
+    },
+    read: async (number) => (await connect()).adapter.readPullRequest(number),
+    files: async (number) => (await connect()).adapter.readFiles(number),
+    findings: async (number, body, commentId) =>
+      (await connect('findings')).adapter.writeFindings(number, body, commentId),
+    async comments(number) {
+      const { adapter } = await connect();
+      const found = await adapter.getPullRequest({ pr_number: number, include_comments: true });
+      const { comments = [] } = dataOf(found);
+      return comments.map(({ comment_id, body }) => ({ id: comment_id, body }));
+    },
+    async profile() {
+      const { http } = await connect();
+      if (http) return http.json('/user');
+      throw notSupported('This provider has no GitHub profile.');
+    },
+    viewPullRequest: async (number) => reviewed(await raw(number), repository),
+    listPullRequests: async (filter) =>
+      (await list(filter)).map((found) => reviewed(found, repository)),
+    async mergePullRequest(number, expected_head, method = 'squash') {
+      if (method !== 'squash') throw notSupported('RepositoryClient supports squash merge.');
+      const { adapter } = await connect();
+      return dataOf(await adapter.mergePullRequest({ pr_number: number, expected_head }));
+    },
+    async managedTransport(wanted, base = {}) {
+      const { url, env } = await (await connect()).managedTransport(wanted);
+      const own = Object.entries(env).filter(([name]) => !NUMBERED.test(name));
+      const together = { ...base, ...Object.fromEntries(own) };
+      return {
+        url,
+        env: withoutTokens(withGitSettings(together, gitSettingsFromEnvironment(env))),
+      };
+    },
+    environment: async (base = {}) =>
+      withoutTokens({ ...base, ...(await (await connect()).environment()) }),
+    close: () => host.dispose(),
+  };
+  return client;
+}
+
+const UNAVAILABLE: readonly RepositoryFailureCode[] = [
+  'ACCESS_DENIED',
+  'AUTHENTICATION_REQUIRED',
+  'EXECUTION_UNAVAILABLE',
+  'NOT_SUPPORTED',
+];
+
+/** Converts the errors of the desktop's requests to repository errors. */
+const withFailures =
+  (backend: RequestFromCloud): RequestFromCloud =>
+  async (phase, fields) => {
+    try {
+      return await backend(phase, fields);
+    } catch (error) {
+      const { code } = error as { code?: unknown };
+      if (code === 'GITHUB_CONNECTION_REQUIRED') {
+        const message = 'Connect the host GitHub App before retrying.';
+        throw new RepositoryFailure('CONNECTION_REQUIRED', message);
+      }
+      const known = UNAVAILABLE.find((one) => one === code);
+      if (!known) throw error;
+      throw new RepositoryFailure(known, 'The current repository request is unavailable.');
+    }
+  };
+
+/** Opens a repository session for the desktop's own operations on a checkout. */
+export async function connectRepositoryApplication({
+  root,
+  target,
+  request,
+  backend,
+  host,
+}: RepositoryApplicationOptions): Promise<RepositoryClient> {
+  const ask = withFailures(backend);
+  const payload = (await ask('prepare')) as RepositoryPayload;
+  const scope =
+    target.kind === 'conversation' ? target.conversation_id : `project:${target.project_id}`;
+  const own = new RepositoryHost({ ...host, backendCall: () => ask, getRoot: async () => root });
+  const conversationId = request.conversationId || scope;
+  return createRepositoryApplication(root, own, payload, { ...request, conversationId });
+}
