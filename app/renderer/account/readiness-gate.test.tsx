@@ -29,12 +29,12 @@ const readiness = (facts: Partial<CredentialReadiness> = {}): CredentialReadines
 const subscribed = readiness({ machine: { codex: { subscription_connected: true } } });
 
 it.each<[string, CredentialReadiness, boolean, wasConnected: boolean | null, isAdopted: boolean]>([
-  ['of a first start', subscribed, false, null, true],
-  ['that has come since', subscribed, true, false, true],
-  ['that the user has chosen against', subscribed, true, true, false],
-  ['that is unknown', readiness(), false, null, false],
+  ['at the first start', subscribed, false, null, true],
+  ['if the subscription is new', subscribed, true, false, true],
+  ['if the user had already decided against it', subscribed, true, true, false],
+  ['if there is no subscription', readiness(), false, null, false],
 ])(
-  'makes the agent of a subscription %s the default: %s',
+  'decides whether the agent of a subscription becomes the default %s',
   (_case, state, isPersisted, was, isAdopted) => {
     const chosen = { default_coding_agent: 'claude', default_model_selection: MODEL } as const;
     const preferences = { ...defaultUserPreferences, ...chosen };
@@ -49,11 +49,11 @@ it.each<[CredentialReadiness, Partial<UserPreferences>, boolean]>([
   [readiness({ onboarding_complete: true }), {}, false],
   [readiness({ machine: { claude: { valid: true } } }), {}, false],
   [subscribed, {}, false],
-])('begins on the included credits: %j with %j: %s', (state, preferences, expected) => {
+])('uses the included credits by default for %j with %j: %s', (state, preferences, expected) => {
   expect(needsIncludedCredits(state, preferences)).toBe(expected);
 });
 
-describe('the gate', () => {
+describe('the application', () => {
   let sent: SentRequest[];
   let bridge: ReturnType<typeof stubService>['bridge'];
   const model = {
@@ -107,7 +107,7 @@ describe('the gate', () => {
     });
   };
 
-  it('never stands before the application, and sets the first defaults once', async () => {
+  it('is shown without waiting, and saves the first defaults once', async () => {
     await open();
     screen.getByText('The application');
     await vi.waitFor(() =>
@@ -118,7 +118,7 @@ describe('the gate', () => {
     expect(includedCreditsDefaults(readiness(), null)).toEqual({ default_funding_mode: 'managed' });
   });
 
-  it('waits for the choices of the account before it makes one', async () => {
+  it("waits for the account's preferences before it changes them", async () => {
     let tell = (_answer: unknown) => {};
     const told = new Promise((resolve) => {
       tell = resolve;
@@ -136,7 +136,7 @@ describe('the gate', () => {
     await vi.waitFor(() => expect(puts()).toEqual([{ default_coding_agent: 'codex' }]));
   });
 
-  it('looks again when a start without the service has found it', async () => {
+  it('sets the defaults after a start without a connection, once the cloud service is available', async () => {
     let isAway = true;
     ({ sent, bridge } = stubService(({ path, method }) => {
       if (isAway) throw new TypeError('Failed to fetch');
@@ -150,7 +150,7 @@ describe('the gate', () => {
     await vi.waitFor(() => expect(sent.map(({ method }) => method)).toContain('PUT'));
   });
 
-  it('follows a link that came before the page, and those that come after', async () => {
+  it('follows links that arrived before the page was loaded, and later ones', async () => {
     const taken = vi.fn((_link?: unknown) => null);
     bridge.answer(authChannels.consumePendingInviteLink, (token) => (token ? taken(token) : 'a/b'));
     bridge.answer(authChannels.consumePendingPromptLink, taken);
@@ -162,7 +162,7 @@ describe('the gate', () => {
     expect(taken).toHaveBeenLastCalledWith(link);
   });
 
-  it('offers another try in a browser that could not reach the service', async () => {
+  it("offers to retry in a browser if the cloud service can't be reached", async () => {
     const answers = [reply({ detail: 'x' }, 500), readiness()];
     stubService(({ path }) =>
       path.endsWith('/readiness') ? answers.shift() : { preferences: {}, is_persisted: true },

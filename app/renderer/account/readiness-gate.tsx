@@ -11,8 +11,8 @@ import { useUserPreferences } from './preferences/user-preferences';
 import { useProviderConfig } from './use-provider-config';
 
 /**
- * Looks at what the account can work with, and sets its first defaults. In the application the
- * interface never waits for that.
+ * Reads which providers and models the account can use, and sets its first defaults. Only an ordinary browser waits for
+ * that; the desktop application is shown immediately.
  */
 export function ReadinessGate({ children }: { children: ReactNode }) {
   const preferences = useUserPreferences();

@@ -32,7 +32,7 @@ const wrapper = ({ children }: { children: ReactNode }) => (
   <AccountQueryClientProvider accountId={null}>{children}</AccountQueryClientProvider>
 );
 
-it('reads again what may have changed, and keeps what it knows when that fails', async () => {
+it('reads the configuration again regularly, and keeps the last one if that fails', async () => {
   const { result } = renderHook(useProviderConfig, { wrapper });
   expect(result.current).toMatchObject({ providersLoaded: false, readiness: null });
   await pass(100);
@@ -56,7 +56,7 @@ it('reads again what may have changed, and keeps what it knows when that fails',
 
 const Reader = () => String(useProviderConfig().providersLoaded);
 
-it('reads once for all who need it, also for one who comes a little later', async () => {
+it('shares one request between all components, including one that is added a little later', async () => {
   const { rerender } = render(<Reader key="first" />, { wrapper });
   await pass(100);
   rerender([<Reader key="first" />, <Reader key="later" />]);

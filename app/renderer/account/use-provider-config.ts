@@ -15,9 +15,9 @@ interface ProviderConfig {
 }
 
 const QUERY_KEY = ['provider-config'];
-const CHECK_MS = 60_000;
-/** While the list of a subscription's models is missing, or an old one. */
-const SOON_MS = 15_000;
+const REFRESH_INTERVAL_MS = 60_000;
+/** Used while the list of a subscription's models is missing or outdated. */
+const SHORT_REFRESH_INTERVAL_MS = 15_000;
 
 const UNKNOWN: ProviderAvailability = {
   anthropic: false,
@@ -32,21 +32,23 @@ async function readProviderConfig(): Promise<ProviderConfig> {
   return { readiness, availableProviders: providerAvailabilityFromConfig(readiness) };
 }
 
-function nextCheck(config: ProviderConfig | undefined): number {
+function getRefreshInterval(config: ProviderConfig | undefined): number {
   const status = config?.readiness.machine?.codex?.model_discovery_status;
-  return status === 'failed' || status === 'cached' ? SOON_MS : CHECK_MS;
+  return status === 'failed' || status === 'cached'
+    ? SHORT_REFRESH_INTERVAL_MS
+    : REFRESH_INTERVAL_MS;
 }
 
-/** With which providers and models the user can work. */
+/** Provides the providers and models that the user can use. */
 export function useProviderConfig() {
   const { data, error, isFetching, refetch } = useQuery({
     queryKey: QUERY_KEY,
     queryFn: readProviderConfig,
-    staleTime: SOON_MS,
-    refetchInterval: (query) => againIfUnanswered(query) || nextCheck(query.state.data),
+    staleTime: SHORT_REFRESH_INTERVAL_MS,
+    refetchInterval: (query) => againIfUnanswered(query) || getRefreshInterval(query.state.data),
   });
   useEffect(() => {
-    // Whoever else needs it asks in the same moment.
+    // Other components request the same at this moment, so a running request isn't canceled.
     const read = () => void refetch({ cancelRefetch: false });
     window.addEventListener('focus', read);
     return () => window.removeEventListener('focus', read);

@@ -15,16 +15,16 @@ import { normalizeUploadStatus } from './upload-status';
 
 interface HeldFile {
   item: ComposerAttachment;
-  /** The chat whose composer it goes with. */
+  /** The chat whose composer contains the file. */
   place: string;
-  /** Answers to the uploads before this one are stale. */
+  /** The number of the current upload. Results of earlier uploads are ignored. */
   attempt: number;
-  /** Where its bytes are, or are on their way to. */
+  /** The conversation to which the file has been or is being uploaded. */
   conversationId: string | null;
   upload: Promise<void> | null;
-  /** It went with a prompt, and is out of sight until that is accepted or refused. */
+  /** Whether the file is part of a prompt that is being sent. It is hidden until the prompt is accepted or rejected. */
   isSubmitted: boolean;
-  /** A message may name its record, which is then not ours to delete. */
+  /** Whether a message may refer to the uploaded file, which must not be deleted then. */
   isNamed: boolean;
 }
 
@@ -39,7 +39,7 @@ const UNREADABLE = "It is a folder, or a file that can't be read.";
 
 const isReadable = (file: File) => succeeds(file.slice(0, 1).arrayBuffer());
 
-/** The files that an account's half-written prompts take along, chat by chat. */
+/** The files that are attached to the unsent prompts of an account, in all its chats. */
 export class AttachmentDrafts implements AccountDraft {
   private readonly held = createSnapshotStore<readonly HeldFile[]>([]);
   private isRetired = false;
@@ -76,7 +76,7 @@ export class AttachmentDrafts implements AccountDraft {
       .filter((file) => file.place === place && !file.isSubmitted)
       .map(({ item }) => item);
 
-  /** It goes with a prompt that can't name its record yet. */
+  /** Returns whether a file with this name is part of a prompt that is being sent, and hasn't been uploaded yet. */
   isLeaving = (filename: string): boolean =>
     this.held
       .getSnapshot()
@@ -84,7 +84,10 @@ export class AttachmentDrafts implements AccountDraft {
         ({ item, isSubmitted }) => isSubmitted && !item.attachment_id && item.filename === filename,
       );
 
-  /** One that is staged as ready is uploaded when it is sent, at the latest. */
+  /**
+   * Adds a file to a chat's composer. If `isReady` is true, the file is shown as ready, although it may only be
+   * uploaded when the prompt is sent.
+   */
   stage(
     place: string,
     file: File,
@@ -112,7 +115,10 @@ export class AttachmentDrafts implements AccountDraft {
     else this.changeItem(localId, { status: 'error', error: UNREADABLE, _file: undefined });
   }
 
-  /** The browser no longer reads a file that has changed on the disk since it was chosen. */
+  /**
+   * Returns a file with its original content. The browser can't read a file that has changed on disk since it was
+   * chosen, so a stored copy is used then.
+   */
   private async asChosen(localId: string, file: File): Promise<File> {
     if (await isReadable(file)) return file;
     const bytes = await this.bytes.read(localId, file.size);
@@ -120,7 +126,10 @@ export class AttachmentDrafts implements AccountDraft {
     return new File([bytes], file.name, { type: file.type });
   }
 
-  /** Whoever sends it at once waits for its bytes, as for an upload. */
+  /**
+   * Restores a file from an earlier window. Its content is read in the background, and sending the prompt waits for
+   * that, as for an upload.
+   */
   private takeBack(
     place: string,
     { filename, size = 0, mimeType = '', ...kept }: ChosenFile,
@@ -159,22 +168,25 @@ export class AttachmentDrafts implements AccountDraft {
   private removeBytes = () =>
     void this.bytes.removeUnless((localId) => this.isRetired || this.find(localId) !== undefined);
 
-  /** Once it is sent, the prompt itself tells which uploads go with it. */
+  /**
+   * Stores the list of files. Uploaded files of a prompt that is being sent are left out, because the prompt itself
+   * refers to them.
+   */
   private keepChosen(): void {
     if (this.isRetired) return;
     const places = new Map(this.chosen.list().map(([place]) => [place, [] as HeldFile[]]));
     for (const file of this.held.getSnapshot()) {
       const { place, item, isSubmitted } = file;
-      // The mark on a page comes back without its picture.
+      // The annotation of a page is restored without its screenshot.
       if (item._source === 'page-mark' || (isSubmitted && item.attachment_id)) continue;
-      // One that was refused would be refused again.
+      // A file that was rejected would be rejected again.
       if (item.status === 'error' && !item._file && !item.isLost) continue;
       places.set(place, [...(places.get(place) ?? []), file]);
     }
     void this.chosen.keep(places);
   }
 
-  /** Files of a queued message that was taken back: it may still name them. */
+  /** Restores the files of a queued message that was recalled. The message may still refer to them. */
   restoreQueued(
     place: string,
     conversationId: string,
@@ -222,7 +234,7 @@ export class AttachmentDrafts implements AccountDraft {
     void this.upload(conversationId, localId);
   }
 
-  /** An upload that still runs finds its file gone, and removes what it brought. */
+  /** Removes a file. If its upload is still running, the uploaded file is deleted at the end. */
   remove(localId: string): void {
     const file = this.find(localId);
     if (!file || file.isSubmitted) return;
@@ -230,7 +242,7 @@ export class AttachmentDrafts implements AccountDraft {
     this.dropRecord(file, 'attachment');
   }
 
-  /** Uploads what the conversation does not have yet. */
+  /** Uploads the files that the conversation doesn't have yet. */
   prepare(conversationId: string, items: PromptAttachment[]): Promise<PromptAttachment[]> {
     return Promise.all(items.map((item) => this.prepareOne(conversationId, item)));
   }
@@ -239,12 +251,12 @@ export class AttachmentDrafts implements AccountDraft {
     for (const { _localId } of items) this.change(_localId, { isSubmitted: true });
   }
 
-  /** Brings back what went with a prompt that did not leave, into the chat that it belongs to. */
+  /** Moves the files of a prompt that could not be sent back to its chat's composer. */
   rollBack(place: string, items: readonly PromptAttachment[]): void {
     for (const { _localId } of items) this.change(_localId, { place, isSubmitted: false });
   }
 
-  /** Forgets files, without a word to the service. */
+  /** Removes files from the composer without deleting them in the cloud service. */
   clear(items: readonly PromptAttachment[]): void {
     const gone = new Set(items.map(({ _localId }) => _localId));
     this.held.publish((held) => held.filter(({ item }) => !gone.has(item._localId)));
@@ -266,7 +278,7 @@ export class AttachmentDrafts implements AccountDraft {
     this.held.publish([]);
   }
 
-  /** A page that may come back has its files then. */
+  /** The browser may restore the page with its files if `persisted` is true. */
   private leave = ({ persisted }: PageTransitionEvent): void => {
     if (!persisted) this.keepUnsent();
   };
@@ -363,7 +375,7 @@ export class AttachmentDrafts implements AccountDraft {
     return upload;
   }
 
-  /** Never rejects: the file itself says what became of it. */
+  /** Uploads a file. Never rejects: errors are stored in the file's entry. */
   private async runUpload(conversationId: string, localId: string): Promise<void> {
     const begun = this.find(localId);
     if (!begun?.item._file) return;
@@ -407,7 +419,9 @@ const withoutMissingTime = ({ uploaded_at, ...record }: AttachmentRecord) => ({
   ...(uploaded_at && { uploaded_at }),
 });
 
-/** Null for a file that the service doesn't have, or that a message may name. */
+/**
+ * Returns the uploaded file if it can be deleted. Returns null if it wasn't uploaded, or if a message may refer to it.
+ */
 function unsentUploadOf({ conversationId, item, isNamed }: HeldFile): UnsentUpload | null {
   const { attachment_id: attachmentId } = item;
   return conversationId && attachmentId && !isNamed ? { conversationId, attachmentId } : null;

@@ -10,6 +10,6 @@ it.each([
   ['photo.heic', 'image/heic', 'image'],
   ['logo.svg', '', 'image'],
   ['draft-queue.ts', 'text/plain', 'code'],
-])('%s of type %j is a %s', (filename, mimeType, variant) => {
+])('classifies %s with the type %j as %s', (filename, mimeType, variant) => {
   expect(attachmentFileKind(filename, mimeType).variant).toBe(variant);
 });

@@ -11,7 +11,7 @@ interface Rule {
   name: RegExp;
 }
 
-/** The first one that fits holds. */
+/** The first matching rule applies. */
 const RULES: Rule[] = [
   {
     variant: 'video',

@@ -9,10 +9,10 @@ interface ProcessedFile {
   isLost?: boolean;
 }
 
-/** The service's words may end without a point, and more is said after them. */
+/** Adds a period if the text from the cloud service has none, because more text follows. */
 const asSentence = (text: string) => (/[.!?…]$/.test(text) ? text : `${text}.`);
 
-/** What the user should know of a file that the agent gets in part, or not at all. */
+/** Explains to the user why the agent gets a file only partly or not at all. Returns null if there is no problem. */
 export function attachmentProcessingNotice({
   status,
   processingStatus,

@@ -1,6 +1,6 @@
 /**
- * The bytes of an account's chosen files, in the browser's own storage: there they outlast the window.
- * Where that fails, the user is asked for the file again.
+ * Stores the contents of an account's chosen files in the browser's private file system, where they are kept after the
+ * window is closed. If that fails, the user has to choose the file again.
  */
 export class ChosenBytes {
   constructor(private readonly accountId: string) {}
@@ -12,11 +12,11 @@ export class ChosenBytes {
       await writing.write(file);
       await writing.close();
     } catch {
-      // Only the end of the window takes them now.
+      // The file is still available until the window is closed.
     }
   }
 
-  /** Null also for what wasn't written to its end. */
+  /** Returns null if the file doesn't exist or wasn't written completely. */
   async read(id: string, size: number): Promise<ArrayBuffer | null> {
     try {
       const handle = await (await this.folder()).getFileHandle(id);
@@ -34,7 +34,7 @@ export class ChosenBytes {
         if (!isNeeded(id)) await folder.removeEntry(id);
       }
     } catch {
-      // The next time takes it along.
+      // The next call removes the remaining files.
     }
   }
 

@@ -8,7 +8,7 @@ afterEach(() => {
   localStorage.clear();
 });
 
-it('asks again for files whose bytes could not be kept, and has what was pasted', async () => {
+it('restores pasted texts after a restart, and asks the user to choose files again whose content was not stored', async () => {
   const save = vi.spyOn(keptTexts('ada'), 'save');
   const before = new AttachmentDrafts('ada');
   before.stage('new', new File(['x'], 'notes.pdf'), true);
@@ -32,7 +32,7 @@ it('asks again for files whose bytes could not be kept, and has what was pasted'
   expect(after.list('new').map(({ status }) => status)).toEqual(['ready', 'ready']);
 });
 
-it('still has the files of a message that was taken back', async () => {
+it('restores the files of a recalled message after a restart', async () => {
   const attachment = {
     attachment_id: 'att-1',
     filename: 'plan.png',
@@ -51,7 +51,7 @@ it('still has the files of a message that was taken back', async () => {
   expect(await after.prepare('c1', plan ? [plan] : [])).toEqual([plan]);
 });
 
-it('still has the files that were uploaded for a prompt, until they are taken out of it', async () => {
+it('restores uploaded files after a restart, and deletes them when the user removes them', async () => {
   const record = { attachment_id: 'att-1', filename: 'logo.png', size: 1, mime_type: 'image/png' };
   vi.spyOn(cloudApi, 'uploadAttachment').mockResolvedValue({ ...record, status: 'ready' });
   const remove = vi.spyOn(cloudApi, 'deleteAttachment').mockResolvedValue();
@@ -68,7 +68,7 @@ it('still has the files that were uploaded for a prompt, until they are taken ou
   expect(remove).toHaveBeenCalledWith('c1', 'att-1');
 });
 
-it('keeps no file of a deleted chat, whatever is chosen for others after that', async () => {
+it('removes the files of a deleted chat permanently', async () => {
   const drafts = new AttachmentDrafts('bob');
   const choose = (place: string) => drafts.stage(place, new File(['x'], 'plan.txt'), true);
   choose('chat:c1');

@@ -2,22 +2,22 @@ import type { AttachmentRecord } from '../services/cloud/attachments/attachment-
 import { keptTexts } from '../services/kept-texts/texts-of-account';
 import type { ComposerAttachment } from './composer-attachment';
 
-/** Where the service keeps a file for longer than a window. */
+/** A file that was uploaded to the cloud service. */
 interface Stored {
   conversationId: string;
   attachment: AttachmentRecord;
-  /** A message may name it. */
+  /** Whether a message may refer to it. */
   isNamed?: boolean;
 }
 
-/** A file that goes with a half-written prompt, as it outlasts the window. */
+/** A file of an unsent prompt, in the form in which it is stored until the next start. */
 export interface ChosenFile {
   filename: string;
   size?: number;
   mimeType?: string;
-  /** Names its bytes; earlier versions kept none. */
+  /** Identifies the stored content. Absent in entries from earlier versions, which stored none. */
   localId?: string;
-  /** What was pasted can't be chosen again. */
+  /** The content of a pasted text, which the user could not choose again. */
   pastedText?: string;
   stored?: Stored;
 }
@@ -31,7 +31,7 @@ interface HeldFile {
 export function storedFile({ item, conversationId, isNamed }: HeldFile): Stored | null {
   const { _file, _source, _localId, processingStatus = 'ready', ...record } = item;
   const { attachment_id, status } = record;
-  // What the window made itself is made anew.
+  // Pasted texts and screenshots can be created again.
   if (_source || !conversationId || !attachment_id || status !== 'ready') return null;
   const attachment = { ...record, attachment_id, status: processingStatus };
   return { conversationId, attachment, isNamed };
@@ -50,10 +50,10 @@ async function chosenFile(held: HeldFile): Promise<ChosenFile> {
   };
 }
 
-/** The files of an account's half-written prompts, chat by chat. */
+/** Stores the list of files that are attached to an account's unsent prompts, for each chat. */
 export class ChosenFiles {
   private readonly kept;
-  /** Reading a pasted text takes a moment, in which the list may change. */
+  /** The list that was passed last. Reading a pasted text takes a moment, in which the list may change. */
   private latest: ReadonlyMap<string, readonly HeldFile[]> | undefined;
 
   constructor(accountId: string | null) {
@@ -66,7 +66,7 @@ export class ChosenFiles {
   list = (): [place: string, files: ChosenFile[]][] =>
     this.kept.list('files').map(([place, text]) => [place, JSON.parse(text)]);
 
-  /** All in one step: a crash takes no file that is changing places. */
+  /** Writes all lists in one step, so that a crash can't lose a file that moves from one chat to another. */
   async keep(places: ReadonlyMap<string, readonly HeldFile[]>): Promise<void> {
     this.latest = places;
     const read = [...places].map(async ([place, held]) => {

@@ -28,7 +28,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('shows a picture once it is loaded, and lets go of it', async () => {
+it('shows an image once it is loaded, and releases it when the chip is removed', async () => {
   const onOpen = vi.fn();
   const loadContent = vi.fn(async () => new Uint8Array([1, 2, 3]));
   const chip = (attachment: AttachmentRecord) => (
@@ -45,7 +45,7 @@ it('shows a picture once it is loaded, and lets go of it', async () => {
   expect(addresses).toEqual([]);
 });
 
-it('shows a picture also when the service could not give it at first', async () => {
+it('shows an image after a failed download was repeated', async () => {
   vi.useFakeTimers();
   const loadContent = vi
     .fn(async () => new Uint8Array([1, 2, 3]))
@@ -55,7 +55,7 @@ it('shows a picture also when the service could not give it at first', async () 
   expect(addresses).toHaveLength(1);
 });
 
-it('opens what cannot be shown here', async () => {
+it("opens a file that can't be shown in the window", async () => {
   const onOpen = vi.fn();
   const loadContent = () => Promise.reject(new Error('Gone'));
   const props = { attachment: photo, loadContent, onOpen };
@@ -64,7 +64,7 @@ it('opens what cannot be shown here', async () => {
   expect(onOpen).toHaveBeenCalledWith(photo);
 });
 
-it('says why a file failed, also to the keyboard', async () => {
+it('explains why a file has failed, and can be focused with the keyboard then', async () => {
   const props = { status: 'error', failureReason: 'The disk is full.' } as const;
   const { container } = render(<ComposerAttachmentChip filename="save.log" {...props} />);
   expect(screen.getByRole('status').textContent).toBe('Failed');

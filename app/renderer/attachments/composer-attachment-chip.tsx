@@ -19,14 +19,14 @@ import './composer-attachment-chip.css';
 export interface ComposerAttachmentChipProps {
   filename: string;
   mimeType?: string;
-  /** The bytes, when this window has them. */
+  /** The file itself, if this window has it. */
   file?: File;
   attachment?: AttachmentRecord;
   status?: 'ready' | 'loading' | 'error' | 'unavailable';
   statusLabel?: string;
   statusText?: string;
   failureReason?: string | null;
-  /** Shown in full where the name is cut off. */
+  /** The tooltip if the name is cut off. By default, it shows the full name. */
   title?: string;
   removeKey?: string;
   onRemove?(removeKey: string): void;
@@ -35,7 +35,7 @@ export interface ComposerAttachmentChipProps {
   loadContent?(attachment: AttachmentRecord): Promise<Uint8Array>;
 }
 
-function labelOf({ status, statusLabel }: ComposerAttachmentChipProps): string | undefined {
+function getStatusLabel({ status, statusLabel }: ComposerAttachmentChipProps): string | undefined {
   if (status === 'unavailable') return 'Unavailable';
   if (status === 'error') return 'Failed';
   return status === 'loading' ? undefined : statusLabel;
@@ -98,19 +98,19 @@ function Preview({
   );
 }
 
-/** A file that goes with a prompt, or went with one. */
+/** Shows a file that is attached to a prompt, in the composer or in the transcript. */
 export function ComposerAttachmentChip(props: ComposerAttachmentChipProps) {
   const { filename, file, attachment, status = 'ready', statusText, title } = props;
   const { removeKey, onRemove, onEdit, onOpen, loadContent } = props;
   const mimeType = file?.type || props.mimeType || attachment?.mime_type || '';
   const { icon: kindIcon, variant } = attachmentFileKind(filename, mimeType);
-  const label = labelOf(props);
+  const label = getStatusLabel(props);
   const isFailed = status === 'error' || status === 'unavailable' || label === 'Failed';
   const isWarning = !isFailed && Boolean(label);
 
   const isImage = variant === 'image';
   const image = useImageAddress(isImage ? { file, attachment, mimeType, loadContent } : null);
-  // Not every image can be drawn by the browser.
+  // The browser can't display every image format.
   const [brokenAddress, setBrokenAddress] = useState<string | null>(null);
   const [isPreviewOpen, setPreviewOpen] = useState(false);
   const preview = image.address === brokenAddress ? null : image.address;
@@ -139,7 +139,8 @@ export function ComposerAttachmentChip(props: ComposerAttachmentChipProps) {
     );
   };
   const size = file?.size ?? attachment?.size;
-  const fact = label ?? (isLoading || isImage || size === undefined ? null : formatFileSize(size));
+  const detail =
+    label ?? (isLoading || isImage || size === undefined ? null : formatFileSize(size));
   const content = (
     <>
       {mark()}
@@ -178,7 +179,7 @@ export function ComposerAttachmentChip(props: ComposerAttachmentChipProps) {
       ) : (
         <span className="u-prompt__chip-main">{content}</span>
       )}
-      {fact && <small aria-hidden={label ? true : undefined}>{fact}</small>}
+      {detail && <small aria-hidden={label ? true : undefined}>{detail}</small>}
       {onEdit && (
         <button
           type="button"

@@ -1,22 +1,22 @@
 import type { PromptAttachment } from '../conversation/sending/submission-inputs';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 
-/** A file that the composer shows; most of it becomes known with its upload. */
+/** A file in the composer. Most of its details are only known after its upload. */
 export interface ComposerAttachment extends PromptAttachment {
   uploaded_at: string;
-  /** The service's own word on the file. */
+  /** The status that the cloud service has returned. */
   processingStatus?: AttachmentRecord['status'];
   error?: string | null;
   warning?: string | null;
   content_hash?: string | null;
   generation?: number | string | null;
-  /** A long text that was pasted and became a file, or the picture of a mark on a page. */
+  /** Whether the file was created from a long pasted text, or is the screenshot of an annotated page. */
   _source?: 'pasted-text' | 'page-mark';
-  /** A crash took its bytes; only the name is left. */
+  /** Whether the content was lost in a crash, so that the user has to choose the file again. */
   isLost?: boolean;
 }
 
-/** What a message's reference to a file stands for. */
+/** The file that a message refers to, or why it isn't available. */
 export type AttachmentResolution =
   | { status: 'resolved'; attachment: AttachmentRecord; displayName: string }
   | { status: 'loading'; displayName: string }
@@ -26,7 +26,7 @@ export type AttachmentResolution =
       reason: 'ambiguous' | 'metadata_error' | 'missing';
     };
 
-/** How messages find and read the files that they name. */
+/** Finds, reads and opens the files that messages refer to. */
 export interface AttachmentSource {
   resolveAttachment(reference: string): AttachmentResolution;
   loadAttachmentContent(attachment: AttachmentRecord): Promise<Uint8Array>;

@@ -41,8 +41,8 @@ afterEach(() => {
 const readsOfList = () => service.lines().filter((line) => line.endsWith('/attachments')).length;
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-describe('the list of a conversation', () => {
-  it('has what was just sent until two reads begun since then miss it', async () => {
+describe('the files of a conversation', () => {
+  it('include a new upload until two later requests return a list without it', async () => {
     const files = new ConversationAttachments('c');
     const stop = files.read();
     files.remember([sent]);
@@ -60,7 +60,7 @@ describe('the list of a conversation', () => {
     stop();
   });
 
-  it('is asked for again, less and less often, until the service answers', async () => {
+  it('are requested again at increasing intervals until the cloud service answers', async () => {
     listed = () => reply({}, 500);
     const files = new ConversationAttachments('c');
     const stop = files.read();
@@ -79,7 +79,7 @@ describe('the list of a conversation', () => {
   });
 });
 
-describe('a reference', () => {
+describe('a reference to a file', () => {
   const records = [record('a'), record('b', { filename: 'a.txt' }), record('c')];
   it.each([
     ['ready', 'att_b', { status: 'resolved', displayName: 'a.txt' }],
@@ -89,13 +89,13 @@ describe('a reference', () => {
     ['loading', 'gone.txt', { status: 'loading', displayName: 'gone.txt' }],
     ['ready', 'att_gone', { reason: 'missing', displayName: 'Attachment unavailable' }],
     ['error', 'gone.txt', { reason: 'metadata_error', displayName: 'gone.txt' }],
-  ] as const)('while the list is %s: %s', (state, reference, expected) => {
+  ] as const)('is resolved while the list is %s: %s', (state, reference, expected) => {
     expect(resolveAttachment({ state, records }, reference)).toMatchObject(expected);
   });
 });
 
 describe('the content of a file', () => {
-  it('is loaded once while it is among the latest eight', async () => {
+  it('is downloaded once while it is among the eight most recently used ones', async () => {
     const files = new ConversationAttachments('c');
     const load = (id: number) => files.load(record(String(id)));
     await Promise.all([load(0), load(0)]);
@@ -109,7 +109,7 @@ describe('the content of a file', () => {
     expect(service.sent).toHaveLength(10);
   });
 
-  it('is not kept when it is not what was uploaded', async () => {
+  it('is rejected and not cached if it differs from the upload', async () => {
     const files = new ConversationAttachments('c');
     const other = record('a', { size: 4 });
     await expect(files.load(other)).rejects.toThrow('do not match');
@@ -118,7 +118,7 @@ describe('the content of a file', () => {
   });
 });
 
-it('takes back the files of a queued message, or none of them', async () => {
+it('loads either all files of a queued message or none of them', async () => {
   const photo = record('photo', { filename: 'photo.PNG', mime_type: 'image/png' });
   listed = () => [record('a'), photo];
   const restored = await loadQueuedAttachments('c', ['att_a', 'photo.PNG', 'att_photo']);

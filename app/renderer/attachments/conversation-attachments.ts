@@ -6,21 +6,21 @@ import type { ComposerAttachment } from './composer-attachment';
 import type { AttachmentListing } from './resolve-attachment';
 import { downloadVerified } from './verified-content';
 
-const CONFIRM_MS = 250;
+const CONFIRM_INTERVAL_MS = 250;
 const RETRY_MS = 1000;
-const LONGEST_RETRY_MS = 30_000;
-const MISSES = 2;
-const KEPT_CONTENTS = 8;
+const MAX_RETRY_MS = 30_000;
+const MAX_MISSES = 2;
+const MAX_CACHED_CONTENTS = 8;
 
-/** An upload that the service's list may not have yet. */
+/** An uploaded file that may not be in the cloud service's list yet. */
 interface Unconfirmed {
   record: AttachmentRecord;
-  /** Reads that had begun by then say nothing about it. */
+  /** The number of requests that had begun before the upload. Their results say nothing about it. */
   readsBefore: number;
   misses: number;
 }
 
-/** The files that the messages of one conversation name. */
+/** The files that the messages of a conversation refer to. */
 export class ConversationAttachments {
   private readonly listing = createSnapshotStore<AttachmentListing>({
     state: 'loading',
@@ -38,7 +38,7 @@ export class ConversationAttachments {
   subscribe = this.listing.subscribe;
   getSnapshot = this.listing.getSnapshot;
 
-  /** Reads the list until the service has all that was sent. Answers how to stop. */
+  /** Reads the list of files until it includes all recent uploads. Returns a function that stops it. */
   read(): () => void {
     const { conversationId } = this;
     if (!conversationId) return () => {};
@@ -52,12 +52,12 @@ export class ConversationAttachments {
         this.failures = 0;
         const missing = this.missingIn(records, read);
         this.publish({ state: 'ready', records: [...records, ...missing] });
-        if (missing.length > 0) timer = setTimeout(ask, CONFIRM_MS);
+        if (missing.length > 0) timer = setTimeout(ask, CONFIRM_INTERVAL_MS);
       } catch (error) {
         if (isOver) return;
         this.publish({ ...this.getSnapshot(), state: 'error' });
         console.warn('[attachments] Failed to load attachment metadata:', error);
-        timer = setTimeout(ask, Math.min(LONGEST_RETRY_MS, RETRY_MS * 2 ** this.failures++));
+        timer = setTimeout(ask, Math.min(MAX_RETRY_MS, RETRY_MS * 2 ** this.failures++));
       }
     };
     void ask();
@@ -67,7 +67,7 @@ export class ConversationAttachments {
     };
   }
 
-  /** A message shows its files at once, before the service lists them. */
+  /** Adds the files of a message that was just sent, so that they are shown before the cloud service lists them. */
   remember = (items: readonly ComposerAttachment[]): void => {
     const records = items.flatMap((item): AttachmentRecord[] => {
       const { attachment_id, filename, size, mime_type, processingStatus } = item;
@@ -87,7 +87,10 @@ export class ConversationAttachments {
     this.publish({ state: 'ready', records: [...held, ...records.filter(isNew)] });
   };
 
-  /** The latest few are kept; whoever asks for the same one shares it, also while it comes. */
+  /**
+   * Downloads the content of a file. Simultaneous requests share one download, and the most recently used contents are
+   * cached.
+   */
   load = (attachment: AttachmentRecord): Promise<Uint8Array<ArrayBuffer>> => {
     if (!this.conversationId) {
       return Promise.reject(new Error('Open the source conversation to view this attachment.'));
@@ -99,7 +102,8 @@ export class ConversationAttachments {
     this.contents.set(key, content);
     content.catch(() => this.contents.get(key) === content && this.contents.delete(key));
     const [oldest] = this.contents.keys();
-    if (this.contents.size > KEPT_CONTENTS && oldest !== undefined) this.contents.delete(oldest);
+    if (this.contents.size > MAX_CACHED_CONTENTS && oldest !== undefined)
+      this.contents.delete(oldest);
     return content;
   };
 
@@ -107,12 +111,12 @@ export class ConversationAttachments {
     for (const [id, entry] of this.unconfirmed) {
       const isListed = records.some(({ attachment_id }) => attachment_id === id);
       if (read > entry.readsBefore) entry.misses++;
-      if (isListed || entry.misses >= MISSES) this.unconfirmed.delete(id);
+      if (isListed || entry.misses >= MAX_MISSES) this.unconfirmed.delete(id);
     }
     return [...this.unconfirmed.values()].map(({ record }) => record);
   }
 
-  /** Rows that name files are drawn anew only for news. */
+  /** An unchanged list keeps the same object, so that the rows with files aren't rendered again. */
   private publish(next: AttachmentListing): void {
     this.listing.publish((held) => (isSameJson(held, next) ? held : next));
   }

@@ -11,6 +11,6 @@ it.each([
   ['ab'.repeat(12), true],
   ['ab'.repeat(33), false],
   ['notes.txt', false],
-])('%s: %s', (reference, expected) => {
+])('decides whether the reference %s is an ID: %s', (reference, expected) => {
   expect(looksLikeAttachmentId(reference)).toBe(expected);
 });

@@ -4,6 +4,9 @@ const ID_FORMS = [
   /^[0-9a-f]{24,64}$/i,
 ];
 
-/** Whether a message's reference to a file tells its reader nothing; older ones are file names. */
+/**
+ * Returns whether a message refers to a file by an ID, which means nothing to the user. Older messages contain file
+ * names.
+ */
 export const looksLikeAttachmentId = (reference: string): boolean =>
   ID_FORMS.some((form) => form.test(reference));

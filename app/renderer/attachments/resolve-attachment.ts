@@ -2,13 +2,13 @@ import type { AttachmentRecord } from '../services/cloud/attachments/attachment-
 import type { AttachmentResolution } from './composer-attachment';
 import { looksLikeAttachmentId } from './looks-like-attachment-id';
 
-/** The files of a conversation, as far as they are known. */
+/** The known files of a conversation. */
 export interface AttachmentListing {
   state: 'loading' | 'ready' | 'error';
   records: readonly AttachmentRecord[];
 }
 
-/** Older messages name their files as their senders did. */
+/** Finds a file by its ID. Older messages refer to files by name, which several files may share. */
 export function findAttachments(
   records: readonly AttachmentRecord[],
   reference: string,

@@ -7,15 +7,15 @@ import {
 } from '../services/navigation/window-storage';
 import { isAuthRejection } from '../services/session/api-error';
 
-/** A file that the service has, and that no message names. */
+/** A file in the cloud service that no message refers to. */
 export interface UnsentUpload {
   conversationId: string;
   attachmentId: string;
 }
 
 /**
- * Deletes what an account uploaded and did not send. What can't be deleted at once, as the window
- * closes, the account signs out or the network is away, is deleted when the account is back.
+ * Deletes files that an account has uploaded but not sent. If that isn't possible at the moment, for example because
+ * the window closes or there is no connection, it happens when the account is next opened.
  */
 export class UnsentUploads {
   private readonly storage = windowStorage('localStorage');
@@ -26,7 +26,7 @@ export class UnsentUploads {
     for (const upload of this.read()) this.discard(upload, 'unsent upload');
   }
 
-  /** For the next time. */
+  /** Stores uploads that should be deleted when the account is next opened. */
   keep(uploads: readonly UnsentUpload[]): void {
     const ids = uploads.map(({ attachmentId }) => attachmentId);
     this.write([
@@ -35,14 +35,14 @@ export class UnsentUploads {
     ]);
   }
 
-  /** In the background: the user is done with it already. */
+  /** Deletes an upload in the background, because the user doesn't have to wait for that. */
   discard(upload: UnsentUpload, what: string): void {
     this.keep([upload]);
     const forget = () =>
       this.write(this.read().filter(({ attachmentId }) => attachmentId !== upload.attachmentId));
     cloudApi.deleteAttachment(upload.conversationId, upload.attachmentId).then(forget, (error) => {
       console.warn(`[useAttachments] Failed to clean up ${what}:`, error);
-      // Whoever may not delete it now may not do so later.
+      // An account that isn't allowed to delete the file now won't be later either.
       if (isAuthRejection(error)) forget();
     });
   }

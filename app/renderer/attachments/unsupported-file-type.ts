@@ -1,6 +1,6 @@
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 
-/** A file that the service cannot read at all: its chip says enough of it. */
+/** Returns whether the cloud service can't read this type of file at all. The file's chip already shows that. */
 export const isUnsupportedFileType = ({
   status,
   error,

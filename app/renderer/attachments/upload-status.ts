@@ -13,19 +13,19 @@ const FAILURES: Record<string, string> = {
   processing: 'File processing did not finish',
 };
 
-/** What an upload's answer means for the composer. */
+/** Converts the cloud service's answer to an upload into the status that the composer shows. */
 export function normalizeUploadStatus(
   answer: Partial<Pick<AttachmentRecord, 'error'>> & { status?: string },
 ): UploadStatus {
   const status = answer.status?.trim().toLowerCase();
-  const told = answer.error?.trim();
+  const message = answer.error?.trim();
   if (status === 'ready') return { status, error: null, warning: null };
   if (status === 'partial') {
-    const warning = told || 'File could only be partially processed';
+    const warning = message || 'File could only be partially processed';
     return { status: 'ready', error: null, warning };
   }
   const unknown = status
     ? `File is not ready (${status})`
     : 'File processing status was not returned';
-  return { status: 'error', error: told || (FAILURES[status ?? ''] ?? unknown), warning: null };
+  return { status: 'error', error: message || (FAILURES[status ?? ''] ?? unknown), warning: null };
 }

@@ -12,7 +12,7 @@ vi.mock('../services/realtime/catalog-channel', () => ({
 }));
 afterEach(async () => {
   cleanup();
-  // The account's drafts end a moment after its window.
+  // The account's drafts are removed a moment after its window.
   await Promise.resolve();
   vi.restoreAllMocks();
   localStorage.clear();
@@ -28,7 +28,7 @@ function openFiles() {
   };
 }
 
-it('brings files back into the chat of the prompt that failed, whichever is open', () => {
+it('returns the files of a failed prompt to its chat, even if another one is open', () => {
   const files = openFiles();
   files.stage('first.txt');
   const { submission } = files.held();
@@ -45,7 +45,7 @@ it('brings files back into the chat of the prompt that failed, whichever is open
   expect(files.names()).toEqual(['first.txt', 'second.txt']);
 });
 
-it('shows the next account nothing of an upload that ends in its time', async () => {
+it('hides a file from the next account if its upload ends after the user has switched accounts', async () => {
   const files = openFiles();
   let finish = (_record: AttachmentRecord) => {};
   vi.spyOn(cloudApi, 'uploadAttachment').mockReturnValue(
@@ -68,7 +68,7 @@ it('shows the next account nothing of an upload that ends in its time', async ()
   expect(files.names()).toEqual([]);
 });
 
-it('takes files up to 10 MB', async () => {
+it('accepts files up to 10 MB', async () => {
   const upload = vi.spyOn(cloudApi, 'uploadAttachment').mockReturnValue(new Promise(() => {}));
   const files = openFiles();
   for (const size of [MAX_ATTACHMENT_BYTES, MAX_ATTACHMENT_BYTES + 1]) {
@@ -81,7 +81,7 @@ it('takes files up to 10 MB', async () => {
   ]);
 });
 
-/** A service that takes every file, and tells which ones were deleted. */
+/** Simulates a cloud service that accepts every file, and records which files were deleted. */
 function playStore() {
   let uploads = 0;
   vi.spyOn(cloudApi, 'uploadAttachment').mockImplementation(async (_, { name, size, type }) => ({
@@ -104,7 +104,7 @@ const uploadTo = (
   source?: ComposerAttachment['_source'],
 ) => act(async () => files.held().upload('c1', new File(['x'], name), source));
 
-it('deletes of what the last window left unsent only what is made anew', async () => {
+it('deletes only those unsent uploads of the last window that will be created again', async () => {
   const { deleted } = playStore();
   const files = openFiles();
   await uploadTo(files, 'waiting.txt');
@@ -117,7 +117,7 @@ it('deletes of what the last window left unsent only what is made anew', async (
   expect(deleted).toEqual(['att_2']);
 });
 
-it('deletes what was taken out of a prompt, as soon as its account is back', async () => {
+it('deletes an uploaded file that the user has removed from a prompt, if necessary at the next sign-in', async () => {
   const { deleted, remove } = playStore();
   const files = openFiles();
   const upload = (name: string) => uploadTo(files, name);

@@ -22,7 +22,7 @@ function attachmentOperations(drafts: AttachmentDrafts, place: ComposerPlace) {
     drafts.stage(key, file, isReady, source);
   return {
     submission,
-    /** Answers the file's local id, by which all else names it. */
+    /** Adds a file to the composer. Returns its local ID, which all other functions expect. */
     stage,
     startUpload: (conversationId: string, localId: string, keepsStatus = false) =>
       drafts.startUpload(conversationId, localId, keepsStatus),
@@ -41,7 +41,7 @@ function attachmentOperations(drafts: AttachmentDrafts, place: ComposerPlace) {
   };
 }
 
-/** The files that go with a chat's next prompt. `submission` is what sending needs of them. */
+/** Provides the files that are attached to a chat's next prompt. `submission` contains what is needed to send them. */
 export function useAttachments(chat: ComposerChat) {
   const drafts = useAccountDraft(AttachmentDrafts);
   const place = useComposerPlace(chat, drafts.move);

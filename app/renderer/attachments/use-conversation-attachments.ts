@@ -12,7 +12,7 @@ import { loadQueuedAttachments } from './load-queued-attachments';
 import { resolveAttachment } from './resolve-attachment';
 import { downloadVerified } from './verified-content';
 
-/** Where the bytes of a file that an agent made are kept. */
+/** Identifies the stored content of a file that an agent has created. */
 export interface ArtifactReference {
   attachmentId?: string;
   conversationId?: string;
@@ -27,8 +27,8 @@ function expectSuccess(answer: IpcResult, fallback: string): void {
   if (!answer.success) throw new Error(answer.error || fallback);
 }
 
-/** Logs a failure for us, and leaves it to the caller to tell the user. */
-async function logged(what: string, opening: Promise<void>): Promise<void> {
+/** Logs an error and passes it on to the caller, which shows it to the user. */
+async function withErrorLog(what: string, opening: Promise<void>): Promise<void> {
   try {
     await opening;
   } catch (error) {
@@ -64,7 +64,7 @@ function attachmentActions(attachments: ConversationAttachments, platform: Platf
       const bytes = await attachments.load(attachment);
       expectSuccess(await platform.openBytesDefault(bytes, attachment.filename), NOT_OPENED);
     };
-    return logged('[attachments] Failed to open attachment:', open());
+    return withErrorLog('[attachments] Failed to open attachment:', open());
   };
   return {
     rememberSubmittedAttachments: attachments.remember,
@@ -76,7 +76,7 @@ function attachmentActions(attachments: ConversationAttachments, platform: Platf
         toast.error(failureText(error, NOT_OPENED)),
       ),
     openArtifactWith: (path: string, artifact: ArtifactReference = {}, projectPath?: string) =>
-      logged(
+      withErrorLog(
         '[artifacts] Failed to open artifact:',
         openArtifact(platform, path, artifact, projectPath),
       ),
@@ -85,15 +85,21 @@ function attachmentActions(attachments: ConversationAttachments, platform: Platf
 
 export interface ConversationAttachmentsInputs {
   conversationId: string | null;
-  /** In the messages on the page, as one text: the list is read for them alone. */
+  /**
+   * The references to files in the visible messages, joined to one text. The list of files is read again when it
+   * changes.
+   */
   namedFiles: string;
-  /** A file of this name is on its way with a prompt. */
+  /** Returns whether a file with this name is part of a prompt that is being sent. */
   isLeaving(filename: string): boolean;
-  /** Shows a file beside the chat; another program opens what has no place there. */
+  /** Shows a file in the side panel. Returns false for a file that has to be opened in another program. */
   openBeside(conversationId: string, attachment: AttachmentRecord): boolean;
 }
 
-/** The files of a chat's messages. `resolveAttachment` is another one whenever it knows more. */
+/**
+ * Provides the files that the messages of a chat refer to. `resolveAttachment` is a new function whenever the known
+ * files change.
+ */
 export function useConversationAttachments({
   conversationId,
   namedFiles,

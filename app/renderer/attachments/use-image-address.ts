@@ -3,9 +3,9 @@ import { useLatest } from '../kit/use-latest';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import { tryUntilDone } from '../services/try-until-done';
 
-const AGAIN_MS = 5000;
+const RETRY_INTERVAL_MS = 5000;
 
-/** An address under which an image element finds the bytes, for as long as it is on the page. */
+/** Creates a URL with which an image element can show the bytes. It is valid while the component exists. */
 export function useObjectUrl(bytes: Blob | null | undefined): string | null {
   const [made, setMade] = useState<{ bytes: Blob; url: string } | null>(null);
   useEffect(() => {
@@ -24,7 +24,7 @@ export interface ImageSource {
   loadContent?(attachment: AttachmentRecord): Promise<Uint8Array>;
 }
 
-/** Null for what is no image. The one at hand comes first, and saves the download. */
+/** Returns the URL of an image, or null for other files. A local file takes precedence, which saves the download. */
 export function useImageAddress(source: ImageSource | null): {
   address: string | null;
   isLoading: boolean;
@@ -32,7 +32,7 @@ export function useImageAddress(source: ImageSource | null): {
   const { file, attachment, loadContent } = source ?? {};
   const latest = useLatest(source);
   const [loaded, setLoaded] = useState<{ key: string; bytes: Blob | null } | null>(null);
-  // The list of records is read again and again, with new ones of the same content.
+  // The list of files is read repeatedly, which creates new objects for the same content.
   const key =
     !file && attachment && loadContent
       ? [attachment.attachment_id, attachment.generation, attachment.content_hash].join(':')
@@ -53,7 +53,7 @@ export function useImageAddress(source: ImageSource | null): {
           if (error.retryable) throw error;
         },
       );
-    const stop = tryUntilDone(load, AGAIN_MS);
+    const stop = tryUntilDone(load, RETRY_INTERVAL_MS);
     return () => {
       isCurrent = false;
       stop();

@@ -2,7 +2,7 @@ import type { AttachmentRecord } from '../services/cloud/attachments/attachment-
 import { cloudApi } from '../services/cloud/cloud-api';
 import { verifyAttachmentIntegrity } from '../services/placement/attachment-integrity';
 
-/** The bytes that were uploaded, or an error. */
+/** Downloads a file. Rejects if the content differs from what was uploaded. */
 export async function downloadVerified(
   conversationId: string,
   {

@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('tells of a runtime that starts only when that takes long, and of trouble at once', () => {
+it('shows that the runtime is starting only after a delay, and errors immediately', () => {
   const starting = { id: 'runtime-status', message: 'Getting ready', tone: 'info' } as const;
   const { rerender } = render(<ChatAlertList alerts={[starting]} />);
   expect(screen.queryByText('Getting ready')).toBeNull();

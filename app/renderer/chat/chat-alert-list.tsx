@@ -4,8 +4,11 @@ import { ModelChangeNotice } from '../transcript/messages/transcript-notice';
 import type { ChatAlert } from './chat-alerts';
 import './chat-alert-list.css';
 
-/** What comes with each start is mostly over by then: its words would only push the chat up and down. */
-const WORTH_SAYING_MS = 2000;
+/**
+ * The delay before the runtime's status is shown. It usually gets ready sooner, and a short alert would only make the
+ * chat jump.
+ */
+const STATUS_DELAY_MS = 2000;
 
 function ChatAlertItem({ alert }: { alert: ChatAlert }) {
   const [isDismissed, setDismissed] = useState(false);
@@ -13,7 +16,7 @@ function ChatAlertItem({ alert }: { alert: ChatAlert }) {
   const [isDue, setDue] = useState(alert.id !== 'runtime-status' || tone !== 'info');
   useEffect(() => {
     if (isDue) return;
-    const wait = setTimeout(() => setDue(true), WORTH_SAYING_MS);
+    const wait = setTimeout(() => setDue(true), STATUS_DELAY_MS);
     return () => clearTimeout(wait);
   }, [isDue]);
   if (isDismissed || !isDue) return null;
@@ -38,7 +41,7 @@ function ChatAlertItem({ alert }: { alert: ChatAlert }) {
   );
 }
 
-/** Hangs on the composer. What changes its words shows again, also when it was dismissed. */
+/** Shows the alerts above the composer. A dismissed alert appears again if its message or tone changes. */
 export function ChatAlertList({ alerts }: { alerts: readonly ChatAlert[] }) {
   if (alerts.length === 0) return null;
   return (

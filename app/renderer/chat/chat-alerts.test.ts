@@ -23,7 +23,7 @@ const file = (name: string, _file?: File) => ({
   message: 'Lost.',
 });
 
-it('says nothing where nothing is wrong, and everything in its order', () => {
+it('returns no alerts if nothing is wrong, and all alerts in a fixed order otherwise', () => {
   expect(buildChatAlerts(NOTHING)).toEqual([]);
   const alerts = buildChatAlerts({
     ...NOTHING,
@@ -48,18 +48,18 @@ it('says nothing where nothing is wrong, and everything in its order', () => {
   ]);
 });
 
-it('says of an archived chat with queued prompts what lets them begin', () => {
+it('explains how the queued prompts of an archived chat can start', () => {
   const alerts = buildChatAlerts({ ...NOTHING, controlPhase: 'blocked', isArchived: true });
   expect(alerts).toMatchObject([{ id: 'chat-archived', tone: 'info' }]);
 });
 
-it('tells once that the service is away', () => {
+it('shows only one alert if the cloud service is unavailable', () => {
   const runtimeStatus = { message: 'Away. Vostrel keeps trying.', tone: 'warning' } as const;
   const alerts = buildChatAlerts({ ...NOTHING, conversationError: 'Away.', runtimeStatus });
   expect(alerts.map(({ id }) => id)).toEqual(['runtime-status']);
 });
 
-it('tries again only those files that the window still holds', () => {
+it('retries only the uploads of files that the window still has', () => {
   const retried: string[] = [];
   const [alert] = buildChatAlerts({
     ...NOTHING,

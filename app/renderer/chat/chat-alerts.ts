@@ -23,16 +23,16 @@ export interface ChatAlert {
   tone: 'error' | 'warning' | 'info';
   action?: BannerAction;
   secondaryAction?: BannerAction;
-  /** All alerts can be dismissed but those that say no. */
+  /** True by default. */
   dismissible?: boolean;
-  /** By default everything but an error is waiting for something. */
+  /** By default, every alert except an error is shown as loading. */
   loading?: boolean;
   provider?: string;
   modelLabel?: string;
   onDismiss?(): void;
 }
 
-/** A file that did not get through as a whole, with what the user can do about it. */
+/** A file that could not be processed, or only partly, with an explanation for the user. */
 export interface AttachmentTrouble {
   attachment: ComposerAttachment;
   message: string;
@@ -43,7 +43,7 @@ export interface AlertSources {
   onDismissConversationError(): void;
   controlPhase: ActorControl['phase'] | undefined;
   isArchived: boolean;
-  /** What is new of the chat's checkout. */
+  /** The latest message about the chat's checkout. */
   gitNotice: GitNotice | null;
   worktreeRepair: WorktreeRepairAction | null;
   runtimeStatus: Omit<ChatAlert, 'id'> | null;
@@ -57,14 +57,17 @@ export interface AlertSources {
   codingAgentError: string | null;
 }
 
-const joined = (troubles: readonly AttachmentTrouble[], separator: string) =>
+const joinMessages = (troubles: readonly AttachmentTrouble[], separator: string) =>
   troubles
     .map(({ attachment: { filename, isLost }, message }) =>
       isLost ? message : `${filename}${separator}${message}`,
     )
     .join(' ');
 
-function attachmentError({ failedAttachments, onRetryAttachment }: AlertSources): ChatAlert | null {
+function createAttachmentError({
+  failedAttachments,
+  onRetryAttachment,
+}: AlertSources): ChatAlert | null {
   if (failedAttachments.length === 0) return null;
   const retryable = failedAttachments.filter(({ attachment }) => attachment._file);
   const retry = () => {
@@ -72,13 +75,13 @@ function attachmentError({ failedAttachments, onRetryAttachment }: AlertSources)
   };
   return {
     id: 'attachment-error',
-    message: joined(failedAttachments, ' — '),
+    message: joinMessages(failedAttachments, ' — '),
     tone: 'error',
     ...(retryable.length > 0 && { action: { label: 'Retry', onClick: retry } }),
   };
 }
 
-function pauseAlert({ controlPhase, isArchived }: AlertSources): ChatAlert | null {
+function createPauseAlert({ controlPhase, isArchived }: AlertSources): ChatAlert | null {
   if (controlPhase !== 'blocked') return null;
   if (isArchived) {
     return {
@@ -98,11 +101,12 @@ function pauseAlert({ controlPhase, isArchived }: AlertSources): ChatAlert | nul
   };
 }
 
-/** What is said above the composer, in its order. */
+/** Creates the alerts that are shown above the composer, in a fixed order. */
 export function buildChatAlerts(sources: AlertSources): ChatAlert[] {
   const { conversationError, runtimeStatus, modelChange, partialAttachments } = sources;
   const alerts: (ChatAlert | null)[] = [
-    // A service that is away keeps the chat from being read as well as the agents from working.
+    // If the cloud service is unavailable, the chat can't be loaded and agents can't work. The runtime's status covers
+    // both.
     conversationError === null || runtimeStatus?.message.includes(conversationError)
       ? null
       : {
@@ -111,7 +115,7 @@ export function buildChatAlerts(sources: AlertSources): ChatAlert[] {
           tone: 'error',
           onDismiss: sources.onDismissConversationError,
         },
-    pauseAlert(sources),
+    createPauseAlert(sources),
     sources.gitNotice && { id: 'git-action', ...sources.gitNotice, loading: false },
     sources.worktreeRepair && {
       id: 'worktree-missing',
@@ -133,12 +137,12 @@ export function buildChatAlerts(sources: AlertSources): ChatAlert[] {
     },
     sources.repeatOffer ?? null,
     sources.removedPrompts ?? null,
-    attachmentError(sources),
+    createAttachmentError(sources),
     partialAttachments.length === 0
       ? null
       : {
           id: 'attachment-warning',
-          message: joined(partialAttachments, ' — Partly processed: '),
+          message: joinMessages(partialAttachments, ' — Partly processed: '),
           tone: 'warning',
           dismissible: false,
           loading: false,

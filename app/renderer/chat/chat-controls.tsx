@@ -35,12 +35,12 @@ interface ChatControlsProps extends ReturnType<typeof useComposerGate> {
   composing: ReturnType<typeof useChatInput>;
 }
 
-const troubleOf = (attachment: ComposerAttachment): AttachmentTrouble => ({
+const describeAttachment = (attachment: ComposerAttachment): AttachmentTrouble => ({
   attachment,
   message: attachmentProcessingNotice(attachment)?.message ?? '',
 });
 
-function alertsOf(
+function createAlerts(
   { session, composer, notice, stopNotice, composing }: ChatControlsProps,
   gitBar: ReturnType<typeof useGitBar>,
   offers: Pick<AlertSources, 'repeatOffer' | 'removedPrompts'>,
@@ -67,18 +67,18 @@ function alertsOf(
         ({ status, processingStatus, error }) =>
           status === 'error' && !isUnsupportedFileType({ status: processingStatus, error }),
       )
-      .map(troubleOf),
+      .map(describeAttachment),
     partialAttachments: attachments
       .filter(
         ({ status, processingStatus }) => status === 'ready' && processingStatus === 'partial',
       )
-      .map(troubleOf),
+      .map(describeAttachment),
     onRetryAttachment: (localId) => void composing.handleRetryAttachment(localId),
     codingAgentError: parts.agent.codingAgentError,
   });
 }
 
-/** What stands under the transcript: all that concerns the next prompt. */
+/** Shows everything below the transcript: alerts, suggestions, the queue, questions from agents, and the composer. */
 export function ChatControls(props: ChatControlsProps) {
   const { page, session, composer, sendFacts, composing } = props;
   const { thread, chat, history, parts, isTurnActive } = session;
@@ -91,7 +91,7 @@ export function ChatControls(props: ChatControlsProps) {
   const focusAfterPress = useFocusAfterPress(props.ref, composing.focusComposer);
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
   const asksAboveField = (question || envValues) && !replacesComposer && !isReadOnly;
-  // An old answer is no news.
+  // The status of a turn that had already ended when the chat was opened isn't shown.
   const [hasWorked, setHasWorked] = useState(isTurnActive);
   if (isTurnActive && !hasWorked) setHasWorked(true);
   const refusal = sendRefusal(sendFacts);
@@ -118,7 +118,7 @@ export function ChatControls(props: ChatControlsProps) {
       )}
       <ChatAlertList
         key={`alerts ${conversation?.id}`}
-        alerts={alertsOf(props, gitBar, { repeatOffer, removedPrompts })}
+        alerts={createAlerts(props, gitBar, { repeatOffer, removedPrompts })}
       />
       <NextActionPills
         key={`actions ${conversation?.id}`}
@@ -155,7 +155,7 @@ export function ChatControls(props: ChatControlsProps) {
         <EnvVarRequestCard
           key={envValues.request.requestId}
           request={envValues.request}
-          // What was typed is still there once an agent's question is answered.
+          // Hidden instead of removed while an agent asks a question, so that the text in its fields isn't lost.
           hidden={question !== null}
           busy={envValues.busy}
           error={envValues.error}

@@ -5,7 +5,7 @@ import './chat-fetch-status.css';
 
 const SLOW_AFTER_MS = 4000;
 const SLOW = 'This is taking longer than usual.';
-/** Whatever is there at once shows none. */
+/** The delay before placeholders are shown. Chats that load faster don't need them. */
 const SKELETON_AFTER_MS = 150;
 
 function subscribeToConnection(listener: () => void): () => void {
@@ -17,11 +17,14 @@ function subscribeToConnection(listener: () => void): () => void {
   };
 }
 
-/** Since when those on screen wait. */
+/** The start times of all status rows that are currently visible. */
 const waits = new Set<number>();
 
-/** One that takes the place of another goes on with its wait. */
-function useWaited(): number {
+/**
+ * Returns how long the user had already been waiting. A status row that replaces another one continues its waiting
+ * time.
+ */
+function usePreviousWait(): number {
   const [wait] = useState(() => {
     const now = performance.now();
     const since = Math.min(now, ...waits);
@@ -34,7 +37,7 @@ function useWaited(): number {
   return wait.before;
 }
 
-function useHint(waited: number): string | null {
+function useSlownessHint(waited: number): string | null {
   const isOnline = useSyncExternalStore(subscribeToConnection, () => navigator.onLine);
   const [isSlow, setSlow] = useState(waited >= SLOW_AFTER_MS);
   useEffect(() => {
@@ -46,20 +49,20 @@ function useHint(waited: number): string | null {
   return isSlow ? `${SLOW} Your connection may be slow.` : null;
 }
 
-/** Where the words of an answer, a prompt and another answer will stand. */
-const GHOST_TURNS = [
+/** The widths of the placeholder lines for an answer, a prompt and another answer. */
+const PLACEHOLDER_TURNS = [
   ['32%', '92%', '58%'],
   ['74%', '46%'],
   ['28%', '66%'],
 ];
 
-const GhostTranscript = ({ waited }: { waited: number }) => (
+const PlaceholderTranscript = ({ waited }: { waited: number }) => (
   <div
     className="chat-loading-skeleton__turns"
     style={{ animationDelay: `${SKELETON_AFTER_MS - waited}ms` }}
     aria-hidden="true"
   >
-    {GHOST_TURNS.map((widths) => (
+    {PLACEHOLDER_TURNS.map((widths) => (
       <div key={widths[0]}>
         {widths.map((width) => (
           <Skeleton key={width} style={{ width }} />
@@ -69,18 +72,18 @@ const GhostTranscript = ({ waited }: { waited: number }) => (
   </div>
 );
 
-/** Says that the messages of a chat are on their way. */
+/** Shows that the messages of a chat are being loaded. */
 export function ChatFetchStatus({
   showSkeleton = false,
   isFetched = false,
 }: {
   showSkeleton?: boolean;
-  /** They are only being put in their places. */
+  /** Whether the messages have been loaded, and only have to be laid out. */
   isFetched?: boolean;
 }) {
   const fetching = showSkeleton ? 'Fetching this chat' : 'Fetching latest messages';
-  const waited = useWaited();
-  const hint = useHint(waited);
+  const waited = usePreviousWait();
+  const hint = useSlownessHint(waited);
   return (
     <div
       role="status"
@@ -92,7 +95,7 @@ export function ChatFetchStatus({
         {isFetched ? 'Preparing this chat' : fetching}…
         {hint && <span className="chat-fetch-status__hint"> {hint}</span>}
       </p>
-      {showSkeleton && <GhostTranscript waited={waited} />}
+      {showSkeleton && <PlaceholderTranscript waited={waited} />}
     </div>
   );
 }

@@ -13,25 +13,25 @@ import type { Project } from '../services/cloud/projects/project';
 import type { ProjectSurface } from '../services/placement/project-surface';
 import type { SnapshotStore } from '../services/snapshot-store';
 
-/** The newest prompt of the chat on screen: it names a chat that has no title yet. */
+/** The latest prompt in the open chat. A chat without a title is named after it. */
 export interface LatestUserTurn {
   conversationId: string | null;
   chatSessionKey: string;
   projectId: string | null;
   title: string | null;
   text: string | null;
-  /** While the turn is being prepared. */
+  /** Set while the turn is being prepared. */
   commandId?: string;
 }
 
 export interface ChatPageProps {
-  /** Names this page: another key is another page. */
+  /** Identifies the page. A new key means a new page. */
   chatSessionKey: string;
-  /** Null for a new chat; a page that makes its conversation gets the id later. */
+  /** Null for a new chat. The page gets the ID after it has created the conversation. */
   conversationId: string | null;
-  /** Else the settings lie over it. */
+  /** False if the settings cover the page. */
   isOnScreen: boolean;
-  /** The panel beside the chat fills the page: only what concerns the next prompt is seen. */
+  /** Whether the side panel is in full screen and covers the chat, except for the controls below the transcript. */
   isPanelFullscreen: boolean;
   activeProject: Project | null;
   checkoutBindingId: string | null;
@@ -44,13 +44,13 @@ export interface ChatPageProps {
   chatReachChannel: SnapshotStore<ChatReach | null>;
   fileViewer: FileViewer;
   clearFinishedBackgroundTasks(): void;
-  /** An agent has used the tool in this chat just now. */
+  /** Called when an agent has just used the tool in this chat. */
   onDeploymentToolUsed(tool: DeploymentTool): void;
-  /** Shows a page in the browser beside the chat; answers false when the chat has none. */
+  /** Shows a page in the browser of the side panel. Resolves to false if the chat has no browser. */
   openPage(url: string): Promise<boolean>;
-  /** Where the project's app runs on this computer, while it does. */
+  /** The URL at which the project's app is running on this computer, or null. */
   previewUrl: string | null;
-  /** Given while the app has not run yet in the folder in which the chat goes on. */
+  /** Starts the project's app in the folder in which the chat works. Null if it has already been started there. */
   startPreview: (() => Promise<void>) | null;
   onConversationCreated(conversation: Conversation): void;
   onConversationUpdated(): void;
@@ -62,6 +62,6 @@ export interface ChatPageProps {
   onSetupKickoffHandled?(conversationId: string, clientMessageId: string): void;
   /** The bar above the transcript. */
   headerSlot: ReactNode;
-  /** Lies over the transcript. */
+  /** Shown on top of the transcript. */
   chatOverlay: ReactNode;
 }

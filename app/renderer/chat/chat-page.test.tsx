@@ -23,7 +23,7 @@ import { createSnapshotStore } from '../services/snapshot-store';
 import { ChatPage } from './chat-page';
 import type { ChatPageProps, LatestUserTurn } from './chat-page-props';
 
-// The plain field takes the text as long as the editor is not there.
+// Uses the plain text field that is shown until the editor has been loaded.
 vi.mock('../composer/editor/prompt-editor', async () => {
   const { PlainPromptField } = await import('../composer/editor/plain-prompt-field');
   return { PromptEditor: PlainPromptField };
@@ -40,7 +40,7 @@ const NO_PROVIDERS: ProviderAvailability = {
 
 const CONVERSATION = { id: 'c1', title: null, project_id: null, status: 'active' };
 
-/** The window of a user whose computer can work, at a service that offers only what the test answers. */
+/** Simulates a signed-in user with a working agent runtime, and a cloud service that only gives the test's answers. */
 function openWindow(answer: Parameters<typeof stubService>[0]) {
   const service = stubService((request) =>
     request.path === '/auth/me/preferences'
@@ -89,7 +89,7 @@ const drawn = (props: Partial<ChatPageProps>) => (
   </AuthProvider>
 );
 
-it('keeps a prompt that comes early for the model that it is meant for', async () => {
+it('holds back an early prompt until the model is known, and sends it to that model', async () => {
   const { sent } = openWindow(({ path }) => (path === '/chat/conversations' ? {} : null));
   const made = () => sent.find(({ path }) => path === '/chat/conversations')?.body;
 
@@ -105,7 +105,7 @@ it('keeps a prompt that comes early for the model that it is meant for', async (
   await waitFor(() => expect(made()).toMatchObject({ model_selection: model }));
 });
 
-it('lets go of the word that a chat could not be loaded', async () => {
+it('lets the user dismiss the error that a chat could not be loaded', async () => {
   openWindow(({ path }) =>
     path.includes('/projection')
       ? reply({ detail: 'Out of order' }, 500)
@@ -117,7 +117,7 @@ it('lets go of the word that a chat could not be loaded', async () => {
   await waitFor(() => expect(screen.queryByText('Out of order')).toBeNull());
 });
 
-it('says nothing of the model of a chat that could not be loaded', async () => {
+it('shows no alert about the model of a chat that could not be loaded', async () => {
   openWindow(({ path }) => path.includes('/c1') && reply({ detail: 'Away' }, 503));
   const entry = { model_selection: model, model_id: 'own', label: 'Own', provider: 'openrouter' };
   const availableProviders = { ...NO_PROVIDERS, model_catalog: [entry] };
@@ -129,7 +129,7 @@ it('says nothing of the model of a chat that could not be loaded', async () => {
   await screen.findAllByText(/Connect an API key/);
 });
 
-it('keeps the text of a new chat that could not be made', async () => {
+it('keeps the text in the composer if a new chat could not be created', async () => {
   openWindow(({ path }) =>
     path === '/chat/conversations' ? reply({ detail: 'Away' }, 503) : null,
   );
@@ -141,7 +141,7 @@ it('keeps the text of a new chat that could not be made', async () => {
   expect(field.value).toBe('Hello');
 });
 
-it('makes no chat for a member while his host is away, and says so before', async () => {
+it("creates no chat for a member while the project's host is offline, and says so in advance", async () => {
   const project = { id: 'p', name: 'Shop', access_role: 'member', shareable: true } as Project;
   const { sent } = openWindow(({ path }) =>
     path.startsWith('/projects/p') ? { ...project, is_host_away: true } : null,
@@ -155,10 +155,10 @@ it('makes no chat for a member while his host is away, and says so before', asyn
 });
 
 it.each([
-  ['its user has answered the agent', {}, true],
-  ['somebody else wants something of its user', { askedBy: 'Colin' }, false],
-  ['an agent beside the chat asks', { delegatedTitle: 'Find zebras' }, false],
-])('has the composer where %s', async (_, asker, isAway) => {
+  ['after the user has answered the agent', {}, true],
+  ["while another person asks for something on the user's computer", { askedBy: 'Colin' }, false],
+  ['while a subagent asks a question', { delegatedTitle: 'Find zebras' }, false],
+])('shows the composer %s', async (_, asker, isAway) => {
   const { bridge } = openWindow(({ path }) =>
     path.includes('/projection')
       ? projection(1, [])
@@ -182,7 +182,7 @@ it.each([
   await waitFor(() => expect(document.activeElement).toBe(field));
 });
 
-it('leaves the field to whoever is writing as the agent asks', async () => {
+it('keeps the composer visible if the user is writing when the agent asks a question', async () => {
   const { bridge } = openWindow(({ path }) =>
     path.includes('/projection')
       ? projection(1, [])
@@ -211,7 +211,7 @@ it('leaves the field to whoever is writing as the agent asks', async () => {
   expect(screen.queryByRole('textbox')).toBeNull();
 });
 
-it('has the cursor in its field each time a passage from the panel is added', async () => {
+it('focuses the composer each time that a passage from the side panel is added', async () => {
   openWindow(({ path }) => path === '/chat/conversations/c1' && CONVERSATION);
   const chatReachChannel = createSnapshotStore<ChatReach | null>(null);
   render(drawn({ conversationId: 'c1', chatReachChannel }));
@@ -226,7 +226,7 @@ it('has the cursor in its field each time a passage from the panel is added', as
   }
 });
 
-it('reads the files on another desktop anew when a chat is opened', async () => {
+it('reads the files on another computer again when a chat is opened', async () => {
   const conversation = { ...CONVERSATION, updated_at: '2026-01-01T10:00:00Z' };
   openWindow(({ path }) => path === '/chat/conversations/c1' && conversation);
   const projectSurface = { remoteConversationId: 'c1' } as ChatPageProps['projectSurface'];
@@ -235,7 +235,7 @@ it('reads the files on another desktop anew when a chat is opened', async () => 
   await waitFor(() => expect(fileViewer.refreshProjectFiles).toHaveBeenCalledOnce());
 });
 
-it('takes nothing of an old part that a search has opened for the present', async () => {
+it('ignores prompts, suggestions and tool calls in an old part of the chat that a search has opened', async () => {
   const published = {
     type: 'timeline_block',
     data: {

@@ -29,7 +29,7 @@ import './chat-page.css';
 
 type Viewer = NonNullable<ReturnType<typeof useAuth>['user']>;
 
-/** Where the links of a conversation lead. */
+/** Provides what links to previews in the conversation need to open them. */
 function ChatLinks({
   session: { thread, runtime, showError },
   page: { conversationId, projectSurface, openPage },
@@ -53,14 +53,14 @@ function ChatLinks({
   );
 }
 
-interface FollowedRowProps extends ChatMessageRowProps {
+interface StreamingRowProps extends ChatMessageRowProps {
   thread: ChatSession['thread']['threadStore'];
-  /** What its agent's steps say instead of waiting for permission. */
+  /** The status text for steps that wait for a permission, or null to keep their own. */
   question: string | null;
 }
 
-/** A row that has each word of its answer by itself, without the page around it. */
-function FollowedRow({ thread, message, question, ...answer }: FollowedRowProps) {
+/** Shows a message that updates itself while its answer grows, without rendering the whole page again. */
+function StreamingRow({ thread, message, question, ...answer }: StreamingRowProps) {
   const state = useNewestState(thread, message.type === 'ai' && message.isStreaming);
   const newest = withNewestWords(message, state);
   return (
@@ -71,7 +71,9 @@ function FollowedRow({ thread, message, question, ...answer }: FollowedRowProps)
   );
 }
 
-/** Undefined while the project's app neither runs nor waits to be started. */
+/**
+ * Returns a function that opens the project's app, or undefined if the app is neither running nor ready to be started.
+ */
 function useOpenPreview(
   { previewUrl: localUrl, startPreview, openPage }: ChatPageProps,
   { runtime, showError }: ChatSession,
@@ -87,9 +89,9 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const { conversationId, findViewportChannel } = page;
   const session = useChatSession(viewer, page);
   const { thread, shownRows: rows, parts } = session;
-  const situation = useComposerGate(session, page);
-  const { access, composer } = situation;
-  const composing = useChatInput({ ...situation, viewerId: viewer.id, session, page });
+  const composerGate = useComposerGate(session, page);
+  const { access, composer } = composerGate;
+  const composing = useChatInput({ ...composerGate, viewerId: viewer.id, session, page });
   const actions = useRowActions(session, page, composing.focusComposer);
   const block = useRef<HTMLElement>(null);
   const controls = useRef<HTMLDivElement>(null);
@@ -111,7 +113,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     addSelectedTextPill({ messageId, ...passage }) {
       const quoted = { ...passage, sourceKind: 'user_message' as const };
       parts.pills.addSelectedTextPill(selectedTextPillFrom(quoted, messageId));
-      // Also where it stands there already.
+      // Also if the passage had already been added.
       composing.focusComposer();
     },
   });
@@ -144,13 +146,13 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     assistantMessageId: activeAssistantMessageId,
   };
   const openPreview = useOpenPreview(page, session);
-  // Of an answer the agent may have yet to tell.
+  // The agent may not have received the answer yet.
   const question = session.chat.isPermissionAnswered ? '' : questionElsewhere(thread.conversation);
   const renderRow = (row: TranscriptRow) => {
     const isLive = isWorking && isActiveTurnRow(row, activeTurn);
     const hasPreview = openPreview && !isLive && previewRunOf(row);
     return (
-      <FollowedRow
+      <StreamingRow
         thread={thread.threadStore}
         message={row}
         question={isLive ? question : null}
@@ -213,7 +215,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
               page={page}
               session={session}
               composing={composing}
-              {...situation}
+              {...composerGate}
             />
           </div>
         </TranscriptActionsProvider>
@@ -222,7 +224,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   );
 }
 
-/** A conversation, with all that can be done in it. */
+/** Shows a chat with its transcript and its composer. */
 export function ChatPage(props: ChatPageProps) {
   const { user } = useAuth();
   return user && <Chat viewer={user} {...props} />;

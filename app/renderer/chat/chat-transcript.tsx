@@ -13,20 +13,20 @@ import type { ChatSession } from './use-chat-session';
 interface ChatTranscriptProps {
   conversationId: string | null;
   session: Pick<ChatSession, 'thread' | 'viewport' | 'history'>;
-  /** With what the page says between them. */
+  /** The messages, with the page's notices between them. */
   rows: readonly TranscriptRow[];
   renderRow(row: TranscriptRow, index: number): ReactNode;
-  /** What an empty chat begins with. */
+  /** Shown at the beginning of an empty chat. */
   landing: ReactNode;
-  /** Stands under the messages. */
+  /** Shown below the messages. */
   footer: ReactNode;
-  /** A turn runs where it can be followed. */
+  /** Whether a turn is running whose progress can be followed. */
   isWorking: boolean;
   isAwaitingMessages: boolean;
   isConnectionInterrupted: boolean;
 }
 
-/** The place of a transcript that cannot be shown yet. */
+/** Shown until the transcript is visible. */
 function ViewportLoader({ isLoading }: { isLoading: boolean }) {
   return (
     <div className="chat-viewport-loader">
@@ -35,7 +35,7 @@ function ViewportLoader({ isLoading }: { isLoading: boolean }) {
   );
 }
 
-/** The messages of a chat, and the ways through them. */
+/** Shows the messages of a chat, with a minimap and a button that scrolls to the end. */
 export function ChatTranscript(props: ChatTranscriptProps) {
   const { conversationId, session, rows, landing, isWorking } = props;
   const { thread, viewport, history } = session;

@@ -19,6 +19,6 @@ it.each<[string, Partial<PageFacts>, boolean]>([
   ['is still loading', { isLoading: true }, false],
   ['could not be read', { isUnread: true }, false],
   ['has messages', { rowCount: 1 }, false],
-])('begins anew in a chat that %s: %o', (_, facts, isNew) => {
+])('determines whether to show the landing page for a chat that %s: %o', (_, facts, isNew) => {
   expect(deriveComposerState({ ...FACTS, ...facts }).showChatLanding).toBe(isNew);
 });

@@ -1,16 +1,16 @@
 import { sanitizeErrorMessage } from '../services/cloud/errors/sanitize-error-message';
 
 export interface PageFacts {
-  /** What went wrong here last. */
+  /** The last error on this page. */
   pageError: string | null;
   /** Why the conversation could not be loaded. */
   loadError: string | null;
-  /** The reason that the user has read already. */
+  /** The loading error that the user has dismissed. */
   dismissedError: string | null;
   isLoading: boolean;
-  /** Nobody knows yet whether there are messages. */
+  /** Whether it is still unknown if the chat has messages. */
   isUnread: boolean;
-  /** A turn runs or is being prepared. */
+  /** Whether a turn is running or being prepared. */
   isActorActive: boolean;
   isActorStopping: boolean;
   rowCount: number;
@@ -27,7 +27,7 @@ export interface ComposerState {
   showNoApiKeys: boolean;
 }
 
-/** What the page shows of the turn and its troubles, and what stands in an empty chat. */
+/** Determines what the page shows about the turn, about errors, and in an empty chat. */
 export function deriveComposerState(facts: PageFacts): ComposerState {
   const { isActorActive, isActorStopping, isLoading } = facts;
   const loadError = facts.loadError === facts.dismissedError ? null : facts.loadError;

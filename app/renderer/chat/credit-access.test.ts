@@ -40,42 +40,42 @@ const bought = { wallet_enabled: true, available_usd: 5, credit_models: ['paid']
 
 it.each<[string, CreditFacts, free: object, paid: object]>([
   [
-    'nothing without credits',
+    'no models without credits',
     { status: 'unavailable', summary: null, billingEnabled: false },
     { isModelUnavailable: true, hasUsableModel: false },
     { isModelUnavailable: true, hasUsableModel: false },
   ],
   [
-    'what the plan includes, and no other model of the same provider',
+    'the models of their plan, and no others of the same provider',
     wallet(included),
     { isModelUnavailable: false, hasUsableModel: true },
     { isModelUnavailable: true, hasUsableModel: true },
   ],
   [
-    'what credits buy',
+    'the models that their credits can pay for',
     wallet(bought),
     { isModelUnavailable: true },
     { isModelUnavailable: false, isBalanceUnconfirmed: false },
   ],
   [
-    'nothing on an old balance, which has to be asked for again',
+    'no models on an outdated balance, which has to be refreshed',
     wallet({ ...bought, stale: true }),
     { isBalanceUnconfirmed: true },
     { isModelUnavailable: true, isBalanceUnconfirmed: true },
   ],
   [
-    'nothing for now of what the plan included when the service last answered',
+    'no models of their plan while its status is outdated',
     wallet({ ...included, stale: true }),
     { isModelUnavailable: true, isBalanceUnconfirmed: true, hasUsableModel: true },
     { isModelUnavailable: true, isBalanceUnconfirmed: false, hasUsableModel: false },
   ],
-])('lets the user reach %s', (_, credits, free, paid) => {
+])('lets the user use %s', (_, credits, free, paid) => {
   const reach = creditAccess(credits, null, own);
   expect(modelAccess(select('free'), reach, own)).toMatchObject(free);
   expect(modelAccess(select('paid'), reach, own)).toMatchObject(paid);
 });
 
-it('spends credits only when the user wants that, where they may choose', () => {
+it('uses credits only if the user has enabled that, if they have the choice', () => {
   const credits = { ...wallet(bought), walletSpendMode: 'user_choice' };
   expect(creditAccess(credits, false, own).isWalletOn).toBe(false);
   expect(creditAccess(credits, null, own).isWalletOn).toBe(true);

@@ -6,7 +6,7 @@ import {
   type ProviderAvailability,
 } from '../services/cloud/credentials/model-selection';
 
-/** What is known of the credits with which the service pays for models. */
+/** The known state of the credits with which the cloud service pays for models. */
 export interface CreditFacts {
   status: 'unavailable' | 'loading' | 'ready' | 'error';
   summary: CreditWallet | null;
@@ -17,11 +17,11 @@ export interface CreditFacts {
 export interface CreditAccess {
   isWalletOn: boolean;
   isBalanceConfirmed: boolean;
-  /** The models that the service pays for. */
+  /** The IDs of the models that the cloud service pays for. */
   paidModels: ReadonlySet<string>;
-  /** Those that the plan included when the service last answered, while it doesn't. */
+  /** While the credits are unconfirmed: the models that the plan included when they were last read. */
   formerlyIncluded: ReadonlySet<string>;
-  /** The user's own providers, with what credits add to them. */
+  /** The user's own providers and models, extended by those that the cloud service pays for. */
   providers: ProviderAvailability;
 }
 
@@ -43,16 +43,16 @@ function withPaidModels(
     model_catalog: own.model_catalog.map((entry) =>
       isPaid(entry)
         ? { ...entry, available: true, unavailable_reason: null }
-        : // The provider's flag says nothing about its other models any more.
+        : // The provider is now marked as available, so its other models need a mark of their own.
           { ...entry, available: isModelUsable(entry.model_selection, own, true) },
     ),
   };
 }
 
-/** Which models the user can reach, with and without credits. */
+/** Determines which models the user can use with their own providers and with credits. */
 export function creditAccess(
   { status, summary, billingEnabled, walletSpendMode }: CreditFacts,
-  /** The user's own choice; null where none was made. */
+  /** The user's choice, or null if they haven't made one. */
   walletPreference: boolean | null | undefined,
   own: ProviderAvailability,
 ): CreditAccess {
@@ -78,11 +78,11 @@ export function creditAccess(
 }
 
 export interface ModelAccess {
-  /** Nobody can pay for the chosen model. */
+  /** Whether neither the user's providers nor their credits can pay for the selected model. */
   isModelUnavailable: boolean;
-  /** It needs credits, of which nobody knows whether there are any. */
+  /** Whether the model requires credits, but the balance is unknown. */
   isBalanceUnconfirmed: boolean;
-  /** Some model can answer in a chat. */
+  /** Whether any model is available for chats. */
   hasUsableModel: boolean;
 }
 

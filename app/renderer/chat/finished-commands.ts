@@ -3,18 +3,18 @@ import type { ActorCommandEntry } from '../conversation/actor/actor-state';
 
 export interface FinishedCommand {
   entry: ActorCommandEntry;
-  /** It was still running when the page first saw it. */
+  /** Whether it was still running when the page first received it. */
   hasRunHere: boolean;
 }
 
 const earliest = (commands: readonly ActorCommandEntry[]) =>
   Math.min(...commands.map(({ actorSequence }) => actorSequence ?? Number.POSITIVE_INFINITY));
 
-/** Tells once of each command of a conversation that it has ended. */
+/** Finds the commands of a conversation that have ended, and returns each of them once. */
 export class FinishedCommands {
   readonly #running = new Set<string>();
   readonly #told = new Set<string>();
-  /** What had ended before these is older history, which is no news when it is read. */
+  /** The position of the first known command. Older ones that had already ended are history, which isn't reported. */
   #first = Number.POSITIVE_INFINITY;
 
   take(commands: Iterable<ActorCommandEntry>): FinishedCommand[] {

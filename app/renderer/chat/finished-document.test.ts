@@ -9,6 +9,6 @@ it.each<[string, unknown, string | null]>([
   ['completed', { path: 'a.markdown' }, null],
   ['completed', undefined, null],
   ['started', { path: 'a.md' }, null],
-])('a run that has %s with %j shows %s', (eventName, final_artifact, shown) =>
+])('for the event "%s" with the artifact %j, returns %s', (eventName, final_artifact, shown) =>
   expect(finishedDocument({ eventName, data: { final_artifact } })).toBe(shown),
 );

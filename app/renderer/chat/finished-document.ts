@@ -4,7 +4,7 @@ import type { ConversationEvents } from '../services/realtime/conversation-event
 
 type DocumentEvent = Pick<ConversationEvents['workflowEvent'][0], 'eventName' | 'data'>;
 
-/** The markdown document of the project with which a run has ended. */
+/** Returns the path of the Markdown document in the project that a run has created as its result, or null. */
 export function finishedDocument({ eventName, data }: DocumentEvent): string | null {
   const document = isRecord(data) ? data.final_artifact : null;
   if (eventName !== 'completed' || !isRecord(document)) return null;

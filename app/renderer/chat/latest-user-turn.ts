@@ -7,7 +7,7 @@ const MAX_TEXT = 8000;
 
 type Chat = Pick<LatestUserTurn, 'conversationId' | 'chatSessionKey' | 'projectId'>;
 
-function describe(prompt: string): Pick<LatestUserTurn, 'title' | 'text'> {
+function getTitleAndText(prompt: string): Pick<LatestUserTurn, 'title' | 'text'> {
   const text = prompt.slice(0, MAX_TEXT);
   const [line = ''] = text.split(/\r\n|\r|\n/, 1);
   return { title: line.trim().slice(0, MAX_TITLE) || null, text: text || null };
@@ -19,30 +19,30 @@ export const latestUserRow = (rows: readonly TranscriptRow[]) =>
 export const latestPrompt = (rows: readonly TranscriptRow[]): string | null =>
   latestUserRow(rows)?.content.trim() || null;
 
-const ofSameChat = (known: LatestUserTurn | null, chat: Chat) =>
+const ifSameChat = (known: LatestUserTurn | null, chat: Chat) =>
   known?.chatSessionKey === chat.chatSessionKey ? known : null;
 
 /** Keeps the title of the chat's first prompt if more prompts follow before the chat has a name. */
 const withFirstTitle = (turn: LatestUserTurn, known: LatestUserTurn | null): LatestUserTurn => ({
   ...turn,
-  title: ofSameChat(known, turn)?.title ?? turn.title,
+  title: ifSameChat(known, turn)?.title ?? turn.title,
 });
 
 export const preparingTurn = (
   known: LatestUserTurn | null,
   chat: Chat,
   { commandId, goal }: Pick<TurnPreparation, 'commandId' | 'goal'>,
-): LatestUserTurn => withFirstTitle({ ...chat, commandId, ...describe(goal.trim()) }, known);
+): LatestUserTurn => withFirstTitle({ ...chat, commandId, ...getTitleAndText(goal.trim()) }, known);
 
-/** What the window's frame knows of the chat's newest prompt, after its rows have changed. */
+/** Updates the latest prompt that is known outside of the chat page, after the rows of the chat have changed. */
 export function nextLatestTurn(
   known: LatestUserTurn | null,
   chat: Chat,
   prompt: string | null,
   isPreparing: boolean,
 ): LatestUserTurn | null {
-  const own = ofSameChat(known, chat);
-  const turn = prompt === null ? null : describe(prompt);
+  const own = ifSameChat(known, chat);
+  const turn = prompt === null ? null : getTitleAndText(prompt);
   const isSame = own && (turn ? own.text === turn.text : isPreparing);
   if (isSame) {
     const { conversationId } = chat;

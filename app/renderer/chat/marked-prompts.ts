@@ -5,10 +5,10 @@ import {
   writeStored,
 } from '../services/navigation/window-storage';
 
-/** Of more than these the newest are remembered. */
-const MOST = 50;
+/** The maximum number of stored prompts. The oldest ones are removed first. */
+const MAX_PROMPTS = 50;
 
-/** Remembers prompts by their ids, also over a restart. */
+/** Creates a list of prompt IDs that is stored permanently. */
 function createPromptMarks(key: string) {
   const list = (): string[] =>
     parseStoredList(readStored(windowStorage('localStorage'), key)).filter(
@@ -19,7 +19,7 @@ function createPromptMarks(key: string) {
     writeStored(
       windowStorage('localStorage'),
       key,
-      ids.length > 0 ? JSON.stringify(ids.slice(-MOST)) : null,
+      ids.length > 0 ? JSON.stringify(ids.slice(-MAX_PROMPTS)) : null,
     );
   return {
     list,
@@ -29,8 +29,8 @@ function createPromptMarks(key: string) {
   };
 }
 
-/** Prompts that no AI has read. A provider may be connected days later. */
+/** The prompts that no AI has read. The user may connect a provider days later. */
 export const unheardPrompts = createPromptMarks('vostrel.unheard-prompts');
 
-/** The user's own prompts that were last seen in a queue. */
+/** The user's prompts that were in a queue when they were last seen. */
 export const queuedPrompts = createPromptMarks('vostrel.queued-prompts');

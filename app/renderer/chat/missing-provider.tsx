@@ -4,7 +4,10 @@ import { useAuth } from '../services/session/auth-provider';
 import type { ChatPageProps } from './chat-page-props';
 import { useFocusAfterCard } from './use-focus-after-card';
 
-/** Says before the first prompt that no AI would read it. Later the sidebar does, but never to a host's guest. */
+/**
+ * Suggests to connect an AI provider before the first prompt of a chat. Later the sidebar does that, except in chats
+ * that use the AI of another person.
+ */
 export function MissingProvider({
   isBeforeFirstPrompt,
   isForHost = false,
@@ -12,14 +15,14 @@ export function MissingProvider({
   focusComposer,
 }: Pick<ChatPageProps, 'onNavigateToSettings'> & {
   isBeforeFirstPrompt: boolean;
-  /** His AI answers here. */
+  /** Whether the AI of the project's host answers in this chat. */
   isForHost?: boolean;
   focusComposer(): void;
 }) {
   const { isNeededFirst, isShown, dismiss } = useProviderNudge(useAuth().user?.id ?? '');
   const isHere = isNeededFirst && isBeforeFirstPrompt && !isForHost;
   useNudgeLeftToChat(isHere || isForHost);
-  // After the sidebar's card, too: nothing near it is what one would go on with.
+  // Also focuses the composer after the sidebar's suggestion was closed, because nothing next to it is a useful target.
   useFocusAfterCard(isHere || isShown, focusComposer);
   if (!isHere) return null;
   return <AiProviderNudge onConnect={() => onNavigateToSettings('api-keys')} onDismiss={dismiss} />;

@@ -24,48 +24,60 @@ function notice(at: PlaceFacts, facts: SendFacts = {}, means: Partial<Means> = {
 }
 
 it.each<[string, PlaceFacts, offers: string[], SendFacts?]>([
-  ['a host who is away', { conversation: shared('offline') }, ['Check again', 'Use this computer']],
   [
-    'a host who is looked for',
+    'if the host is offline',
+    { conversation: shared('offline') },
+    ['Check again', 'Use this computer'],
+  ],
+  [
+    'while the host is being checked',
     { conversation: shared('offline'), busy: { isRefreshingHostRuntime: true } },
     ['Checking…', 'Use this computer'],
   ],
-  ['files that are missing', { conversation: noWorkspace }, ['Try again']],
-  ['a paused chat', { conversation: sleeping }, ['Resume']],
-  ['a waking chat', { conversation: sleeping, handoff: { isWaking: true } }, ['Getting ready…']],
+  ['if files are missing', { conversation: noWorkspace }, ['Try again']],
+  ['if the chat is paused', { conversation: sleeping }, ['Resume']],
   [
-    'a chat that goes to sleep',
+    'while the chat is waking up',
+    { conversation: sleeping, handoff: { isWaking: true } },
+    ['Getting ready…'],
+  ],
+  [
+    'while the chat is being paused',
     { conversation: sleeping, handoff: { cloudRuntimeState: 'stopping' } },
     ['Pausing…'],
   ],
   [
-    'a broken chat',
+    'if the chat has failed',
     { conversation: sleeping, handoff: { cloudRuntimeState: 'degraded' } },
     ['Try again'],
   ],
-  ['a runtime that nobody can help', { local: gone }, []],
+  ["if the runtime is gone and can't be restarted", { local: gone }, []],
   [
-    'a runtime that wants a new sign-in',
+    'if the runtime requires a new sign-in',
     { local: { ...gone, canRetry: true, retryLabel: 'Sign in again' } },
     ['Sign in again'],
   ],
-  ['a runtime that is tried again', { local: { ...gone, isRetrying: true } }, ['Trying again…']],
-  ['an unknown balance', {}, ['Refresh balance'], { isBalanceUnknown: true }],
   [
-    'a plan that is used up',
+    'while the runtime is being restarted',
+    { local: { ...gone, isRetrying: true } },
+    ['Trying again…'],
+  ],
+  ['if the balance is unknown', {}, ['Refresh balance'], { isBalanceUnknown: true }],
+  [
+    'if the usage of the plan is exhausted',
     {},
     ['Refresh usage'],
     { isModelUnavailable: true, usageNotice: 'Used up' },
   ],
-])('offers a way on with %s', (_, at, offers, facts) => {
+])('offers buttons that may help %s', (_, at, offers, facts) => {
   const told = notice(at, facts, { moveHere });
   const buttons = [told?.action, told?.secondaryAction].filter((button) => button !== undefined);
   expect(buttons.map(({ label }) => label)).toEqual(offers);
-  // A running one can't be asked for again.
+  // An action that is already running can't be started again.
   for (const { label, disabled } of buttons) expect(disabled).toBe(String(label).endsWith('…'));
 });
 
-it('says nothing of what is over in a moment or told at the button', () => {
+it('omits obstacles that will soon be over, or that the send button already explains', () => {
   expect(notice({}, { areSettingsLoading: true, isLoadingChat: true, isEmpty: true })).toBeNull();
   expect(notice({ local: gone }, { areSettingsLoading: true })?.message).toBe('Gone');
   const moving = { ...sleeping, runtime_access: blocked('transitioning', 'runtime_offline') };

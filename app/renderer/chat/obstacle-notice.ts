@@ -5,31 +5,39 @@ import type { ChatAlert } from './chat-alerts';
 export interface Means {
   place: ConversationRuntimeAccess;
   credits: { isRefreshing: boolean; refresh(): void };
-  /** Takes the chat to this computer. */
+  /** Moves the chat to this computer. */
   moveHere?: { disabled: boolean; onClick(): void } | null;
 }
 
 type Button = NonNullable<ChatAlert['action']>;
 
-const whileIdle = (label: string, runningLabel: string | false, onClick: () => void): Button => ({
+const createButton = (
+  label: string,
+  runningLabel: string | false,
+  onClick: () => void,
+): Button => ({
   label: runningLabel || label,
   disabled: runningLabel !== false,
   onClick,
 });
 
-function wakeButton({ runtimeHandoff, cloudLifecycleTransitioning, wakeAgent }: Means['place']) {
+function createWakeButton({
+  runtimeHandoff,
+  cloudLifecycleTransitioning,
+  wakeAgent,
+}: Means['place']) {
   const { cloudRuntimeState, isWaking } = runtimeHandoff;
   const running = cloudRuntimeState === 'stopping' ? 'Pausing…' : 'Getting ready…';
   const label = cloudRuntimeState === 'degraded' ? 'Try again' : 'Resume';
-  return whileIdle(label, (isWaking || cloudLifecycleTransitioning) && running, wakeAgent);
+  return createButton(label, (isWaking || cloudLifecycleTransitioning) && running, wakeAgent);
 }
 
-/** Null where the button can't help now. */
+/** Creates the button for each remedy, or null if that can't help at the moment. */
 const BUTTONS: Record<WayOn, (means: Means) => Button | null> = {
-  wake: ({ place }) => (place.runtimeActions.includes('wake') ? wakeButton(place) : null),
+  wake: ({ place }) => (place.runtimeActions.includes('wake') ? createWakeButton(place) : null),
   retry_workspace: ({ place }) =>
     place.runtimeActions.includes('retry_workspace')
-      ? whileIdle(
+      ? createButton(
           'Try again',
           place.isProvisioningWorkspace && 'Preparing…',
           place.retryWorkspaceProvisioning,
@@ -37,7 +45,7 @@ const BUTTONS: Record<WayOn, (means: Means) => Button | null> = {
       : null,
   refresh_host: ({ place }) =>
     place.runtimeActions.includes('refresh_host')
-      ? whileIdle(
+      ? createButton(
           'Check again',
           place.isRefreshingHostRuntime && 'Checking…',
           place.refreshHostRuntime,
@@ -46,7 +54,7 @@ const BUTTONS: Record<WayOn, (means: Means) => Button | null> = {
   retry_runtime({ place: { runtimeAvailability } }) {
     const { canRetry, isRetrying, retryLabel = 'Try again', retry } = runtimeAvailability;
     return canRetry || isRetrying
-      ? whileIdle(retryLabel, isRetrying && 'Trying again…', retry)
+      ? createButton(retryLabel, isRetrying && 'Trying again…', retry)
       : null;
   },
   refresh_usage: ({ credits }) => ({
@@ -61,14 +69,17 @@ const BUTTONS: Record<WayOn, (means: Means) => Button | null> = {
   }),
 };
 
-/** The first obstacle that is said above the composer, with what can be done about it. */
+/**
+ * Creates the notice above the composer for the first obstacle that needs one, with a button that may remove the
+ * obstacle.
+ */
 export function obstacleNotice(
   obstacles: readonly Obstacle[],
   means: Means,
 ): Omit<ChatAlert, 'id'> | null {
-  const told = obstacles.find(({ tone }) => tone !== undefined);
-  if (!told?.tone) return null;
-  const { says, tone, isPassing = false, wayOn } = told;
+  const obstacle = obstacles.find(({ tone }) => tone !== undefined);
+  if (!obstacle?.tone) return null;
+  const { says, tone, isPassing = false, wayOn } = obstacle;
   const action = wayOn && BUTTONS[wayOn](means);
   return {
     message: says,

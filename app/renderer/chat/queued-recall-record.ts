@@ -12,30 +12,30 @@ function parseRecord(
 ): QueuedMessageView | null {
   const record = parseStoredRecord(text) as Partial<QueuedMessageView> | null;
   const isOwn = record?.authorId === viewerId && record.conversationId === conversationId;
-  const isWhole =
+  const isComplete =
     typeof record?.inputId === 'string' &&
     typeof record.content === 'string' &&
     Array.isArray(record.attachmentFilenames) &&
     Array.isArray(record.submittedContextPills);
-  return isOwn && isWhole ? (record as QueuedMessageView) : null;
+  return isOwn && isComplete ? (record as QueuedMessageView) : null;
 }
 
-/** The queued message that is being taken back: nothing of it is lost if the window goes away. */
+/** Stores the queued message that is being recalled, so that it isn't lost if the window closes in the meantime. */
 export function createQueuedRecallRecord(viewerId: string, conversationId: string) {
-  const kept = keptTexts(viewerId);
-  const held = createSnapshotStore(
-    parseRecord(kept.read('recall', conversationId), viewerId, conversationId),
+  const drafts = keptTexts(viewerId);
+  const current = createSnapshotStore(
+    parseRecord(drafts.read('recall', conversationId), viewerId, conversationId),
   );
   const write = (message: QueuedMessageView | null) => {
-    kept.write('recall', conversationId, message && JSON.stringify(message));
-    held.publish(message);
+    drafts.write('recall', conversationId, message && JSON.stringify(message));
+    current.publish(message);
   };
   return {
-    subscribe: held.subscribe,
-    read: held.getSnapshot,
+    subscribe: current.subscribe,
+    read: current.getSnapshot,
     async save(message: QueuedMessageView): Promise<void> {
       write(message);
-      if (await kept.save()) return;
+      if (await drafts.save()) return;
       write(null);
       throw new Error(NOT_SAVED);
     },

@@ -70,24 +70,24 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-it('brings back the text and files of a queued message', async () => {
+it('restores the text and files of a queued message', async () => {
   expect(await recall()).toBe('Keep the drafts');
   expect(restored).toHaveLength(1);
   expect(record().read()).toBeNull();
 });
 
-it('leaves the message in the queue when its files do not fit', async () => {
+it('leaves the message in the queue if the composer has no room for its files', async () => {
   isAllowed = false;
   await expect(recall()).rejects.toThrow('Too many files.');
   expect(cancelled).toBe(0);
 });
 
-it('leaves the message in the queue when its user is gone before it could leave', async () => {
+it('leaves the message in the queue if the user closes the chat before it is canceled', async () => {
   expect(await recall({ isGone: () => true })).toBeNull();
   expect(cancelled).toBe(0);
 });
 
-it('has the message in the field when its user is back, who left or was cut off meanwhile', async () => {
+it('restores the message when the user opens the chat again after an interrupted recall', async () => {
   const isGone = () => cancelled > 0;
   expect(await recall({ isGone })).toBeNull();
   expect(restored).toEqual([]);
@@ -101,7 +101,7 @@ it('has the message in the field when its user is back, who left or was cut off 
   expect(cancelled).toBe(1);
 });
 
-it('takes back what is still being added to the queue once it is there', async () => {
+it('recalls a message that is still being queued as soon as it is in the queue', async () => {
   const restoreDraft = vi.fn();
   const inputs = { ...page, viewerId: 'ada', restoreDraft };
   const inState = (status: QueuedMessageView['status']) => ({
@@ -117,7 +117,7 @@ it('takes back what is still being added to the queue once it is there', async (
   expect(cancelled).toBe(1);
 });
 
-it('takes back that the service was too slow once the message is there', async () => {
+it('removes the error of the first attempt once the message has been recalled', async () => {
   const cancelQueuedForRecall = async () => {
     errors.push('Press Up again');
     return 'inconclusive' as const;
@@ -128,7 +128,7 @@ it('takes back that the service was too slow once the message is there', async (
   expect(errors).toEqual(['Press Up again', null]);
 });
 
-it('lets go of a message that has begun to run', async () => {
+it('gives up the recall if the message has started running', async () => {
   await record().save(message);
   state = 'processing';
   expect(await recall()).toBeNull();

@@ -9,11 +9,11 @@ import type { QueuedRecallRecord } from './queued-recall-record';
 
 type RestoredAttachments = Awaited<ReturnType<typeof loadQueuedAttachments>>;
 
-/** What the composer holds, at this moment. */
+/** Reads and changes the current contents of the composer. */
 export interface RecallingComposer {
   attachments(): readonly ComposerAttachment[];
   pills(): readonly ContextPill[];
-  /** Of prompts that are being sent. */
+  /** The context items of prompts that are being sent. */
   reservedPills(): readonly ContextPill[];
   restoreAttachments(conversationId: string, files: RestoredAttachments): void;
   setPills(pills: ContextPill[]): void;
@@ -26,14 +26,14 @@ export interface RecallInputs
   newestQueued: QueuedMessageView | null;
   composer: RecallingComposer;
   showError(message: string | null): void;
-  /** The page has gone away, and its field with it. */
+  /** Whether the page has been closed, and the composer with it. */
   isGone(): boolean;
 }
 
-const idOf = ({ attachment_id, status }: ComposerAttachment) =>
+const getUploadedId = ({ attachment_id, status }: ComposerAttachment) =>
   status === 'ready' ? attachment_id : undefined;
 
-/** Whether the composer can take in the message's files and quotes besides its own. */
+/** Throws if the composer has no room for the message's files and context items in addition to its own. */
 export async function checkQueuedRecallAttachments(
   conversationId: string,
   queued: RestoredAttachments,
@@ -42,7 +42,10 @@ export async function checkQueuedRecallAttachments(
 ): Promise<void> {
   if (queued.length === 0 && pills.length === 0) return;
   const held = readAttachments();
-  const ids = [...held.map(idOf), ...queued.map(({ attachment }) => attachment.attachment_id)];
+  const ids = [
+    ...held.map(getUploadedId),
+    ...queued.map(({ attachment }) => attachment.attachment_id),
+  ];
   const known = ids.filter((id) => id !== undefined && id !== '');
   if (known.length < ids.length) {
     throw new Error(
@@ -67,8 +70,8 @@ export async function checkQueuedRecallAttachments(
   }
 }
 
-/** Whether the message is out of the queue. */
-async function takeOut(message: QueuedMessageView, inputs: RecallInputs): Promise<boolean> {
+/** Removes the message from the queue. Returns whether that has succeeded. */
+async function removeFromQueue(message: QueuedMessageView, inputs: RecallInputs): Promise<boolean> {
   const { record, showError } = inputs;
   if (record.read()) {
     const state = await inputs.getQueuedCommandState(message);
@@ -83,14 +86,14 @@ async function takeOut(message: QueuedMessageView, inputs: RecallInputs): Promis
       return false;
     }
   }
-  // Kept first: once it is cancelled, nobody else has its words.
+  // The message is saved first, because nothing else has its text once it is canceled.
   await record.save(message);
   const outcome = await inputs.cancelQueuedForRecall(message);
   if (outcome === 'not_canceled') record.clear();
   return outcome === 'canceled';
 }
 
-/** Takes the user's newest queued message back into the composer; answers its text. */
+/** Moves the user's latest queued message back into the composer. Resolves to its text, or null if there is none. */
 export async function recallQueuedMessage(inputs: RecallInputs): Promise<string | null> {
   const { conversationId, record, composer } = inputs;
   const interrupted = record.read();
@@ -112,14 +115,14 @@ export async function recallQueuedMessage(inputs: RecallInputs): Promise<string 
     }
   };
   await check();
-  if (inputs.isGone() || !(await takeOut(message, inputs))) return null;
+  if (inputs.isGone() || !(await removeFromQueue(message, inputs))) return null;
   await check();
-  // What was kept leads on from here once the chat is open again.
+  // The saved message is restored when the chat is opened again.
   if (inputs.isGone()) return null;
   composer.restoreAttachments(conversationId, files);
   if (message.submittedContextPills.length > 0) composer.setPills(merged());
   record.clear();
-  // What was said of the attempt before holds no more.
+  // The error of the previous attempt no longer applies.
   if (interrupted) inputs.showError(null);
   return message.content;
 }

@@ -26,24 +26,27 @@ const providers = (connected: Partial<ProviderAvailability>): ProviderAvailabili
 });
 
 it.each([
-  ['nothing is connected', rehearsal, {}, true, false],
-  ['the chat has the provider that was connected', opus, { anthropic: true }, false, true],
-  ['the chat has a model of another one', sol, { anthropic: true }, false, false],
-  ['the rehearsal was chosen since', rehearsal, { anthropic: true }, false, false],
-])('tells who could hear a prompt when %s', (_case, selection, connected, unheard, heard) => {
-  const facts = {
-    selection,
-    providers: providers(connected),
-    isAuto: false,
-    prompt: 'Build it',
-    isTurnActive: false,
-  };
-  expect(isUnheard(facts)).toBe(unheard);
-  expect(canBeHeard(facts)).toBe(heard);
-  expect(canBeHeard({ ...facts, isTurnActive: true })).toBe(false);
-});
+  ['no provider is connected', rehearsal, {}, true, false],
+  ['the provider of the selected model has been connected', opus, { anthropic: true }, false, true],
+  ['another provider has been connected', sol, { anthropic: true }, false, false],
+  ['the user has selected the rehearsal model', rehearsal, { anthropic: true }, false, false],
+])(
+  'determines whether an AI could read the last prompt, and could read it now, if %s',
+  (_case, selection, connected, unheard, heard) => {
+    const facts = {
+      selection,
+      providers: providers(connected),
+      isAuto: false,
+      prompt: 'Build it',
+      isTurnActive: false,
+    };
+    expect(isUnheard(facts)).toBe(unheard);
+    expect(canBeHeard(facts)).toBe(heard);
+    expect(canBeHeard({ ...facts, isTurnActive: true })).toBe(false);
+  },
+);
 
-it('remembers over a restart which prompts no AI has read', async () => {
+it('remembers after a restart which prompts no AI has read', async () => {
   for (let count = 0; count <= 50; count++) unheardPrompts.add(`prompt ${count}`);
   unheardPrompts.delete('prompt 7');
   vi.resetModules();
@@ -56,7 +59,7 @@ it('remembers over a restart which prompts no AI has read', async () => {
   ]);
 });
 
-it('offers no prompt after one that an AI could read', () => {
+it('offers to repeat a prompt only if no AI could read it', () => {
   const handleRetryMessage = vi.fn();
   const session = (prompts: string[], asked = rehearsal) =>
     ({
@@ -73,7 +76,7 @@ it('offers no prompt after one that an AI could read', () => {
       chat: { handleRetryMessage },
       pendingTurn: null,
       runtime: {},
-      // Who lets the choice to Vostrel keeps what he chose before.
+      // The selected model stays the same when the user lets Vostrel choose one.
       parts: { model: { modelSelection: rehearsal }, auto: { option: { active: true } } },
       liveRows: prompts.map((content) => ({ type: 'user', content, clientMessageId: content })),
     }) as unknown as ChatSession;
@@ -86,7 +89,7 @@ it('offers no prompt after one that an AI could read', () => {
   expect(result.current?.action?.label).toBe('Ask again');
   rerender([session(['a', 'b']), { anthropic: true }]);
   expect(result.current).toBeNull();
-  // Its AI has answered before the last provider was taken away for a while.
+  // An AI had already answered before the last provider was disconnected for a while.
   rerender([session(['c'], opus), {}]);
   rerender([session(['c'], opus), { anthropic: true }]);
   expect(result.current).toBeNull();

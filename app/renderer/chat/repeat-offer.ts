@@ -8,19 +8,19 @@ import {
 
 interface RepeatFacts {
   selection: ModelSelection;
-  /** Those of the user's own. */
+  /** The user's own providers. */
   providers: ProviderAvailability;
-  /** The service chooses the model. */
+  /** Whether the cloud service chooses the model. */
   isAuto: boolean;
   prompt: string | null;
   isTurnActive: boolean;
 }
 
-/** Whether the last prompt was meant for an agent, while there was no AI to be one. */
+/** Returns whether the last prompt was only answered by the rehearsal model, because no AI was available. */
 export const isUnheard = ({ selection, providers, prompt }: RepeatFacts): boolean =>
   prompt !== null && isStandIn(selection, providers);
 
-/** Whether an AI would answer the same now. */
+/** Returns whether an AI could answer the last prompt now. */
 export const canBeHeard = (facts: RepeatFacts): boolean => {
   const { selection, providers, isAuto, prompt, isTurnActive } = facts;
   if (prompt === null || isTurnActive) return false;

@@ -2,12 +2,12 @@ import { useEffect, useState } from 'react';
 import type { ActorCommandEntry, ConversationActorState } from '../conversation/actor/actor-state';
 import type { ChatAlert } from './chat-alerts';
 
-/** What takes less needs no word. */
-const GRACE_MS = 3000;
+/** The delay before the notice. Most turns stop sooner. */
+const NOTICE_DELAY_MS = 3000;
 
 export interface StopProgress {
   isStopping: boolean;
-  /** Names the stop under way; null when there is none. */
+  /** Identifies the stop that is in progress, or null if there is none. */
   key: string | null;
   message: string;
 }
@@ -30,7 +30,7 @@ export function stopProgress(
   const isReconciling = phase === 'reconciling';
   const isAwaited = (control?.pending_command_ids.length ?? 0) > 0;
   const commandId = newest?.command.command_id ?? control?.active_command_id;
-  const words = isReconciling
+  const messages = isReconciling
     ? [
         'Turn stopped. Syncing cancellation.',
         'Turn stopped. Syncing cancellation before starting your next message.',
@@ -42,11 +42,11 @@ export function stopProgress(
   return {
     isStopping,
     key: isStopping || isReconciling ? `${conversationId}:${commandId}` : null,
-    message: (typeof recovery === 'string' && recovery) || String(words[Number(isAwaited)]),
+    message: (typeof recovery === 'string' && recovery) || String(messages[Number(isAwaited)]),
   };
 }
 
-/** Says that a turn is still being stopped, once that takes long. */
+/** Returns a notice if it takes long to stop a turn. */
 export function useStopProgressNotice(
   state: ConversationActorState,
   isActorStopping: boolean,
@@ -55,7 +55,7 @@ export function useStopProgressNotice(
   const [dueKey, setDueKey] = useState<string | null>(null);
   useEffect(() => {
     if (!key) return;
-    const timer = setTimeout(() => setDueKey(key), GRACE_MS);
+    const timer = setTimeout(() => setDueKey(key), NOTICE_DELAY_MS);
     return () => {
       clearTimeout(timer);
       setDueKey(null);

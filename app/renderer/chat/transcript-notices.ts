@@ -1,16 +1,19 @@
 import type { NoticeTranscriptRow, TranscriptRow } from '../conversation/rows/transcript-row';
 
-/** Something that happened to the chat between two of its messages. */
+/** A notice in the transcript about something that happened between two messages. */
 export interface TranscriptNotice {
   id: string;
-  /** It stands after the last of these rows that is there; before the first message it has none. */
+  /** The notice is shown after the last of these rows that exists. Empty for a notice before the first message. */
   afterRowIds: readonly string[];
   notice: NoticeTranscriptRow['notice'];
 }
 
 const newNoticeId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 
-/** An answer that is stopped early goes away, and of the rows that are awaited some never come. */
+/**
+ * Creates a notice after the current end of the transcript. It lists several rows, because a canceled answer may
+ * disappear, and awaited rows may never arrive.
+ */
 export const noticeAfter = (
   rows: readonly TranscriptRow[],
   notice: TranscriptNotice['notice'],
@@ -21,7 +24,7 @@ export const noticeAfter = (
   notice,
 });
 
-/** Before the first message only the latest choice of a model counts. */
+/** Adds a notice about a change of the model. Before the first message, it replaces earlier ones. */
 export const withModelChange = (
   notices: readonly TranscriptNotice[],
   added: TranscriptNotice,
@@ -30,14 +33,17 @@ export const withModelChange = (
   added,
 ];
 
-const rowOf = ({ id, notice }: TranscriptNotice): NoticeTranscriptRow => ({
+const createNoticeRow = ({ id, notice }: TranscriptNotice): NoticeTranscriptRow => ({
   type: 'notice',
   rowId: `${notice.kind}:${id}`,
   content: '',
   notice,
 });
 
-/** The rows with the notices at their places; what has lost its own stands at the present's end. */
+/**
+ * Inserts the notices into the rows. If none of a notice's rows exists anymore, a notice about summarized messages
+ * moves to the end, and others are left out.
+ */
 export function withNotices(
   rows: TranscriptRow[],
   notices: readonly TranscriptNotice[],
@@ -54,11 +60,11 @@ export function withNotices(
     (notice) => isPresent && !first.includes(notice) && !places.get(notice) && isCompaction(notice),
   );
   return [
-    ...first.map(rowOf),
+    ...first.map(createNoticeRow),
     ...rows.flatMap((row) => [
       row,
-      ...notices.filter((notice) => places.get(notice) === row.rowId).map(rowOf),
+      ...notices.filter((notice) => places.get(notice) === row.rowId).map(createNoticeRow),
     ]),
-    ...lost.map(rowOf),
+    ...lost.map(createNoticeRow),
   ];
 }

@@ -41,7 +41,7 @@ const answer = (id: string, facts = {}) =>
   }) as TranscriptRow;
 const idsOf = (rows: readonly TranscriptRow[]) => rows.map(({ rowId }) => rowId);
 
-it('shows the rows that say something, and a prompt before its conversation has it', () => {
+it('shows only messages with content, and includes a prompt before it is part of the conversation', () => {
   const rows = visibleRows({
     messages: [
       prompt('p1'),
@@ -59,7 +59,7 @@ it('shows the rows that say something, and a prompt before its conversation has 
   expect(suggestedNextActions([answer('a')])).toHaveLength(1);
 });
 
-it('puts notices behind the messages that they followed', () => {
+it('inserts notices after the messages that they followed', () => {
   const rows = [prompt('p'), answer('a')];
   const model = (label: string) => ({ kind: 'model-change', label, provider: 'openai' }) as const;
   const [first, second] = ['One', 'Two'].map((label) => noticeAfter([], model(label)));
@@ -67,7 +67,7 @@ it('puts notices behind the messages that they followed', () => {
   const summed = noticeAfter([answer('gone')], { kind: 'context-compacted' });
   if (!first || !second) throw new Error('No notices');
   const notices = [first, second, later].reduce<(typeof first)[]>(withModelChange, []);
-  // Before the first message only the last choice counts.
+  // Only the last model that was chosen before the first message counts.
   expect(notices.map(({ id }) => id)).toEqual([second.id, later.id]);
   expect(withNotices([], notices)).toEqual([]);
   expect(withNotices(rows, [])).toBe(rows);
@@ -80,7 +80,7 @@ it('puts notices behind the messages that they followed', () => {
   ]);
 });
 
-it('says of a new model only after what was queued for the one before', () => {
+it('shows a change of the model after the prompts that were queued for the previous one', () => {
   const before = [prompt('p'), answer('a')];
   const queue = ['next', 'withdrawn'].map((inputId) => ({ inputId }));
   const { result, rerender } = renderHook(
@@ -93,12 +93,12 @@ it('says of a new model only after what was queued for the one before', () => {
   const queued = [prompt('command:next:user'), answer('command:next:assistant')];
   rerender({ rows: [...before, ...queued, prompt('later')] });
   expect(typesShown()).toEqual(['user', 'ai', 'user', 'ai', 'notice', 'user']);
-  // The answer was stopped before it had a word.
+  // The answer was canceled before it had any text.
   rerender({ rows: before.slice(0, 1) });
   expect(typesShown()).toEqual(['user', 'notice']);
 });
 
-it('names a new chat after its first prompt when more prompts follow at once', () => {
+it('names a new chat after its first prompt, even if more prompts follow immediately', () => {
   const chat = { conversationId: null, chatSessionKey: 'page', projectId: 'shop' };
   const first = preparingTurn(null, chat, { commandId: 'a', goal: 'Build it' });
   const next = { title: 'Build it', text: 'Test it' };
@@ -106,7 +106,7 @@ it('names a new chat after its first prompt when more prompts follow at once', (
   expect(nextLatestTurn(first, chat, 'Test it', true)).toMatchObject(next);
 });
 
-it('tells the newest prompt of this chat only, and keeps it when the chat gets its id', () => {
+it('provides the latest prompt of the open chat only, and keeps it when the chat gets its ID', () => {
   const chat = { conversationId: null, chatSessionKey: 'page', projectId: 'shop' };
   const preparing = preparingTurn(null, chat, { commandId: 'c', goal: 'Build it\nwith care' });
   expect(preparing).toMatchObject({ title: 'Build it', text: 'Build it\nwith care' });
@@ -118,7 +118,7 @@ it('tells the newest prompt of this chat only, and keeps it when the chat gets i
   expect(nextLatestTurn(other, chat, 'Next', false)).toMatchObject({ ...chat, text: 'Next' });
 });
 
-it('tells once of each turn that has ended, and whether it ran while the chat was open', () => {
+it('reports each finished command once, and whether it ran while the chat was open', () => {
   const finished = new FinishedCommands();
   type State = 'processing' | 'processed';
   const take = (state: State, readLater: Record<string, State> = {}) => {
@@ -139,7 +139,7 @@ it('tells once of each turn that has ended, and whether it ran while the chat wa
   expect(take('processed', { 'at work': 'processed' })).toEqual([['at work', true]]);
 });
 
-it('says that newer messages are read only where none can be seen to come', () => {
+it('shows that newer messages are loading only if no answer is visibly growing', () => {
   const facts = {
     rows: [prompt('p')],
     stoppableCommandId: 'turn',
@@ -155,19 +155,19 @@ it('says that newer messages are read only where none can be seen to come', () =
   expect(isAwaitingMessages({ ...facts, stoppableCommandId: null })).toBe(false);
 });
 
-it('lets no step wait for a permission that its user has given', () => {
+it('replaces the status of steps that wait for a permission after the user has given it', () => {
   const steps = (...texts: string[]) =>
     answer('a', {
       timelineBlocks: [{ groups: [{ tool_calls: texts.map((status_text) => ({ status_text })) }] }],
     });
   const asked = steps('Waiting for permission', 'Running', 'The host is asked');
   expect(withQuestionsAs('', asked)).toEqual(steps('', 'Running', ''));
-  // What says nothing of it is not drawn anew.
+  // A row without such steps stays the same object, so that it isn't rendered again.
   const other = steps('Running', 'Reading');
   expect(withQuestionsAs('', other)).toBe(other);
 });
 
-it('says where the user is asked when that is another computer of theirs', async () => {
+it('names the other computer on which the user is asked for a permission', async () => {
   vi.stubGlobal('DesktopBridge', { getDeviceIdentity: async () => ({ device_id: 'laptop' }) });
   await loadDeviceIdentity(false);
   const on = (host_runtime: Conversation['host_runtime'], access_role = 'host') =>

@@ -3,19 +3,19 @@ import type { ChatRuntimeAccess } from '../conversation/runtime/chat-runtime-acc
 
 export interface TurnFacts {
   rows: readonly TranscriptRow[];
-  /** The command that a Stop would end. */
+  /** The command that the stop button would cancel. */
   stoppableCommandId: string | null;
   activeAssistantMessageId: string | null;
   hasConversation: boolean;
   isLoading: boolean;
-  /** Newer messages are being read. */
+  /** Whether newer messages are being loaded. */
   isSyncing: boolean;
   access: Pick<ChatRuntimeAccess, 'turnHostUnavailable' | 'turnConnectionInterrupted'>;
 }
 
 const UNFINISHED: readonly unknown[] = [null, 'pending', 'streaming'];
 
-/** Whether the transcript of a running turn waits for what it has missed. */
+/** Returns whether the transcript of a running turn still has to load messages, and shows no growing answer. */
 export function isAwaitingMessages(facts: TurnFacts): boolean {
   const { stoppableCommandId, activeAssistantMessageId, access } = facts;
   const isAnswering = () =>

@@ -16,10 +16,12 @@ export const isActiveTurnRow = (
   row.type === 'ai' &&
   (row.turnId === commandId || (row.messageId !== null && row.messageId === assistantMessageId));
 
-/** Also where the host is asked for a guest: whoever reads it elsewhere may be that host. */
+/** Also true if a collaborator waits for the host, because the reader may be that host on another computer. */
 const awaitsPermission = ({ status_text }: ToolCall) => isAwaitingPermission(status_text);
 
-/** What a step that waits for permission says while the user is asked on another computer. */
+/**
+ * Returns the status for steps that wait for a permission if the user is asked on another computer, and null otherwise.
+ */
 export function questionElsewhere(conversation: Conversation | null): string | null {
   const { location, device_id, device_name } = conversation?.host_runtime ?? {};
   const here = currentDeviceId();
@@ -28,7 +30,7 @@ export function questionElsewhere(conversation: Conversation | null): string | n
   return `${AWAITS_PERMISSION} on ${device_name?.trim() || 'another device'}`;
 }
 
-/** The turn of an agent whose steps say this instead of waiting for permission. */
+/** Replaces the status text of all steps that wait for a permission. */
 export function withQuestionsAs(text: string, row: TranscriptRow): TranscriptRow {
   if (row.type !== 'ai' || !toolCallsOf(row.timelineBlocks ?? []).some(awaitsPermission)) {
     return row;
@@ -42,7 +44,9 @@ export function withQuestionsAs(text: string, row: TranscriptRow): TranscriptRow
   return { ...row, timelineBlocks: timelineBlocks ?? null };
 }
 
-/** How the turn has last started the project's app, whose page can then be opened from its answer. */
+/**
+ * Returns the turn's last successful call that has started the project's app. The answer offers to open the app then.
+ */
 export const previewRunOf = (row: TranscriptRow | undefined): ToolCall | undefined =>
   row?.type === 'ai'
     ? toolCallsOf(row.timelineBlocks ?? []).findLast(

@@ -6,17 +6,17 @@ import { useLatest } from '../kit/use-latest';
 type Attachments = ReturnType<typeof useAttachments>;
 
 interface AttachmentHandlerInputs {
-  /** Of the agent runtime; without one, no files are taken. */
+  /** The session of the agent runtime. Without one, no files are accepted. */
   sessionId: string | null;
   conversationId: string | null;
   ensureConversation(): Promise<string>;
   attachments: Pick<Attachments, 'stage' | 'startUpload' | 'failStagedUpload' | 'retry'>;
 }
 
-const reasonOf = (error: unknown) =>
+const getErrorMessage = (error: unknown) =>
   (error as Error).message.trim() || 'Failed to prepare attachment upload';
 
-/** What happens to files that the user adds to a prompt. */
+/** Returns the functions that add files to a prompt, and that retry failed uploads. */
 export function useAttachmentHandlers(inputs: AttachmentHandlerInputs) {
   const latest = useLatest(inputs);
 
@@ -32,14 +32,15 @@ export function useAttachmentHandlers(inputs: AttachmentHandlerInputs) {
           file === options.pastedTextFile ? 'pasted-text' : undefined,
         ),
       );
-      // The first prompt makes the conversation, and uploads them.
+      // The files of a new chat are uploaded with its first prompt, which creates the conversation.
       if (!conversationId) return true;
       const upload = async () => {
         try {
           const id = await ensureConversation();
           for (const localId of staged) attachments.startUpload(id, localId, isDeferred);
         } catch (error) {
-          for (const localId of staged) attachments.failStagedUpload(localId, reasonOf(error));
+          for (const localId of staged)
+            attachments.failStagedUpload(localId, getErrorMessage(error));
         }
       };
       if (isDeferred) void upload();
@@ -55,7 +56,7 @@ export function useAttachmentHandlers(inputs: AttachmentHandlerInputs) {
       try {
         attachments.retry(await ensureConversation(), localId);
       } catch (error) {
-        attachments.failStagedUpload(localId, reasonOf(error));
+        attachments.failStagedUpload(localId, getErrorMessage(error));
       }
     },
     [latest],

@@ -22,7 +22,10 @@ import type { ChatSession } from './use-chat-session';
 import type { useComposerGate } from './use-composer-gate';
 import { useQueuedRecall } from './use-queued-recall';
 
-/** Keys that reach the composer from anywhere on the page; each press counts. */
+/**
+ * Handles the keyboard shortcuts for the composer and for dictation, which work anywhere on the page. Counts the
+ * presses of each.
+ */
 function useComposerShortcuts(isOnScreen: boolean) {
   const [presses, setPresses] = useState({ composer: 0, dictation: 0 });
   const press = useCallback(
@@ -54,7 +57,7 @@ interface ChatInputInputs
   >;
 }
 
-/** Stands for the model where the host's computer chooses it. */
+/** Shown instead of the model if the host's computer chooses it. */
 const HOSTS_AI: AutoRouteOption = {
   active: true,
   label: 'Host’s AI',
@@ -62,7 +65,7 @@ const HOSTS_AI: AutoRouteOption = {
   onSelect() {},
 };
 
-/** What the chat gives to its composer. */
+/** Returns the props of the chat's composer. */
 export function useChatInput(inputs: ChatInputInputs) {
   const { session, composer, sendFacts, page } = inputs;
   const { chat, thread, runtime, parts, sessionId } = session;
@@ -97,8 +100,8 @@ export function useChatInput(inputs: ChatInputInputs) {
   });
 
   const handlers = useMemo(() => {
-    /** The text is back in the field by then. */
-    const tellRefusal = async (sending: Promise<void>) => {
+    /** Shows why a prompt could not be sent. Its text is already back in the composer at this point. */
+    const showFailure = async (sending: Promise<void>) => {
       try {
         await sending;
       } catch (error) {
@@ -111,14 +114,15 @@ export function useChatInput(inputs: ChatInputInputs) {
     return {
       async onSubmit(text: string, clickMonotonicMs: number) {
         const { chat, marking, isHeldBack } = latest().session;
-        const sending = tellRefusal(chat.handleSubmit(text, clickMonotonicMs));
-        // It stands in the chat, and comes back by itself: the field is free for the next one.
+        const sending = showFailure(chat.handleSubmit(text, clickMonotonicMs));
+        // A prompt that is held back is shown in the chat and returns to the composer if it fails. The composer is free
+        // for the next one.
         if (isHeldBack()) sending.catch(() => {});
         else await sending;
-        // The agent may want to press something on the page.
+        // The agent may have to click something on the page that the user is annotating.
         void marking?.cancel();
       },
-      onSteer: (text: string) => tellRefusal(latest().session.chat.handleSteer(text)),
+      onSteer: (text: string) => showFailure(latest().session.chat.handleSteer(text)),
       onCancel: () => void latest().session.chat.handleCancel(),
       async onModelChange(selection: ModelSelection) {
         const { parts, modelChanged } = latest().session;
@@ -139,16 +143,16 @@ export function useChatInput(inputs: ChatInputInputs) {
   const isNewOnHost = page.conversationId === null && isOnHostDesktop(page.activeProject);
   const isForHost = runtime.isCollaboratorConversation || isNewOnHost;
   const isRehearsing = isRehearsal(model.modelSelection, reach.providers);
-  // All of it stays the same while an answer grows: the composer is not drawn anew for it.
+  // These props stay the same while an answer grows, so that the composer isn't rendered again.
   const input: ChatInputProps = {
     ...handlers,
-    // Marks and their pictures wait for their turn.
+    // Prompts with annotations can't be used for steering, because their screenshots have to be uploaded first.
     isSteerReady:
       chat.isActiveTurnReadyToSteer &&
       pills.contextPills.every(({ kind }) => kind !== 'browser_annotation'),
     sendFacts,
     isThinking: composer.isThinking,
-    // The heading above it asks already.
+    // The heading above the composer already asks the question.
     ...(composer.showChatLanding &&
       attachments.attachments.length === 0 && { placeholderText: 'Describe it in your own words' }),
     showStopButton: composer.showStopButton,

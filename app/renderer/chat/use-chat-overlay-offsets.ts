@@ -2,90 +2,94 @@ import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState }
 import { heightInCorner, observeSize, reserveCorner } from '../kit';
 import { useLatest } from '../kit/use-latest';
 
-/** Between the floating controls and what stands above them, and below. */
+/** The space above and below the floating controls. */
 const DOCK_MARGIN = 32;
-/** Marks what lies over the transcript and would else push away what floats above the controls. */
+/**
+ * Matches elements of the controls that cover the transcript. They must not move the elements that float above the
+ * controls.
+ */
 const OVERLAY = '[data-overlay-extent]';
 
 export function overlayOffsets(controlsHeight: number, overlayHeights: readonly number[]) {
   const covered = overlayHeights.reduce((sum, height) => sum + height, 0);
   return {
-    /** What the end of the transcript has to be clear of. */
+    /** The height of the controls, which must not cover the end of the transcript. */
     clearance: Math.max(0, Math.ceil(controlsHeight)),
     offset: Math.max(0, Math.ceil(controlsHeight - covered)),
   };
 }
 
-const heightOf = (element: Element) => element.getBoundingClientRect().height;
+const getHeight = (element: Element) => element.getBoundingClientRect().height;
 
-const styleOf = ({ clearance, offset }: ReturnType<typeof overlayOffsets>) => ({
+const createStyle = ({ clearance, offset }: ReturnType<typeof overlayOffsets>) => ({
   '--chat-scroll-clearance': `${clearance}px`,
   '--chat-controls-offset': `${offset}px`,
 });
 
-/** Of a composer without text. */
+/** The height of an empty composer. */
 const USUAL_HEIGHT = 110;
 
 /**
- * What was told last. The controls of the next chat mostly have the same height: it
- * begins with this, as any change has all that is on its page drawn anew.
+ * The last published values. The next chat begins with them, because its controls usually have the same height and any
+ * change renders the whole page again.
  */
-let latest = styleOf(overlayOffsets(USUAL_HEIGHT, []));
+let latest = createStyle(overlayOffsets(USUAL_HEIGHT, []));
 
 const QUESTION = '.permission-request-card';
 
 /**
- * An answered question leaves its room to what comes next while the agent works: else the text would
- * move down, and up again with the next question. Returns what to call whenever the controls change.
+ * Returns a function to call whenever the controls change. When a question is answered while the agent continues, it
+ * keeps the question's space free. Otherwise the text would move down, and up again with the next question.
  */
-function createLeftRoom(thread: HTMLElement | null) {
+function createSpaceKeeper(thread: HTMLElement | null) {
   let hasQuestion = false;
   let clearanceBefore = 0;
-  /** How far the transcript reached, with its question. */
+  /** The height of the transcript and the controls while the question was visible. */
   let end: number | null = null;
   return (clearance: number, asks: boolean, isWorking: boolean) => {
     if (!thread) return;
     if (!isWorking) end = null;
-    else if (hasQuestion && !asks) end = heightOf(thread) + clearanceBefore;
+    else if (hasQuestion && !asks) end = getHeight(thread) + clearanceBefore;
     thread.style.minHeight = end === null ? '' : `${end - clearance}px`;
     hasQuestion = asks;
     clearanceBefore = clearance;
   };
 }
 
-/** Tells the styles how high the controls under the transcript are. Returns those to begin with. */
+/** Provides the height of the controls below the transcript as CSS properties. Returns their initial values. */
 export function useChatOverlayOffsets(
   controls: RefObject<HTMLElement | null>,
   conversation: RefObject<HTMLElement | null>,
   isWorking: boolean,
 ): CSSProperties {
   const [style] = useState(latest as CSSProperties);
-  const works = useLatest(isWorking);
-  const endRoom = useRef(() => {});
+  const getIsWorking = useLatest(isWorking);
+  const releaseSpace = useRef(() => {});
   useLayoutEffect(() => {
     const element = controls.current;
     const block = conversation.current;
     if (!element || !block) return;
-    // The panel beside the chat lies under the controls when it fills the page.
+    // In full screen, the side panel is below the controls.
     const panel = block.nextElementSibling as HTMLElement | null;
     let overlays: Element[] = [];
     let hasQuestion = false;
     let stopObserving = () => {};
     const thread = block.querySelector<HTMLElement>('.chat-thread');
-    const leaveRoom = createLeftRoom(thread);
+    const keepSpace = createSpaceKeeper(thread);
 
     const publish = () => {
-      // All is measured before the styles change: else the browser lays out the whole page once more.
-      const offsets = overlayOffsets(heightOf(element), overlays.map(heightOf));
+      // Everything is measured before the styles change, because otherwise the browser would lay out the whole page
+      // again.
+      const offsets = overlayOffsets(getHeight(element), overlays.map(getHeight));
       const cornerHeight = heightInCorner(element);
-      leaveRoom(offsets.clearance, hasQuestion, works());
-      const told = styleOf(offsets);
-      for (const [name, value] of Object.entries(told)) block.style.setProperty(name, value);
+      keepSpace(offsets.clearance, hasQuestion, getIsWorking());
+      const style = createStyle(offsets);
+      for (const [name, value] of Object.entries(style)) block.style.setProperty(name, value);
       panel?.style.setProperty('--browser-dock-inset', `${offsets.offset + DOCK_MARGIN}px`);
       reserveCorner(element, cornerHeight);
-      // In a new chat they stand in the middle of the page, and are higher.
+      // In a new chat, the controls are higher and in the middle of the page.
       const isNew = block.classList.contains('chat-area--landing');
-      if (!isNew) latest = told;
+      if (!isNew) latest = style;
     };
     const collect = () => {
       const found = [...element.querySelectorAll(OVERLAY)];
@@ -95,7 +99,7 @@ export function useChatOverlayOffsets(
         found.length === overlays.length &&
         found.every((one, i) => one === overlays[i]);
       if (isSame) return;
-      // At once: the observer would let the question cover the text for a moment.
+      // Publishes immediately. With the observer alone, the question would briefly cover the text.
       hasQuestion = asks;
       overlays = found;
       stopObserving();
@@ -104,7 +108,7 @@ export function useChatOverlayOffsets(
     };
     stopObserving = observeSize([element, block], publish);
     publish();
-    endRoom.current = () => {
+    releaseSpace.current = () => {
       if (thread?.style.minHeight) publish();
     };
     collect();
@@ -113,12 +117,12 @@ export function useChatOverlayOffsets(
     return () => {
       mutations.disconnect();
       stopObserving();
-      // By then those of the next chat are there: no message moves to and fro.
+      // By the next frame, the controls of the next chat are there, so that notifications don't move back and forth.
       requestAnimationFrame(() => reserveCorner(element, 0));
     };
-  }, [controls, conversation, works]);
+  }, [controls, conversation, getIsWorking]);
   useLayoutEffect(() => {
-    if (!isWorking) endRoom.current();
+    if (!isWorking) releaseSpace.current();
   }, [isWorking]);
   return style;
 }

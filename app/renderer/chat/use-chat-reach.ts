@@ -3,7 +3,7 @@ import { useLatest } from '../kit/use-latest';
 import type { ChatReach } from '../regions';
 import type { ChatPageProps } from './chat-page-props';
 
-/** Tells the panel beside the chat what it may do here. */
+/** Publishes the functions with which the side panel can act on the chat. */
 export function useChatReach(
   { chatReachChannel }: Pick<ChatPageProps, 'chatReachChannel'>,
   reach: ChatReach,

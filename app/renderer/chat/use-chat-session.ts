@@ -23,7 +23,7 @@ const useThreadViewer = ({ id, display_name, primary_email }: AuthUser): Viewer 
     [id, display_name, primary_email],
   );
 
-/** The conversation of a page, where it runs, and all that can be done with it. */
+/** Provides the conversation of a page, its runtime, and everything that the user can do with it. */
 export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { conversationId, chatSessionKey, activeProject } = props;
   const open = useOpenConversation(viewer.id, conversationId);
@@ -46,7 +46,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { setUIState } = ui;
   const showError = useCallback((error: string | null) => setUIState({ error }), [setUIState]);
 
-  // What was said of the project's folder no longer holds once it is linked to another.
+  // An error about the project's folder no longer applies once the project is linked to another folder.
   const folder = activeProject?.path;
   const [knownFolder, setKnownFolder] = useState(folder);
   if (knownFolder !== folder) {
@@ -87,7 +87,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { arePreferencesResolved, agent, auto, context } = parts;
   const putBackPrompt = usePutBackPrompt({ parts, showError });
   const { setupKickoff } = props;
-  // The chat begins with it, however long it takes to leave.
+  // The chat shows this prompt immediately, even if sending it takes long.
   const heldRows = useMemo(() => {
     if (!setupKickoff) return null;
     const { clientMessageId: commandId, message: content } = setupKickoff;
@@ -110,7 +110,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     isActorBusy: thread.isActorBusy,
   });
 
-  // The end of a turn can be known a moment before the queue's next prompt begins.
+  // A turn can end a moment before the next queued prompt begins.
   const isNextDue = thread.actorControl?.phase === 'idle' && thread.queuedMessages.length > 0;
   const isTurnActive = thread.stoppableCommandId !== null || pendingTurn !== null || isNextDue;
 

@@ -4,7 +4,7 @@ import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import { placeOf } from '../conversation/runtime/place-fixture';
 import { useCloudPreview } from './use-cloud-preview';
 
-/** An answer whose agent has started the app in these calls. */
+/** Creates an answer in which the agent has started the app with these tool calls. */
 const answer = (messageId: string, ...calls: string[]) => {
   const toolCall = (id: string) => ({
     tool_call_id: id,
@@ -18,26 +18,29 @@ const answer = (messageId: string, ...calls: string[]) => {
 it.each([
   ['in the cloud', 'cloud', [0, 1, 1, 2]],
   ['on a computer', 'device', [0, 0, 0, 0]],
-] as const)('looks for the app that the agent of a chat %s starts', (_, placement, expected) => {
-  const refreshPreview = vi.fn(async () => null);
-  const conversation = { runtime_access: { placement, can_submit: true } };
-  const place = placeOf({ conversation, handoff: { refreshPreview } });
-  const old = answer('m1', 'call-1');
-  const states = [
-    { messages: [old], activeAssistantMessageId: null },
-    { messages: [old, answer('m2', 'call-2')], activeAssistantMessageId: 'm2' },
-    { messages: [old, answer('m2', 'call-2')], activeAssistantMessageId: null },
-    { messages: [old, answer('m2', 'call-2', 'call-3')], activeAssistantMessageId: null },
-  ];
-  const { rerender } = renderHook((thread) => useCloudPreview(thread, place), {
-    initialProps: states[0] as {
-      messages: TranscriptRow[];
-      activeAssistantMessageId: string | null;
-    },
-  });
-  const looked = states.map((state) => {
-    rerender(state);
-    return refreshPreview.mock.calls.length;
-  });
-  expect(looked).toEqual(expected);
-});
+] as const)(
+  'for a chat %s, looks for the preview only if its agent can start the app there',
+  (_, placement, expected) => {
+    const refreshPreview = vi.fn(async () => null);
+    const conversation = { runtime_access: { placement, can_submit: true } };
+    const place = placeOf({ conversation, handoff: { refreshPreview } });
+    const old = answer('m1', 'call-1');
+    const states = [
+      { messages: [old], activeAssistantMessageId: null },
+      { messages: [old, answer('m2', 'call-2')], activeAssistantMessageId: 'm2' },
+      { messages: [old, answer('m2', 'call-2')], activeAssistantMessageId: null },
+      { messages: [old, answer('m2', 'call-2', 'call-3')], activeAssistantMessageId: null },
+    ];
+    const { rerender } = renderHook((thread) => useCloudPreview(thread, place), {
+      initialProps: states[0] as {
+        messages: TranscriptRow[];
+        activeAssistantMessageId: string | null;
+      },
+    });
+    const looked = states.map((state) => {
+      rerender(state);
+      return refreshPreview.mock.calls.length;
+    });
+    expect(looked).toEqual(expected);
+  },
+);

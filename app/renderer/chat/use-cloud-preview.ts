@@ -4,8 +4,8 @@ import type { ChatThread } from '../conversation/thread/chat-thread';
 import { previewRunOf } from './turn-rows';
 
 /**
- * Looks for the preview of a chat that works in the cloud whenever its agent has started the project's
- * app there: nobody else tells of it. Answers how to look again; undefined for other chats.
+ * Looks for the preview of a chat in the cloud each time that its agent has started the project's app, because nothing
+ * else reports that. Returns a function that looks again, or undefined for chats on a computer.
  */
 export function useCloudPreview(
   { messages, activeAssistantMessageId }: Pick<ChatThread, 'messages' | 'activeAssistantMessageId'>,
@@ -15,7 +15,7 @@ export function useCloudPreview(
   const followedId = useRef<string | null>(null);
   const foundRun = useRef<string | null>(null);
   useEffect(() => {
-    // The last news of a turn may come when it isn't the active one any more.
+    // The last update of a turn may arrive when the turn is no longer the active one.
     followedId.current = activeAssistantMessageId ?? followedId.current;
     if (!find || !followedId.current) return;
     const answer = messages.find(

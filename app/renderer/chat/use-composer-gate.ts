@@ -15,7 +15,7 @@ import { useQuestionInPlace } from './use-question-in-place';
 
 const nothing = () => () => {};
 
-/** What speaks against the next prompt; the same record for as long as it says the same. */
+/** Collects everything that may prevent the next prompt. Returns the same object until something changes. */
 function useSendFacts(
   { thread, chat, runtime, parts, marking }: ChatSession,
   isTurnInterrupted: boolean,
@@ -30,7 +30,7 @@ function useSendFacts(
   const usageNotice = credits.usageNotice?.message;
   const { isWalletOn } = parts.reach;
   const canEnableCredits = credits.billing?.wallet_spend_mode === 'user_choice';
-  // Until the models are known nobody knows what they cost.
+  // The cost of a model is unknown until the models have been loaded.
   const isBalanceUnknown =
     modelAccess.isBalanceUnconfirmed || (isModelUnavailable && !areModelsKnown);
   const isBalanceLoading = !credits.isKnown;
@@ -81,7 +81,7 @@ function useSendFacts(
   );
 }
 
-/** What the composer can do now, and what is said about it. */
+/** Determines what the composer can currently do, and which notices are shown about it. */
 export function useComposerGate(session: ChatSession, page: ChatPageProps) {
   const { thread, chat, runtime, ui, liveRows, isTurnActive, parts } = session;
   const { credits } = parts;

@@ -31,25 +31,28 @@ interface ComposerPartsInputs
   showError(message: string | null): void;
 }
 
-const namedFiles = ({ messages, queuedMessages }: ChatThread): string =>
+const listAttachmentIds = ({ messages, queuedMessages }: ChatThread): string =>
   [...messages, ...queuedMessages]
     .flatMap((message) => ('attachmentFilenames' in message && message.attachmentFilenames) || [])
     .join('\n');
 
-/** What the user may have chosen elsewhere about credits. */
+/**
+ * Provides the user's credits. Reads the preferences again if the user has changed their choice about credits
+ * elsewhere.
+ */
 function useCredits() {
   const credits = useManagedCredits();
   const { preferences, hasResolved, refreshPreferences } = useUserPreferences();
   const isKnown = !useBillingSummary().isPending && credits.status !== 'loading';
 
   const { summary, billing } = credits;
-  const told = summary?.stale === false ? summary.wallet_preference : null;
+  const storedChoice = summary?.stale === false ? summary.wallet_preference : null;
   const isOutdated =
     hasResolved &&
     billing?.wallet_spend_mode === 'user_choice' &&
-    typeof told === 'boolean' &&
+    typeof storedChoice === 'boolean' &&
     preferences.wallet_enabled !== null &&
-    preferences.wallet_enabled !== told;
+    preferences.wallet_enabled !== storedChoice;
   useEffect(() => {
     if (isOutdated) refreshPreferences({ background: true }).catch(() => {});
   }, [isOutdated, refreshPreferences]);
@@ -57,7 +60,7 @@ function useCredits() {
   return { ...credits, isKnown, usageNotice: includedUsageNotice(credits) };
 }
 
-/** All that a user brings together for the next prompt: text, files, quotes, and who answers it. */
+/** Provides everything that belongs to the next prompt: text, files, context items, model, agent and permissions. */
 export function useComposerParts(inputs: ComposerPartsInputs) {
   const { accountId, conversationId, activeConversationIdRef, thread, showError } = inputs;
   const { conversation, setConversation } = thread;
@@ -67,7 +70,7 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
   const walletSpendMode = billing?.wallet_spend_mode;
   const { wallet_enabled: walletPreference } = preferences;
   const { availableProviders } = inputs;
-  // The same one for as long as it says the same: all rows of the transcript know it.
+  // Memoized, because all rows of the transcript depend on it.
   const reach = useMemo(() => {
     const facts = { status, summary, billingEnabled, walletSpendMode };
     return creditAccess(facts, walletPreference, availableProviders);
@@ -80,7 +83,7 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
   const attachments = useAttachments(chat);
   const files = useConversationAttachments({
     conversationId,
-    namedFiles: namedFiles(thread),
+    namedFiles: listAttachmentIds(thread),
     isLeaving: attachments.isLeaving,
     openBeside: inputs.fileViewer.openAttachment,
   });
@@ -125,7 +128,7 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
     pills: pills.submission,
   } satisfies SubmissionInputs;
   const access = modelAccess(model.modelSelection, reach, inputs.availableProviders);
-  // Of a chat that could not be loaded nobody knows the model.
+  // The model of a chat that could not be loaded is unknown.
   const isModelKnown = !conversationId || conversation?.id === conversationId;
   return {
     arePreferencesResolved: hasResolved,

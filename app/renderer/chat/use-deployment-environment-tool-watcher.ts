@@ -10,8 +10,8 @@ const TOOLS: readonly DeploymentTool[] = [
 ];
 
 /**
- * What the last turn has done with them; history that is loaded later is no news. A publish has a summary
- * as soon as the work is handed over, also where it fails then.
+ * Returns the deployment tool calls of the last turn. Earlier turns are ignored, because their rows may be loaded
+ * later. A call to publish has a summary as soon as the deployment has begun, even if that fails later.
  */
 function callsOfLastTurn(rows: readonly TranscriptRow[]) {
   const last = rows.findLast(({ type }) => type === 'ai');
@@ -23,7 +23,7 @@ function callsOfLastTurn(rows: readonly TranscriptRow[]) {
   });
 }
 
-/** Hears once of each call with which an agent has changed what is published, while one looks on. */
+/** Reports each call with which an agent has changed a deployment while the chat is open. */
 export function useDeploymentEnvironmentToolWatcher(
   conversationId: string | null,
   isLoaded: boolean,

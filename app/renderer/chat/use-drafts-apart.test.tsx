@@ -12,37 +12,40 @@ const SHARED = 'p:new-conversation';
 const passage = { text: 'A slow loop', blockId: 'b1', sourceKind: 'assistant_markdown' } as const;
 
 it.each([
-  ['its conversation', 'c1', 'c1'],
-  ['the next new chat when it gets none', null, SHARED],
+  ['its own conversation', 'c1', 'c1'],
+  ['the next new chat if the conversation could not be created', null, SHARED],
   ['the next new chat after a crash', undefined, SHARED],
-])('brings the quotes of a chat that was left to %s', (_, made, place) => {
-  const accountId = `for ${made}`;
-  const activeConversationIdRef = { current: null as string | null };
-  const { result, unmount } = renderHook(
-    () => {
-      const apart = useDraftsApart(activeConversationIdRef);
-      const scopeKey = apart.apartKey ?? SHARED;
-      const chat = { scopeKey, conversationId: apart.madeId, activeConversationIdRef };
-      return { ...apart, ...useContextPills(chat) };
-    },
-    {
-      wrapper: ({ children }) => (
-        <AccountQueryClientProvider accountId={accountId}>{children}</AccountQueryClientProvider>
-      ),
-    },
-  );
-  const { keepApart, rejoin } = result.current;
-  act(() => keepApart(SHARED, 'cmsg-1'));
-  act(() => void result.current.addSelectedTextPill(selectedTextPillFrom(passage, 'm1')));
-  const kept = keptTexts(accountId);
-  expect(kept.read('quotes', SHARED)).toBeNull();
+])(
+  'moves the context items that were added after the first prompt of a new chat to %s',
+  (_, made, place) => {
+    const accountId = `for ${made}`;
+    const activeConversationIdRef = { current: null as string | null };
+    const { result, unmount } = renderHook(
+      () => {
+        const apart = useDraftsApart(activeConversationIdRef);
+        const scopeKey = apart.apartKey ?? SHARED;
+        const chat = { scopeKey, conversationId: apart.madeId, activeConversationIdRef };
+        return { ...apart, ...useContextPills(chat) };
+      },
+      {
+        wrapper: ({ children }) => (
+          <AccountQueryClientProvider accountId={accountId}>{children}</AccountQueryClientProvider>
+        ),
+      },
+    );
+    const { keepApart, rejoin } = result.current;
+    act(() => keepApart(SHARED, 'cmsg-1'));
+    act(() => void result.current.addSelectedTextPill(selectedTextPillFrom(passage, 'm1')));
+    const kept = keptTexts(accountId);
+    expect(kept.read('quotes', SHARED)).toBeNull();
 
-  if (made === undefined) {
-    unmount();
-    recoverLeavingPrompts(accountId);
-  } else {
-    activeConversationIdRef.current = made;
-    act(rejoin);
-  }
-  expect(kept.list('quotes')).toEqual([[place, expect.stringContaining(passage.text)]]);
-});
+    if (made === undefined) {
+      unmount();
+      recoverLeavingPrompts(accountId);
+    } else {
+      activeConversationIdRef.current = made;
+      act(rejoin);
+    }
+    expect(kept.list('quotes')).toEqual([[place, expect.stringContaining(passage.text)]]);
+  },
+);

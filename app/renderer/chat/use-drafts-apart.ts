@@ -10,22 +10,22 @@ import {
 } from '../services/navigation/chat-session-key';
 import { createSnapshotStore } from '../services/snapshot-store';
 
-interface Place {
-  /** As long as the first prompt of a new chat is on its way. */
+interface DraftPlace {
+  /** The key of the separate drafts. Set while the first prompt of a new chat is being sent. */
   apartKey: string | null;
-  /** The conversation that it has made; a page that was left never hears of it otherwise. */
+  /** The ID of the created conversation. A page that the user has left doesn't get it in any other way. */
   madeId: string | null;
 }
 
 /**
- * What is written in a new chat after its first prompt is the conversation's, and no other new chat's,
- * wherever the user is when that has been made.
+ * Separates what the user writes in a new chat after its first prompt from the drafts of other new chats. It moves to
+ * the conversation once that has been created, even if the user has opened another chat in the meantime.
  */
 export function useDraftsApart(activeConversationIdRef: RefObject<string | null>) {
   const texts = useAccountDraft(OpenDrafts);
   const files = useAccountDraft(AttachmentDrafts);
   const quotes = useAccountDraft(ContextPillDrafts);
-  const [place] = useState(() => createSnapshotStore<Place>({ apartKey: null, madeId: null }));
+  const [place] = useState(() => createSnapshotStore<DraftPlace>({ apartKey: null, madeId: null }));
   const operations = useMemo(
     () => ({
       keepApart(scopeKey: string, commandId: string) {

@@ -4,7 +4,7 @@ import { useLatest } from '../kit/use-latest';
 import { recordTurnCommandState } from '../transcript/turn-timing';
 import { type FinishedCommand, FinishedCommands } from './finished-commands';
 
-/** Hears once of every turn that has ended, and of all earlier ones together when a chat opens. */
+/** Reports each command that has ended once. Those that had ended before the chat was opened are reported together. */
 export function useFinishedCommands(
   conversationId: string | null,
   commandsById: ConversationActorState['commandsById'],

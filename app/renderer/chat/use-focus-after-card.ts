@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 
-/** Whoever was in a card above the composer goes on in the composer once the card is gone. */
+/** Focuses the composer when a card above it disappears that had the focus. */
 export function useFocusAfterCard(isShown: boolean, focusComposer: () => void): void {
   useEffect(() => {
     if (!isShown) return;

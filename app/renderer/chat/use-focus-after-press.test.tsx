@@ -21,7 +21,7 @@ function Controls({ notices }: { notices: string[] }) {
   );
 }
 
-it('leads to the text whoever is in a notice that goes, and nobody else', async () => {
+it('focuses the composer only when the notice with the focus disappears', async () => {
   const { rerender } = render(<Controls notices={['Full disk', 'Old git', 'No host']} />);
   act(() => screen.getByRole('button', { name: 'Old git' }).focus());
   await act(async () => rerender(<Controls notices={['Old git', 'No host']} />));

@@ -1,6 +1,6 @@
 import { type FocusEvent, type RefObject, useEffect, useRef } from 'react';
 
-/** What disappears above the composer while somebody is in it, as by their press, leads them to the text. */
+/** Focuses the composer when the focused element above it disappears, for example because the user has clicked it. */
 export function useFocusAfterPress(
   controls: RefObject<HTMLElement | null>,
   focusComposer: () => void,
@@ -18,10 +18,10 @@ export function useFocusAfterPress(
   }, [controls, focusComposer]);
   return {
     onFocus({ target }: FocusEvent) {
-      // The composer leads its user by itself.
+      // The composer manages its own focus.
       focused.current = target.closest('.u-chat-input') ? null : target;
     },
-    // It is not called for what is removed.
+    // This event doesn't occur for removed elements.
     onBlur() {
       focused.current = null;
     },

@@ -6,7 +6,7 @@ import { useGitContextBar } from '../changes/git-bar/use-git-context-bar';
 import type { ChatPageProps } from './chat-page-props';
 import type { ChatSession } from './use-chat-session';
 
-/** Of what the bar and its last control say, the newest. */
+/** Returns the latest notice, either from the bar or from the controls at its end. */
 function useNewestNotice(ofBar: string | null, ofControl: GitNotice | null): GitNotice | null {
   const [seen, setSeen] = useState({ ofBar, ofControl, isBarNewer: true });
   if (seen.ofBar !== ofBar || seen.ofControl !== ofControl) {
@@ -16,7 +16,7 @@ function useNewestNotice(ofBar: string | null, ofControl: GitNotice | null): Git
   return seen.isBarNewer ? (barNotice ?? ofControl) : (ofControl ?? barNotice);
 }
 
-/** Where the chat works, under the prompt, and what is wrong with its checkout. */
+/** Returns the bar that shows where the chat works, and notices about the chat's checkout. */
 export function useGitBar(page: ChatPageProps, { thread, runtime, chat }: ChatSession) {
   const { projectSurface: surface, conversationId, activeProject } = page;
   const conversation = thread.conversation?.id === conversationId ? thread.conversation : null;

@@ -18,8 +18,8 @@ interface LatestUserTurnInputs {
 }
 
 /**
- * Knows the turn that is being prepared, and tells the window's frame the newest prompt, after which
- * a chat without a title is called.
+ * Provides the turn that is being prepared, and publishes the latest prompt. A chat without a title is named after
+ * that.
  */
 export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
   const { channel, rows, commandsById } = inputs;
@@ -28,12 +28,12 @@ export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
   const [preparation] = useState(() => createSnapshotStore<TurnPreparation | null>(null));
   const prepared = useLateSnapshot(preparation);
   const command = prepared && commandsById.get(prepared.commandId);
-  // Its receipt comes a moment before the news that the chat works on it.
-  const isOnItsWay =
+  // The command is confirmed a moment before the chat reports that it is working on it.
+  const isPending =
     !command ||
     command.state === 'submitting' ||
     (command.state === 'pending' && !inputs.isActorBusy);
-  const pendingTurn = isOnItsWay ? prepared : null;
+  const pendingTurn = isPending ? prepared : null;
   const isPreparing = pendingTurn !== null;
 
   const prompt = latestPrompt(rows);

@@ -33,7 +33,7 @@ function createPicker(latest: () => PageMarkingInputs): AnnotationPicker | null 
   });
 }
 
-/** What the user marks on pages beside the chat goes along with the next prompt. */
+/** Lets the user annotate pages in the side panel. The annotations are added to the next prompt. */
 export function usePageMarking(inputs: PageMarkingInputs): AnnotationPicker | null {
   const latest = useLatest(inputs);
   const [picker] = useState(() => createPicker(latest));

@@ -8,13 +8,15 @@ import type { FileExistence } from '../transcript/markdown/file-existence';
 
 const NOT_OPENED = 'The file could not be opened.';
 
-/** The files that a chat's answers name, on this computer or on the one that the chat runs on. */
+/**
+ * Finds and opens the files that the answers in a chat mention, on this computer or the one on which the chat works.
+ */
 export function useProjectFiles(
   { projectPath, remoteConversationId }: ProjectSurface,
   onError: (message: string) => void,
 ) {
   const platform = usePlatform();
-  /** Counts what may have changed the files. */
+  /** Increases whenever files may have changed. */
   const [revision, setRevision] = useState(0);
   const schedulerScope = useRef<FileExistence | null>(null);
 
@@ -54,7 +56,7 @@ export function useProjectFiles(
       [platform, projectPath, remoteConversationId, onError],
     ),
     fileExists,
-    /** Absent where the chat has no files. */
+    /** Absent if the chat has no files. */
     openFile: projectPath || remoteConversationId ? openFile : undefined,
     filesChanged: useCallback(() => setRevision((count) => count + 1), []),
   };

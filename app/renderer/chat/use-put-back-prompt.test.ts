@@ -5,7 +5,7 @@ import { usePutBackPrompt } from './use-put-back-prompt';
 
 afterEach(() => vi.unstubAllGlobals());
 
-it('has the text in the field, and says so when the files do not come along', async () => {
+it('restores the text of a prompt, and shows an error if its files could not be restored', async () => {
   stubService(() => reply([]));
   const restoreDraft = vi.fn();
   const showError = vi.fn();

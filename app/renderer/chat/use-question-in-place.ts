@@ -4,17 +4,17 @@ import { leavesComposer } from '../conversation/permissions/open-question';
 
 const FIELDS = '.u-chat-input :is(textarea, [contenteditable="true"])';
 
-const hasWords = (field: Element): boolean =>
+const hasText = (field: Element): boolean =>
   (field instanceof HTMLTextAreaElement ? field.value : (field.textContent ?? '')).trim() !== '';
 
-const isWriting = (hasKeptField: boolean): boolean =>
+const isWriting = (wasFieldKept: boolean): boolean =>
   [...document.querySelectorAll(FIELDS)].some(
-    (field) => hasWords(field) && (hasKeptField || field === document.activeElement),
+    (field) => hasText(field) && (wasFieldKept || field === document.activeElement),
   );
 
 /**
- * Whether an agent's question stands in the composer's place. Who is writing as it comes keeps the field, also
- * while the next question follows at once.
+ * Returns whether an agent's question replaces the composer. The composer stays if the user is writing when the
+ * question appears, and also if the next question follows immediately.
  */
 export function useQuestionInPlace(
   question: PermissionPrompt | null,
@@ -23,8 +23,8 @@ export function useQuestionInPlace(
   const requestId = question?.requestId ?? null;
   const [asked, setAsked] = useState({ requestId, conversationId, keepsField: false });
   if (asked.requestId !== requestId || asked.conversationId !== conversationId) {
-    const comes = requestId !== null && asked.conversationId === conversationId;
-    setAsked({ requestId, conversationId, keepsField: comes && isWriting(asked.keepsField) });
+    const isNew = requestId !== null && asked.conversationId === conversationId;
+    setAsked({ requestId, conversationId, keepsField: isNew && isWriting(asked.keepsField) });
   }
   return question !== null && !leavesComposer(question) && !asked.keepsField;
 }

@@ -15,7 +15,7 @@ interface QueuedRecallInputs
   restoreDraft(scopeKey: null, text: string): void;
 }
 
-/** Absent while there is nothing to take back. */
+/** Returns a function that recalls the latest queued message, or undefined if there is none. */
 export function useQueuedRecall(
   inputs: QueuedRecallInputs,
 ): (() => Promise<string | null>) | undefined {
@@ -69,11 +69,11 @@ export function useQueuedRecall(
     () => void recall().then((text) => text && latest().restoreDraft(null, text)),
     [recall, latest],
   );
-  // Its user had left, or a crash came: it waits in no queue any more, and stands in no field yet.
+  // The page was closed during a recall, so the message is neither in the queue nor in the composer.
   useEffect(() => {
     if (record?.read()) recallLater();
   }, [record, recallLater]);
-  // Its user was faster than the queue.
+  // The user has recalled the message before it was in the queue.
   useEffect(() => {
     if (newestQueued?.status !== 'queued' || newestQueued.inputId !== awaitedId.current) return;
     awaitedId.current = null;

@@ -10,11 +10,11 @@ import { useRemovedPrompts } from './use-removed-prompts';
 let self = 'ann';
 const author = (id: string) => ({ label: id, isSelf: id === self });
 
-it('gives the user back what others have taken out of the queue, and nothing else', async () => {
-  /** Its files are still on their way. */
+it("offers to restore only those of the user's queued prompts that others have removed", async () => {
+  /** The files of the prompt are never restored in this test. */
   const putBackPrompt = vi.fn((_command: { content: string }) => new Promise<void>(() => {}));
   const thread = createConversationThread('c1', null, [], () => {});
-  /** In the queue wait a, b and c of the user, and d of somebody else. */
+  /** In the queue, the messages a, b and c belong to the user, and d to another person. */
   const sessionOf = (queue: string) =>
     ({
       putBackPrompt,
@@ -36,7 +36,7 @@ it('gives the user back what others have taken out of the queue, and nothing els
   thread.applyProjection(projection(1, [cancel('a', 'ann')]));
   rerender('bcd');
   expect(result.current).toBeNull();
-  // Whoever comes back to the chat still knows that it was he.
+  // After the chat is opened again, it is still known who has removed the prompt.
   const kept = exportActorCheckpoint(thread.readState());
   const again = createConversationThread('c1', kept, [], () => {}).readState();
   expect(again.commandsById.get('a')?.canceledBy).toBe('ann');
@@ -56,7 +56,7 @@ it('gives the user back what others have taken out of the queue, and nothing els
   act(() => void result.current?.action?.onClick());
   const given = putBackPrompt.mock.calls.map(([{ content }]) => content);
   expect(given).toEqual(['Prompt c', 'Prompt b']);
-  // So that no other computer of his offers them again.
+  // This confirms the removal, so that the user's other computers don't offer these prompts again.
   expect(agree.mock.calls.map(([, by, id]) => [by, id])).toEqual([
     ['ann', 'b'],
     ['ann', 'c'],

@@ -4,7 +4,7 @@ import type { ChatAlert } from './chat-alerts';
 import { queuedPrompts } from './marked-prompts';
 import type { ChatSession } from './use-chat-session';
 
-/** Whoever shares a chat can empty its queue: what the user had written there is offered to him again. */
+/** Offers the user to restore queued prompts that another person in a shared chat has removed. */
 export function useRemovedPrompts(
   { thread, putBackPrompt }: Pick<ChatSession, 'thread' | 'putBackPrompt'>,
   focusComposer: () => void,
@@ -20,7 +20,8 @@ export function useRemovedPrompts(
     for (const id of waiting.split(' ')) if (id && !queuedPrompts.has(id)) queuedPrompts.add(id);
   }, [waiting]);
 
-  // Where a chat gets another host, what waits there goes by itself. Others may have signed in here before.
+  // Prompts can also be removed without a person, when the chat moves to another host. The stored list may contain
+  // prompts of other users who have signed in on this computer.
   const canceled = [...commandsById.values()]
     .filter(
       ({ command, state, executionSequence, canceledBy }) =>
@@ -44,7 +45,7 @@ export function useRemovedPrompts(
     for (const { command } of removed) {
       const { conversation_id, author_id, command_id } = command;
       queuedPrompts.delete(command_id);
-      // His other computers offer it until he himself has removed it.
+      // The user's other computers offer the prompts until the user has removed them, too.
       cloudApi.cancelConversationActor(conversation_id, author_id, command_id).catch(() => {});
     }
     setAnswers((count) => count + 1);
@@ -62,7 +63,8 @@ export function useRemovedPrompts(
       onClick() {
         forget();
         focusComposer();
-        // Each comes before what stands there, and waits for no other one's files.
+        // Each prompt is inserted before the existing text, so they are restored in reverse order. None waits for the
+        // files of another.
         for (const { command } of removed.toReversed()) void putBackPrompt(command);
       },
     },

@@ -5,13 +5,13 @@ import { unheardPrompts } from './marked-prompts';
 import { canBeHeard, isUnheard } from './repeat-offer';
 import type { ChatSession } from './use-chat-session';
 
-/** Offers the last prompt again to the first AI that is connected after it. */
+/** Offers to repeat the last prompt if no AI could read it, and one is available now. */
 export function useRepeatOffer(
   { thread, chat, liveRows, parts, isTurnActive, runtime }: ChatSession,
   providers: Parameters<typeof isUnheard>[0]['providers'],
 ): ChatAlert | null {
   const [, setAnswered] = useState(0);
-  // The AIs of a chat's host are his own to connect.
+  // In a shared chat, only the host can connect an AI.
   const row = runtime.isCollaboratorConversation ? undefined : latestUserRow(liveRows);
   const commandId = row?.clientMessageId;
   const prompt = row?.content.trim() || null;
@@ -24,7 +24,8 @@ export function useRepeatOffer(
   };
   const { commandsById } = thread.threadStore.state;
   const asked = commandsById.get(commandId ?? '')?.command.metadata.model_selection;
-  // Whoever takes the last key away has had an answer.
+  // This depends on the model that was used at the time. If the user disconnects their last provider later, an AI has
+  // still read the prompt.
   const isUnheardNow = asked ? isUnheard({ ...facts, selection: asked }) : false;
   useEffect(() => {
     if (commandId && isUnheardNow) unheardPrompts.add(commandId);

@@ -6,7 +6,7 @@ import type { ChatSession } from './use-chat-session';
 import { useFinishedCommands } from './use-finished-commands';
 import { useProjectFiles } from './use-project-files';
 
-/** What the rows of the transcript can do here; stays the same while they change. */
+/** Returns the actions that rows of the transcript offer. The object stays the same while the rows change. */
 export function useRowActions(
   { thread, chat, parts, runtime, showError, putBackPrompt }: ChatSession,
   { conversationId, projectSurface, fileViewer, onNavigateToSettings }: ChatPageProps,
@@ -19,11 +19,11 @@ export function useRowActions(
   const { credits, reach, context, files, pills } = parts;
 
   const { remoteConversationId } = projectSurface;
-  // Another computer says nothing by itself: each step of the chat may have changed something there.
-  const chatNews = thread.conversation?.updated_at;
+  // Other computers don't report changes by themselves, but files may have changed there whenever the chat was updated.
+  const chatUpdatedAt = thread.conversation?.updated_at;
   useEffect(() => {
-    if (remoteConversationId && chatNews) fileViewer.refreshProjectFiles();
-  }, [remoteConversationId, fileViewer, chatNews]);
+    if (remoteConversationId && chatUpdatedAt) fileViewer.refreshProjectFiles();
+  }, [remoteConversationId, fileViewer, chatUpdatedAt]);
 
   const wasLoaded = useRef(false);
   const isLoaded = thread.conversation?.id === conversationId;
@@ -35,7 +35,7 @@ export function useRowActions(
       ({ entry }) => reach.isWalletOn || entry.snapshot?.metadata?.funding_mode === 'managed',
     );
     if (usedCredits) credits.refreshAfterUsage();
-    // A turn may have moved the chat into a folder of its own.
+    // The turn may have moved the chat to a worktree.
     if (ranHere.length > 0) runtime.refreshHostRuntime();
   });
   useEffect(() => {
@@ -100,7 +100,7 @@ export function useRowActions(
       onOpenSettings: onNavigateToSettings,
       async onRetryMessage(turnId) {
         await handleRetryMessage(turnId);
-        // The button that was pressed went with the failed answer.
+        // The button that had the focus has disappeared together with the failed answer.
         if (document.activeElement === document.body) focusComposer();
       },
       onDismissPrompt: dismissPrompt,

@@ -6,25 +6,25 @@ import { useArrival } from '../conversation/use-arrival';
 import { RuntimeAdmissionError } from '../services/cloud/errors/runtime-admission-error';
 import { createSnapshotStore } from '../services/snapshot-store';
 
-const MODELS_PATIENCE_MS = 20_000;
+const MODELS_TIMEOUT_MS = 20_000;
 const NO_MODELS = 'Your models could not be loaded. Check your connection and try again.';
 
-/** Holds a page's prompts back until nothing is in their way. */
+/** Holds back the prompts of a page until nothing prevents them from being sent. */
 export function useSendGate(hasModel: boolean, areModelsKnown: boolean) {
   const [sendGate] = useState(() => createSnapshotStore<SendFacts>({}));
-  // A page that was left knows nothing new: its prompts find out by themselves.
+  // A closed page receives no more updates, so its prompts are sent without waiting any longer.
   useEffect(() => () => sendGate.publish({}), [sendGate]);
   const modelsArrival = useArrival(areModelsKnown);
   return {
     sendGate,
     isHeldBack: () => leavingDelay(sendGate.getSnapshot()) !== undefined,
-    // A prompt that comes with the window waits for the model that it is meant for.
+    // A prompt that is sent while the window is still loading waits until its model is known.
     async beforeSend() {
       await passGate(sendGate);
       if (hasModel) return;
-      const arrival = withDeadline(() => modelsArrival, MODELS_PATIENCE_MS, NO_MODELS);
+      const arrival = withDeadline(() => modelsArrival, MODELS_TIMEOUT_MS, NO_MODELS);
       await arrival.catch(() => {
-        // They may still come.
+        // The models may still arrive later.
         throw new RuntimeAdmissionError(NO_MODELS);
       });
     },

@@ -30,7 +30,7 @@ interface SubmissionSetting {
   showError(message: string | null): void;
 }
 
-/** What the page brings to each of its prompts, and the conversation to which they go. */
+/** Provides what the page adds to each prompt, and creates the conversation for the first one. */
 export function useSubmission(setting: SubmissionSetting) {
   const { page, open, projectId, thread, runtime, parts, connection, viewport } = setting;
   const { preparation, putBackPrompt, showError } = setting;

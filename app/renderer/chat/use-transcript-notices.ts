@@ -9,12 +9,12 @@ import {
   withNotices,
 } from './transcript-notices';
 
-/** What the page itself says between the rows: a new model, and that older messages were summed up. */
+/** Adds notices to the transcript: about a new model, and about older messages that were summarized. */
 export function useTranscriptNotices(
   conversationId: string | null,
   { rows, liveRows }: { rows: TranscriptRow[]; liveRows: TranscriptRow[] },
   queuedMessages: readonly { inputId: string }[],
-  /** Raised once while the chat is open. */
+  /** Becomes true once while the chat is open. */
   isCompacted: boolean,
 ) {
   const [models, setModels] = useState<TranscriptNotice[]>([]);
@@ -31,7 +31,7 @@ export function useTranscriptNotices(
   const modelChanged = useCallback(
     (label: string, provider: string) => {
       const { liveRows, queuedMessages } = latest();
-      // What waits already was sent to the model before.
+      // Prompts that are already in the queue still use the previous model.
       const waiting = queuedMessages.map(({ inputId }) => answerRowId(inputId));
       const notice = { kind: 'model-change', label, provider } as const;
       const added = noticeAfter(liveRows, notice, waiting);

@@ -11,13 +11,16 @@ interface TranscriptViewInputs {
   conversationId: string | null;
   viewerId: string;
   thread: ChatThread;
-  /** Stand in for a prompt until its conversation has it. */
+  /** Shown for a prompt until it is part of the conversation. */
   preparingMessages: TranscriptRow[];
-  /** Older messages were summed up just now. */
+  /** Whether older messages have just been summarized. */
   isCompacted: boolean;
 }
 
-/** The rows on the page, and those of the conversation's end: others while an old part is shown. */
+/**
+ * Returns the rows on the page, and the latest rows of the conversation. They differ while the user views an older
+ * part.
+ */
 function useRows(thread: ChatThread, preparingMessages: TranscriptRow[]) {
   const { messages, liveMessages, answerPreview, previewConversationId } = thread;
   return useMemo(() => {
@@ -28,7 +31,7 @@ function useRows(thread: ChatThread, preparingMessages: TranscriptRow[]) {
   }, [messages, liveMessages, preparingMessages, answerPreview, previewConversationId]);
 }
 
-/** What the transcript shows, where it stands, and how searches reach the rest. */
+/** Provides the rows of the transcript, its scroll position, and the search in all messages. */
 export function useTranscriptView(inputs: TranscriptViewInputs) {
   const { conversationId, viewerId, thread, preparingMessages, isCompacted } = inputs;
   const rows = useRows(thread, preparingMessages);

@@ -4,7 +4,7 @@ import type { AnswerText } from '../conversation/thread/chat-thread';
 
 function hasContent(row: TranscriptRow): boolean {
   if (row.type === 'notice' || row.content.trim()) return true;
-  // A prompt may be nothing but files.
+  // A prompt may consist only of files.
   if (row.type === 'user') return Boolean(row.attachmentFilenames?.length);
   return (
     row.isStreaming ||
@@ -16,13 +16,13 @@ function hasContent(row: TranscriptRow): boolean {
 
 export interface RowSources {
   messages: TranscriptRow[];
-  /** Stand in for a prompt until its conversation has it. */
+  /** Shown for a prompt until it is part of the conversation. */
   preparingMessages: readonly TranscriptRow[];
   answerPreview: AnswerText | null;
   previewConversationId: string | null;
 }
 
-/** The rows that have something to show. */
+/** Returns the rows that have visible content. */
 export function visibleRows({
   messages,
   preparingMessages,
@@ -40,7 +40,7 @@ export function visibleRows({
 
 const NO_ACTIONS: readonly NextAction[] = [];
 
-/** What the agent suggests after its latest answer. */
+/** Returns the next steps that the agent suggests after its latest answer. */
 export function suggestedNextActions(rows: readonly TranscriptRow[]): readonly NextAction[] {
   const last = rows.at(-1);
   return last?.type === 'ai' && !last.isStreaming ? last.nextActions : NO_ACTIONS;

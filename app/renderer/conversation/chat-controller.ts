@@ -10,37 +10,40 @@ import type { ContextAction } from './pills/context-pill';
 import type { FinalAnswerBlock, NextAction } from './rows/transcript-row';
 import type { QueuedMessageView } from './thread/chat-thread';
 
-/** Values that the chat's agent waits for, and the user's way to give or refuse them. */
+/** The values that the chat's agent is waiting for, with functions to provide or refuse them. */
 export interface PendingEnvValues {
   request: AskedEnvRequest;
   busy: boolean;
-  /** Why the last answer was not saved. */
+  /** Why the last values could not be saved. */
   error: string | null;
   submit(answer: Omit<EnvRequestSubmission, 'conversationId'>): Promise<void>;
   dismiss(): Promise<void>;
 }
 
-/** All that a user can do with a conversation: what `useChatController` gives to the chat page. */
+/** Everything that a user can do in a chat. `useChatController` returns it for the chat page. */
 export interface ChatController {
   connectionStatus: 'disconnected' | 'connected' | 'reconnecting';
   hasConnectedOnce: boolean;
 
-  /** Rejects when the prompt was not taken: its text then belongs into the field again. */
+  /** Sends a prompt. Rejects if the prompt was not accepted, and the text should then return to the composer. */
   handleSubmit(text: string, clickMonotonicMs?: number): Promise<void>;
-  /** The same for text that goes into the running turn. */
+  /** Sends a prompt to the agent during the running turn. Rejects in the same cases as `handleSubmit`. */
   handleSteer(text: string): Promise<void>;
   handleQuickAction(
     action: { action: ContextAction; prompt: string },
     answer: { messageId: string; text: string; blocks: FinalAnswerBlock[] },
   ): Promise<void>;
   handleNextAction(action: Pick<NextAction, 'prompt'> & Partial<NextAction>): Promise<void>;
-  /** A failed prompt is found or sent again; an answer is asked for again, with all that led to it. */
+  /**
+   * Sends a failed prompt again, unless it has arrived after all. Repeats any other turn, with all prompts that have
+   * steered it.
+   */
   handleRetryMessage(turnId: string): Promise<void>;
-  /** Answers the command of a prompt that did not arrive, which is out of the chat then. */
+  /** Removes a prompt that has not arrived from the chat, and returns its command. */
   dismissPrompt(commandId: string): ActorCommand | null;
   /**
-   * With the files and quotes of the prompt that was edited. Rejects when it did not leave: what becomes
-   * of it later the transcript shows.
+   * Sends an edited prompt with the files and context items of the original one. Rejects if it could not be sent. Later
+   * failures appear in the transcript.
    */
   handleResubmitMessage(text: string, editedCommandId?: string | null): Promise<void>;
   sendEnvResumptionMessage(
@@ -59,7 +62,7 @@ export interface ChatController {
   ): Promise<'canceled' | 'not_canceled' | 'inconclusive'>;
   getQueuedCommandState(queued: QueuedMessageView): Promise<ActorCommandState | null>;
 
-  /** Null unless the agent waits for values of an environment file. */
+  /** Null unless the agent is waiting for values of an environment file. */
   pendingEnvRequest: PendingEnvValues | null;
 
   pendingPermissionPrompt: PermissionPrompt | null;

@@ -2,24 +2,24 @@ import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
 import { useLatest } from '../kit/use-latest';
 import { sharedScopeKey } from '../services/navigation/chat-session-key';
 
-/** The chat whose composer it is. */
+/** The chat that a composer belongs to. */
 export interface ComposerChat {
-  /** Names the drafts of a chat that has no conversation yet. */
+  /** Identifies the drafts of a chat that has no conversation yet. */
   scopeKey: string;
-  /** Of the page's address; null for a new chat. */
+  /** From the page's address. Null for a new chat. */
   conversationId: string | null;
-  /** The conversation on screen, which the address may not name yet. */
+  /** The conversation on the screen, which the address may not contain yet. */
   activeConversationIdRef: RefObject<string | null>;
 }
 
 export interface ComposerPlace {
-  /** Where the drafts of this chat are. */
+  /** The key under which the drafts of this chat are stored. */
   key: string;
-  /** Where they are again when a prompt did not leave: its chat may have got its conversation. */
+  /** Returns the latest key, for a prompt that could not be sent. The chat may have got its conversation since then. */
   latest(): string;
 }
 
-/** Names where a chat keeps what goes with its next prompt; `move` brings that to a new name. */
+/** Returns the key under which a chat stores everything for its next prompt. Calls `move` if the key changes. */
 export function useComposerPlace(
   { scopeKey, conversationId, activeConversationIdRef }: ComposerChat,
   move: (from: string, to: string) => void,
@@ -30,7 +30,7 @@ export function useComposerPlace(
   useLayoutEffect(() => {
     const { key: from, conversationId: hadConversation } = before.current;
     before.current = { key, conversationId };
-    // A page belongs to one chat: what it gets is the conversation that its first prompt made.
+    // A page belongs to one chat, so the new ID is that of the conversation that its first prompt has created.
     if (!hadConversation && conversationId) move(from, key);
   }, [key, conversationId, move]);
   return useMemo(

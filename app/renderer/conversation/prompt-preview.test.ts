@@ -7,7 +7,7 @@ afterEach(() => {
   sessionStorage.clear();
 });
 
-it('names a chat after the first line of its first prompt, until it has a title', () => {
+it('names a chat after the first line of its first prompt until it has a title', () => {
   const { result, rerender } = renderHook(({ title }) => usePromptPreview('c1', title), {
     initialProps: { title: null as string | null },
   });
@@ -25,7 +25,7 @@ it('names a chat after the first line of its first prompt, until it has a title'
   expect(sessionStorage).toHaveLength(0);
 });
 
-it('cuts a long line', () => {
+it('shortens the first line of a prompt if it is too long for a name', () => {
   rememberPromptPreview('c2', 'x'.repeat(161));
   rememberPromptPreview('c3', 'x'.repeat(160));
   const previews = ['c2', 'c3'].map((id) => renderHook(() => usePromptPreview(id, null)));

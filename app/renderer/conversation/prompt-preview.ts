@@ -3,8 +3,6 @@ import { truncateText } from '../../../base/common/truncate-text';
 import { keptTexts } from '../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../services/snapshot-store';
 
-/** The first line of a new chat's first prompt is its name until it has a title. */
-
 const MAX_CHARS = 160;
 
 const previews = createSnapshotStore<ReadonlyMap<string, string | null>>(new Map());
@@ -17,6 +15,7 @@ function writePreview(conversationId: string, preview: string | null): void {
   previews.publish((held) => new Map(held).set(conversationId, preview));
 }
 
+/** Stores the first line of a chat's first prompt. It is the chat's name until there is a title. */
 export function rememberPromptPreview(conversationId: string, prompt: string): void {
   const line = prompt.trim().split(/\r|\n/, 1)[0]?.trim();
   if (!line || readPreview(conversationId) !== null) return;

@@ -13,22 +13,22 @@ function expectArrival(): Arrival {
   return { promise, arrive };
 }
 
-/** Resolves once the component was drawn with what had to come, or is gone and will hear of nothing. */
-export function useArrival(hasArrived: boolean): Promise<void> {
+/** Returns a promise that resolves once the component was rendered with `true`, or was removed. */
+export function useArrival(isReached: boolean): Promise<void> {
   const [{ promise, arrive }] = useState(expectArrival);
-  const isDrawn = useRef(false);
+  const isMounted = useRef(false);
   useEffect(() => {
-    isDrawn.current = true;
+    isMounted.current = true;
     return () => {
-      isDrawn.current = false;
-      // React may end an effect only to begin it again.
+      isMounted.current = false;
+      // React may run this cleanup and then the effect again without removing the component.
       queueMicrotask(() => {
-        if (!isDrawn.current) arrive();
+        if (!isMounted.current) arrive();
       });
     };
   }, [arrive]);
   useEffect(() => {
-    if (hasArrived) arrive();
-  }, [hasArrived, arrive]);
+    if (isReached) arrive();
+  }, [isReached, arrive]);
   return promise;
 }

@@ -5,14 +5,14 @@ import { type ChatConnection, useChatWebSocket } from './thread/use-chat-web-soc
 interface ChatConnectionInputs
   extends Pick<ConversationHandlers, 'onContextUsage' | 'onDocumentEvent'> {
   conversationId: string | null;
-  /** Names the page. */
+  /** Identifies the page. */
   chatSessionKey: string;
-  /** Of the agent runtime. */
+  /** The session ID of the agent runtime. */
   sessionId: string | null;
   thread: ChatThread;
 }
 
-/** Lets the thread of a page hear the news of its conversation. */
+/** Connects a chat page to its conversation, and passes the events of the conversation to the page's thread. */
 export const useChatConnection = ({
   conversationId,
   chatSessionKey,

@@ -22,11 +22,11 @@ import type { OpenConversation } from './use-open-conversation';
 
 interface ChatControllerInputs extends SetupKickoffInputs {
   accountId: string;
-  /** Names the page. */
+  /** Identifies the page. */
   chatSessionKey: string;
-  /** Of the page's address; null for a new chat. */
+  /** From the page's address. Null for a new chat. */
   conversationId: string | null;
-  /** Of the agent runtime. */
+  /** The session ID of the agent runtime. */
   sessionId: string | null;
   open: OpenConversation;
   connection: ChatConnection;
@@ -39,7 +39,7 @@ interface ChatControllerInputs extends SetupKickoffInputs {
   showPreparing: SendingPage['showPreparing'];
 }
 
-/** Puts together all that acts on the conversation of a chat page. */
+/** Combines all functions that act on the conversation of a chat page. */
 export function useChatController(inputs: ChatControllerInputs): ChatController {
   const { accountId, conversationId, thread, submission, sessionId } = inputs;
   const { connection, ensureConversation, showError } = inputs;

@@ -5,7 +5,7 @@ import type { TranscriptRow } from './rows/transcript-row';
 
 interface ChatUiState {
   error: string | null;
-  /** Rows that stand in for a prompt until its conversation has it. */
+  /** Rows that represent a prompt until its conversation contains it. */
   preparingMessages: TranscriptRow[];
 }
 
@@ -21,7 +21,10 @@ const EMPTY: ChatUiState = { error: null, preparingMessages: [] };
 
 const SHOWN_ELSEWHERE = ['title', 'permission_mode', 'metadata'] as const;
 
-/** What a chat page says for itself, and what it tells its surroundings. */
+/**
+ * Keeps the errors and the temporary rows of a chat page, and reports changes of the conversation that other screens
+ * show.
+ */
 export function useChatUiState({
   conversationId,
   conversation,
@@ -34,17 +37,17 @@ export function useChatUiState({
   const [shownId, setShownId] = useState(conversationId);
   if (shownId !== conversationId) {
     setShownId(conversationId);
-    // A new chat has just received its id.
+    // A new chat has just received its ID.
     const isSameChat = shownId === null;
     setUIState(isSameChat ? { ...uiState, error: null } : EMPTY);
   }
 
   useEffect(() => onBusyChange(isActorActive), [isActorActive, onBusyChange]);
 
-  const known = useRef(conversation);
+  const reported = useRef(conversation);
   useEffect(() => {
-    const before = known.current;
-    known.current = conversation;
+    const before = reported.current;
+    reported.current = conversation;
     if (!conversation || before?.id !== conversation.id) return;
     const isChanged = SHOWN_ELSEWHERE.some((field) => before[field] !== conversation[field]);
     if (isChanged) onConversationUpdated(conversation);
@@ -56,7 +59,7 @@ export function useChatUiState({
       (change: Partial<ChatUiState>) => setUIState((state) => withChanges(state, change)),
       [],
     ),
-    /** Takes back what no longer holds; by now something else may be shown. */
+    /** Hides an error that no longer applies, unless another one is shown by now. */
     withdrawError: useCallback(
       (error: string) =>
         setUIState((state) => (state.error === error ? { ...state, error: null } : state)),

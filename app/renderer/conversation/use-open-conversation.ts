@@ -2,11 +2,11 @@ import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { authSession } from '../services/session/auth-session';
 import type { Presence } from './sending/pending-prompts';
 
-/** The conversation on screen, for what ends after the user may have left it. */
+/** Tells which conversation is on the screen, for operations that may end after the user has left it. */
 export interface OpenConversation {
-  /** The address may not name it yet. */
+  /** The conversation on the screen, which the address may not contain yet. */
   activeConversationIdRef: RefObject<string | null>;
-  /** The one that this page made. */
+  /** The conversation that this page has created. */
   locallyCreatedConversationIdRef: RefObject<string | null>;
   shownConversationId(): string | null;
   presence(conversationId: string | null): Presence;

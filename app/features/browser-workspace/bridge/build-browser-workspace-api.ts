@@ -3,7 +3,10 @@ import type { BridgeEndpoint } from '../../../bridge/endpoint';
 import { BROWSER_ANNOTATION_IPC } from '../contract/annotations';
 import { BROWSER_WORKSPACE_IPC } from '../contract/browser-workspace';
 
-/** The page calls its guests web views; the main process knows them as guests. */
+/**
+ * Builds the browser workspace API of the window. It uses the name "web view" for what the main process calls a
+ * guest.
+ */
 export function buildBrowserWorkspaceApi(endpoint: BridgeEndpoint) {
   const {
     registerGuest,

@@ -19,7 +19,7 @@ const named = { ...element, role: '', name: '', textPreview: '' };
 const source = { workspaceId: 'w', tabId: 't', documentId: 'd' };
 const marker = (id: string) => ({ source, target: region(id), comment: 'Why?' });
 
-const pick = (changes = {}) =>
+const validatePick = (changes = {}) =>
   validatePickBase({
     workspaceId: 'w',
     tabId: 't',
@@ -31,7 +31,7 @@ const pick = (changes = {}) =>
     ...changes,
   });
 
-describe('a request of the window', () => {
+describe('validatePickBase', () => {
   it.each<[string, object, boolean]>([
     ['with room for the rest', {}, true],
     ['with more marks than a draft takes', { maxTargets: 5 }, false],
@@ -43,17 +43,20 @@ describe('a request of the window', () => {
     ['with a written revision', { revision: '3' }, false],
     ['with one target twice', { maxTargets: 0, targets: [marker('a'), marker('a')] }, false],
     ['with a bad mark among good ones', { maxTargets: 0, targets: [marker('a'), {}] }, false],
-  ])('%s', (_name, changes, isTaken) => {
-    expect(pick(changes) !== null).toBe(isTaken);
-  });
+  ])(
+    'accepts or refuses a request %s (changes: %j, accepted: %s)',
+    (_name, changes, isAccepted) => {
+      expect(validatePick(changes) !== null).toBe(isAccepted);
+    },
+  );
 
-  it('is copied, without what nobody knows', () => {
-    const [copy] = pick({ targets: [{ ...marker('a'), secret: 1 }] })?.targets ?? [];
+  it('returns a copy without unknown properties', () => {
+    const [copy] = validatePick({ targets: [{ ...marker('a'), secret: 1 }] })?.targets ?? [];
     expect(copy).toEqual(marker('a'));
   });
 });
 
-const submit = (target: object, changes = {}) =>
+const validateSubmission = (target: object, changes = {}) =>
   validateGuestSubmitMessage({
     sessionId: 's',
     target,
@@ -61,7 +64,7 @@ const submit = (target: object, changes = {}) =>
     ...changes,
   });
 
-describe('what a page submits', () => {
+describe('validateGuestSubmitMessage', () => {
   it.each<[string, object, object, boolean]>([
     ['an area as large as allowed', region('r', { rect: rect(16_000, 250) }), {}, true],
     ['a larger one', region('r', { rect: rect(16_000, 250.01) }), {}, false],
@@ -75,23 +78,26 @@ describe('what a page submits', () => {
     ['a comment that is too long', named, { comment: 'x'.repeat(2001) }, false],
     ['a message that is too large', named, { more: 'x'.repeat(65_536) }, false],
     ['a number without a JSON form', named, { more: 1n }, false],
-  ])('%s', (_name, target, changes, isTaken) => {
-    expect(submit(target, changes) !== null).toBe(isTaken);
-  });
+  ])(
+    'accepts or refuses %s (target: %j, message: %j, accepted: %s)',
+    (_name, target, changes, isAccepted) => {
+      expect(validateSubmission(target, changes) !== null).toBe(isAccepted);
+    },
+  );
 
-  it('is a new mark without a comment unless it says more', () => {
-    expect(submit(named)).toMatchObject({ action: 'create', comment: '' });
+  it('uses the action “create” and an empty comment by default', () => {
+    expect(validateSubmission(named)).toMatchObject({ action: 'create', comment: '' });
   });
 });
 
-it('gives the page only comments on its own marks', () => {
+it('validateGuestState accepts only comments on targets in the same state', () => {
   const state = { sessionId: 's', theme: 'light', maxTargets: 1, targets: [region('a')] };
   expect(validateGuestState(state)?.comments).toEqual({});
   expect(validateGuestState({ ...state, comments: { a: 'Why?' } })).not.toBeNull();
   expect(validateGuestState({ ...state, comments: { b: 'Why?' } })).toBeNull();
 });
 
-it('shows what is in view of a mark, and a little around it', () => {
+it('the rectangles of an annotation and its screenshot are clipped to the viewport', () => {
   const viewport = { width: 100, height: 80 };
   expect(clipRectToViewport(rect(50, 10, -50), viewport)).toBeNull();
   expect(clipRectToViewport(rect(500, 500, -50, -50), viewport)).toEqual(rect(100, 80));

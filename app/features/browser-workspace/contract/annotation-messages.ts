@@ -13,24 +13,25 @@ import {
 } from './annotations';
 
 /**
- * Each side reads what it receives with these: a new record of the known members alone, or null for a
- * message that it then treats as never sent.
+ * Validators for the messages between the window, the main process and guest pages. Each returns a new object with
+ * only the known properties, or null if the message is invalid.
  */
 
-const record = (value: unknown): Record<string, unknown> | null =>
+const asRecord = (value: unknown): Record<string, unknown> | null =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : null;
 
-const bounded = (value: unknown, most: number, mayBeEmpty = false): value is string =>
-  typeof value === 'string' && value.length <= most && (mayBeEmpty || value !== '');
+const isStringUpTo = (value: unknown, maxLength: number, canBeEmpty = false): value is string =>
+  typeof value === 'string' && value.length <= maxLength && (canBeEmpty || value !== '');
 
-const validId = (value: unknown): value is string => bounded(value, LIMITS.idChars);
+const isValidId = (value: unknown): value is string => isStringUpTo(value, LIMITS.idChars);
 
-const validComment = (value: unknown): value is string => bounded(value, LIMITS.commentChars, true);
+const isValidComment = (value: unknown): value is string =>
+  isStringUpTo(value, LIMITS.commentChars, true);
 
-const validCapacity = (value: unknown): value is number =>
+const isValidCapacity = (value: unknown): value is number =>
   Number.isInteger(value) && Number(value) >= 0 && Number(value) <= LIMITS.annotations;
 
-const validTheme = (value: unknown): value is 'light' | 'dark' =>
+const isValidTheme = (value: unknown): value is 'light' | 'dark' =>
   value === 'light' || value === 'dark';
 
 const isAction = (value: unknown): value is BrowserAnnotationAction =>
@@ -44,13 +45,13 @@ function payloadFits(value: unknown): boolean {
   }
 }
 
-const message = (value: unknown) => (payloadFits(value) ? record(value) : null);
+const asMessage = (value: unknown) => (payloadFits(value) ? asRecord(value) : null);
 
 const isSize = (value: unknown): value is number =>
   Number.isFinite(value) && Number(value) > 0 && Number(value) <= LIMITS.maxViewportDimension;
 
 export function validateViewport(value: unknown): BrowserAnnotationViewport | null {
-  const { width, height } = record(value) ?? {};
+  const { width, height } = asRecord(value) ?? {};
   return isSize(width) && isSize(height) ? { width, height } : null;
 }
 
@@ -59,14 +60,16 @@ export function validateRectCoordinates(
   limit: number,
   isSigned = false,
 ): BrowserAnnotationRect | null {
-  const { x, y, width, height } = record(value) ?? {};
-  const isPlace = (place: unknown): place is number =>
-    Number.isFinite(place) && Math.abs(Number(place)) <= limit && (isSigned || Number(place) >= 0);
-  if (!isPlace(x) || !isPlace(y) || !isSize(width) || !isSize(height)) return null;
+  const { x, y, width, height } = asRecord(value) ?? {};
+  const isCoordinate = (coordinate: unknown): coordinate is number =>
+    Number.isFinite(coordinate) &&
+    Math.abs(Number(coordinate)) <= limit &&
+    (isSigned || Number(coordinate) >= 0);
+  if (!isCoordinate(x) || !isCoordinate(y) || !isSize(width) || !isSize(height)) return null;
   return width * height <= LIMITS.maxCaptureArea ? { x, y, width, height } : null;
 }
 
-/** Places on the screen are rounded now and then. */
+/** Allows a rectangle to exceed the viewport by one pixel, because positions on the screen may have been rounded. */
 const TOLERANCE = 1;
 
 export function validateRect(
@@ -85,10 +88,10 @@ export function validateTarget(
   value: unknown,
   viewport?: BrowserAnnotationViewport,
 ): BrowserAnnotationTarget | null {
-  const target = record(value) ?? {};
+  const target = asRecord(value) ?? {};
   const rect = validateRect(target.rect, viewport);
   const { kind, id, selector, tag, role, name, textPreview, row } = target;
-  if (!rect || !validId(id)) return null;
+  if (!rect || !isValidId(id)) return null;
   if (kind === 'region') {
     const documentRect = validateRectCoordinates(
       target.documentRect,
@@ -99,25 +102,25 @@ export function validateTarget(
   }
   const isElement =
     kind === 'element' &&
-    bounded(selector, LIMITS.selectorChars) &&
-    bounded(tag, LIMITS.tagChars) &&
-    bounded(role, LIMITS.roleChars, true) &&
-    bounded(name, LIMITS.nameChars, true) &&
-    bounded(textPreview, LIMITS.textChars, true) &&
-    (row === undefined || bounded(row, LIMITS.nameChars));
+    isStringUpTo(selector, LIMITS.selectorChars) &&
+    isStringUpTo(tag, LIMITS.tagChars) &&
+    isStringUpTo(role, LIMITS.roleChars, true) &&
+    isStringUpTo(name, LIMITS.nameChars, true) &&
+    isStringUpTo(textPreview, LIMITS.textChars, true) &&
+    (row === undefined || isStringUpTo(row, LIMITS.nameChars));
   if (!isElement) return null;
   return { kind, id, rect, selector, tag, role, name, textPreview, ...(row && { row }) };
 }
 
-/** All or nothing: one bad entry, or two for one target, refuse the list. */
+/** Returns null for the whole list if one entry is invalid, or if two entries have the same ID. */
 function validateList<Entry>(
   value: unknown,
-  read: (entry: unknown) => Entry | null,
-  idOf: (entry: Entry) => string,
+  validateEntry: (entry: unknown) => Entry | null,
+  getId: (entry: Entry) => string,
 ): Entry[] | null {
   if (!Array.isArray(value) || value.length > LIMITS.annotations) return null;
-  const entries = value.map(read).filter((entry) => entry !== null);
-  return new Set(entries.map(idOf)).size === value.length ? entries : null;
+  const entries = value.map(validateEntry).filter((entry) => entry !== null);
+  return new Set(entries.map(getId)).size === value.length ? entries : null;
 }
 
 export const validateTargets = (value: unknown): BrowserAnnotationTarget[] | null =>
@@ -131,21 +134,21 @@ function validateComments(
   value: unknown,
   targets: readonly BrowserAnnotationTarget[],
 ): Record<string, string> | null {
-  const comments = value === undefined ? {} : record(value);
+  const comments = value === undefined ? {} : asRecord(value);
   if (!comments) return null;
   const entries = Object.entries(comments);
   const isValid = ([id, comment]: [string, unknown]) =>
-    validComment(comment) && targets.some((target) => target.id === id);
-  // From entries, so that an id such as "__proto__" is a member like any other.
+    isValidComment(comment) && targets.some((target) => target.id === id);
+  // `Object.fromEntries` creates an ordinary property even for an ID such as "__proto__".
   return entries.every(isValid) ? (Object.fromEntries(entries) as Record<string, string>) : null;
 }
 
-/** For the messages that start an overlay or bring it up to date. */
+/** Validates the messages with which the main process starts or updates the overlay of a guest page. */
 export function validateGuestState(value: unknown): BrowserAnnotationGuestState | null {
-  const { sessionId, theme, maxTargets, ...others } = message(value) ?? {};
+  const { sessionId, theme, maxTargets, ...others } = asMessage(value) ?? {};
   const targets = validateTargets(others.targets);
   const comments = targets && validateComments(others.comments, targets);
-  if (!comments || !validId(sessionId) || !validTheme(theme) || !validCapacity(maxTargets)) {
+  if (!comments || !isValidId(sessionId) || !isValidTheme(theme) || !isValidCapacity(maxTargets)) {
     return null;
   }
   if (targets.length + maxTargets > LIMITS.annotations) return null;
@@ -153,11 +156,12 @@ export function validateGuestState(value: unknown): BrowserAnnotationGuestState 
 }
 
 function validateMarker(value: unknown): BrowserAnnotationMarker | null {
-  const { source, target: marked, comment } = record(value) ?? {};
-  const { workspaceId, tabId, documentId } = record(source) ?? {};
-  const target = validateTarget(marked);
-  if (!target || !validId(workspaceId) || !validId(tabId) || !validId(documentId)) return null;
-  if (comment !== undefined && !validComment(comment)) return null;
+  const { source, target: markedTarget, comment } = asRecord(value) ?? {};
+  const { workspaceId, tabId, documentId } = asRecord(source) ?? {};
+  const target = validateTarget(markedTarget);
+  if (!target || !isValidId(workspaceId) || !isValidId(tabId) || !isValidId(documentId))
+    return null;
+  if (comment !== undefined && !isValidComment(comment)) return null;
   return {
     source: { workspaceId, tabId, documentId },
     target,
@@ -169,32 +173,34 @@ export const validateMarkers = (value: unknown): BrowserAnnotationMarker[] | nul
   validateList(value, validateMarker, ({ target }) => target.id);
 
 export function validateCancelScope(value: unknown): BrowserAnnotationCancelScope | null {
-  const { workspaceId, tabId, modeId, expectedDocumentId } = message(value) ?? {};
-  if (!validId(workspaceId) || !validId(tabId) || !bounded(modeId, LIMITS.modeIdChars)) return null;
+  const { workspaceId, tabId, modeId, expectedDocumentId } = asMessage(value) ?? {};
+  if (!isValidId(workspaceId) || !isValidId(tabId) || !isStringUpTo(modeId, LIMITS.modeIdChars))
+    return null;
   if (expectedDocumentId === undefined) return { workspaceId, tabId, modeId };
-  return validId(expectedDocumentId) ? { workspaceId, tabId, modeId, expectedDocumentId } : null;
+  return isValidId(expectedDocumentId) ? { workspaceId, tabId, modeId, expectedDocumentId } : null;
 }
 
-/** For requests to pick and to sync. */
+/** Validates the requests `pick` and `sync`, which have the same properties. */
 export function validatePickBase(value: unknown): BrowserAnnotationPickRequest | null {
   const scope = validateCancelScope(value);
-  const { revision, theme, maxTargets, ...others } = record(value) ?? {};
+  const { revision, theme, maxTargets, ...others } = asRecord(value) ?? {};
   const targets = validateMarkers(others.targets);
-  if (!scope || !targets || !validTheme(theme) || !validCapacity(maxTargets)) return null;
+  if (!scope || !targets || !isValidTheme(theme) || !isValidCapacity(maxTargets)) return null;
   if (!Number.isSafeInteger(revision) || Number(revision) < 0) return null;
   if (targets.length + maxTargets > LIMITS.annotations) return null;
   return { ...scope, revision: Number(revision), theme, maxTargets, targets };
 }
 
 export function validateGuestCancelMessage(value: unknown): BrowserAnnotationGuestCancel | null {
-  const { sessionId } = message(value) ?? {};
-  return validId(sessionId) ? { sessionId } : null;
+  const { sessionId } = asMessage(value) ?? {};
+  return isValidId(sessionId) ? { sessionId } : null;
 }
 
 export function validateGuestSubmitMessage(value: unknown): BrowserAnnotationGuestSubmit | null {
-  const { sessionId, action = 'create', comment = '', ...others } = message(value) ?? {};
+  const { sessionId, action = 'create', comment = '', ...others } = asMessage(value) ?? {};
   const viewport = validateViewport(others.viewport);
   const target = viewport && validateTarget(others.target, viewport);
-  if (!target || !validId(sessionId) || !isAction(action) || !validComment(comment)) return null;
+  if (!target || !isValidId(sessionId) || !isAction(action) || !isValidComment(comment))
+    return null;
   return { sessionId, target, viewport, action, comment };
 }

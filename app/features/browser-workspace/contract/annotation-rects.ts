@@ -4,10 +4,9 @@ import {
   type BrowserAnnotationViewport,
 } from './annotations';
 
-const clamp = (value: number, least: number, most: number) =>
-  Math.min(most, Math.max(least, value));
+const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
 
-/** Null for a rectangle of which nothing is in view. */
+/** Returns the part of the rectangle that lies in the viewport, or null if no part does. */
 export function clipRectToViewport(
   { x, y, width, height }: BrowserAnnotationRect,
   viewport: BrowserAnnotationViewport,
@@ -20,7 +19,9 @@ export function clipRectToViewport(
   return { x: left, y: top, width: right - left, height: bottom - top };
 }
 
-/** What the picture of a mark shows: the mark and some of its surroundings. */
+/**
+ * Returns the area that the screenshot of an annotation shows: the annotated rectangle and some of its surroundings.
+ */
 export function paddedRectToViewport(
   { x, y, width, height }: BrowserAnnotationRect,
   viewport: BrowserAnnotationViewport,

@@ -1,9 +1,12 @@
 import { event, message, request } from '../../../shared/channels/channel';
 
-/** What users mark on a page of the in-app browser, as window, main process and page tell it. */
+/**
+ * Annotations are elements or areas that the user marks on a page of the built-in browser, usually with a comment.
+ * These types describe the messages about them between the window, the main process and the guest page.
+ */
 
 export const BROWSER_ANNOTATION_LIMITS = {
-  /** Marks of one draft: those that are there, and those that there is still room for. */
+  /** The maximum for one draft, including the annotations that it already has. */
   annotations: 5,
   sessionIdChars: 128,
   modeIdChars: 128,
@@ -16,19 +19,19 @@ export const BROWSER_ANNOTATION_LIMITS = {
   textChars: 1000,
   urlChars: 2048,
   titleChars: 512,
-  /** A whole message as JSON in UTF-8. */
+  /** The size of a whole message as UTF-8 encoded JSON. */
   payloadBytes: 65_536,
   maxViewportDimension: 16_000,
   maxDocumentCoordinate: 10_000_000,
   maxCaptureArea: 4_000_000,
   maxImageBytes: 8_388_608,
-  /** How much of its surroundings a mark's picture shows on each side. */
+  /** The margin around the annotated rectangle that the screenshot includes on each side. */
   capturePadding: 20,
   maxOutputDimension: 1600,
   jpegQualities: [85, 70],
 } as const;
 
-/** In CSS pixels of the page, as all sizes here. */
+/** The size of a guest page's viewport. All sizes and coordinates in this file are CSS pixels. */
 export interface BrowserAnnotationViewport {
   width: number;
   height: number;
@@ -42,14 +45,14 @@ export interface BrowserAnnotationRect extends BrowserAnnotationViewport {
 export interface BrowserAnnotationElement {
   kind: 'element';
   id: string;
-  /** Measured from the corner of what is in view. */
+  /** The position in the viewport. */
   rect: BrowserAnnotationRect;
   selector: string;
   tag: string;
   role: string;
   name: string;
   textPreview: string;
-  /** What the row is about in which it stands, where others say the same. */
+  /** The text that identifies the element's row in a table or list, if other rows contain the same element. */
   row?: string;
 }
 
@@ -57,7 +60,7 @@ export interface BrowserAnnotationRegion {
   kind: 'region';
   id: string;
   rect: BrowserAnnotationRect;
-  /** Measured from the corner of the document. */
+  /** The position in the document. */
   documentRect: BrowserAnnotationRect;
 }
 
@@ -66,11 +69,11 @@ export type BrowserAnnotationTarget = BrowserAnnotationElement | BrowserAnnotati
 interface BrowserAnnotationSource {
   workspaceId: string;
   tabId: string;
-  /** Of one loaded document: the same page has another one when it is loaded again. */
+  /** Identifies one loaded document. A page gets a new ID each time it is loaded. */
   documentId: string;
 }
 
-/** A mark that the window holds already. */
+/** An annotation that the window already has in its draft. */
 export interface BrowserAnnotationMarker {
   source: BrowserAnnotationSource;
   target: BrowserAnnotationTarget;
@@ -80,17 +83,17 @@ export interface BrowserAnnotationMarker {
 export interface BrowserAnnotationCancelScope {
   workspaceId: string;
   tabId: string;
-  /** One time of marking. */
+  /** Identifies one use of the annotation mode, from its start until the user leaves it. */
   modeId: string;
-  /** The document that was marked so far; another one ends the marking. */
+  /** The document of the existing annotations. The request fails if another document has been loaded since. */
   expectedDocumentId?: string;
 }
 
 export interface BrowserAnnotationPickRequest extends BrowserAnnotationCancelScope {
-  /** Rises with every request of one time of marking. */
+  /** Increases with each request that has the same `modeId`. */
   revision: number;
   theme: 'light' | 'dark';
-  /** How many new marks there is room for. */
+  /** The number of annotations that the user can still add. */
   maxTargets: number;
   targets: BrowserAnnotationMarker[];
 }
@@ -100,7 +103,7 @@ export type BrowserAnnotationAction = 'create' | 'update' | 'delete';
 export interface BrowserAnnotationResult {
   source: BrowserAnnotationSource;
   page: {
-    /** Without query and fragment; empty for what is no web page. */
+    /** The address without its query and fragment, or an empty string if the page isn't an HTTP or HTTPS page. */
     url: string;
     title: string | null;
     viewport: BrowserAnnotationViewport;
@@ -108,19 +111,19 @@ export interface BrowserAnnotationResult {
   target: BrowserAnnotationTarget;
   action: BrowserAnnotationAction;
   comment: string;
-  /** A new mark's picture as a data URL of a PNG or JPEG. */
+  /** The screenshot of a new annotation as a data URL of a PNG or JPEG image. */
   screenshot?: string;
-  /** Why a new mark has no picture. */
+  /** The reason why a new annotation has no screenshot. */
   warning?: 'image_too_large' | 'capture_failed';
 }
 
-/** What the page shows while the user marks. */
+/** The state that the overlay shows on the guest page while the user annotates it. */
 export interface BrowserAnnotationGuestState {
   sessionId: string;
   theme: 'light' | 'dark';
   maxTargets: number;
   targets: BrowserAnnotationTarget[];
-  /** By the ids of the targets. */
+  /** The comments by the IDs of their targets. */
   comments: Record<string, string>;
 }
 
@@ -136,9 +139,12 @@ export interface BrowserAnnotationGuestSubmit {
   comment: string;
 }
 
-/** Between the window and the main process. */
+/** The channels between the window and the main process. */
 export const BROWSER_ANNOTATION_IPC = {
-  /** Waits for the user's next mark; null when there is none to come. */
+  /**
+   * Waits until the user adds, changes or deletes an annotation. Returns null if the annotation mode ends before
+   * that.
+   */
   pick: request<[payload: BrowserAnnotationPickRequest], BrowserAnnotationResult | null>(
     'browserWorkspace:annotation:pick',
     1,
@@ -151,18 +157,24 @@ export const BROWSER_ANNOTATION_IPC = {
     'browserWorkspace:annotation:cancel',
     1,
   ),
-  /** The mark on which the user is writing, as far as it has come; null once it is given up. */
+  /**
+   * Sends the annotation whose comment the user is writing, after each change. `mark` is null if the user discards
+   * it.
+   */
   onDraft: event<{ modeId: string; mark: BrowserAnnotationResult | null }>(
     'browserWorkspace:annotation:draft',
   ),
 };
 
-/** Between the main process and the page's guest script. */
+/** The channels between the main process and the script in the guest page. */
 export const BROWSER_ANNOTATION_GUEST_CHANNELS = {
   start: event<BrowserAnnotationGuestState>('browserWorkspace:annotation:guest:start'),
   sync: event<BrowserAnnotationGuestState>('browserWorkspace:annotation:guest:sync'),
   cancel: event<BrowserAnnotationGuestCancel>('browserWorkspace:annotation:guest:cancel'),
-  /** What a comment says so far; an empty one is given up. */
+  /**
+   * Sends the comment that the user is writing, after each change. An empty comment means that the user has discarded
+   * it.
+   */
   draft: message<[draft: unknown]>('browserWorkspace:annotation:guest:draft', 'guest'),
   submit: message<[submission: unknown]>('browserWorkspace:annotation:guest:submit', 'guest'),
   guestCancelled: message<[cancellation: unknown]>(

@@ -1,9 +1,10 @@
 import { describe, expect, it } from 'vitest';
 import { normalizeAndValidateBrowserUrl, normalizeAndValidateLoopbackUrl } from './browser-url';
 
-const outcome = ({ url, error }: { url?: string; error?: { code: string } }) => error?.code ?? url;
+const getUrlOrErrorCode = ({ url, error }: { url?: string; error?: { code: string } }) =>
+  error?.code ?? url;
 
-describe('an address as people type it', () => {
+describe('normalizeAndValidateBrowserUrl', () => {
   it.each([
     ['', ''],
     [' \n', ''],
@@ -26,12 +27,12 @@ describe('an address as people type it', () => {
     ['javascript:alert(1)', 'unsupported_scheme'],
     ['localhost:abc', 'unsupported_scheme'],
     ['two words', 'invalid_url'],
-  ])('%j becomes %s', (typed, expected) => {
-    expect(outcome(normalizeAndValidateBrowserUrl(typed))).toBe(expected);
+  ])('turns %j into %s', (typed, expected) => {
+    expect(getUrlOrErrorCode(normalizeAndValidateBrowserUrl(typed))).toBe(expected);
   });
 });
 
-describe('the address of a dev server', () => {
+describe('normalizeAndValidateLoopbackUrl', () => {
   it.each([
     ['', 'invalid_url'],
     ['http://[::1]:3000', 'http://[::1]:3000/'],
@@ -41,7 +42,7 @@ describe('the address of a dev server', () => {
     ['http://0.0.0.0:3000', 'non_loopback_host'],
     ['http://192.168.1.5:3000', 'non_loopback_host'],
     ['http://localhost.example.com', 'non_loopback_host'],
-  ])('%j is answered with %s', (written, expected) => {
-    expect(outcome(normalizeAndValidateLoopbackUrl(written))).toBe(expected);
+  ])('returns the address or error code for %j: %s', (address, expected) => {
+    expect(getUrlOrErrorCode(normalizeAndValidateLoopbackUrl(address))).toBe(expected);
   });
 });

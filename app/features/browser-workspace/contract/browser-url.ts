@@ -1,7 +1,7 @@
 import { messageOf } from '../../../../base/common/message-of';
 import { isLoopbackPreviewHost } from '../../../shared/loopback-url';
 
-/** `message` is a whole sentence; both are empty when there is no error. */
+/** `message` is a complete sentence. Both properties are empty strings if there is no error. */
 export interface BrowserError {
   code: string;
   message: string;
@@ -9,46 +9,54 @@ export interface BrowserError {
 
 export const emptyBrowserError = (): BrowserError => ({ code: '', message: '' });
 
-/** An empty address stands for a blank tab. */
+/** An empty `url` stands for a blank tab. */
 export type BrowserUrlResult =
   { url: string; error?: undefined } | { url?: undefined; error: BrowserError };
 
 export const isBlankBrowserUrl = (text: string): boolean => text.trim() === '';
 
-const TAIL = '(?:[/?#].*)?$';
-const PORT_ALONE = new RegExp(`^\\d{2,5}${TAIL}`);
+const OPTIONAL_PATH = '(?:[/?#].*)?$';
+const PORT_ONLY = new RegExp(`^\\d{2,5}${OPTIONAL_PATH}`);
 const LOOPBACK = new RegExp(
-  `^(?:(?:[a-z\\d-]+\\.)*localhost|127(?:\\.\\d{1,3}){3}|0\\.0\\.0\\.0|\\[::1\\])(?::\\d+)?${TAIL}`,
+  `^(?:(?:[a-z\\d-]+\\.)*localhost|127(?:\\.\\d{1,3}){3}|0\\.0\\.0\\.0|\\[::1\\])(?::\\d+)?${OPTIONAL_PATH}`,
   'i',
 );
-const HOST_WITH_PORT = new RegExp(`^(?:\\[[\\da-f:.]+\\]|[a-z\\d.-]+):\\d{1,5}${TAIL}`, 'i');
+const HOST_WITH_PORT = new RegExp(
+  `^(?:\\[[\\da-f:.]+\\]|[a-z\\d.-]+):\\d{1,5}${OPTIONAL_PATH}`,
+  'i',
+);
 const SCHEME = /^[a-z][a-z\d+.-]*:/i;
 
-/** Completes an address as people type it. A host with a port looks like a scheme: it comes first. */
+/**
+ * Adds the scheme and host that users leave out when they type an address. Hosts with a port are checked before
+ * schemes, because "localhost:" looks like a scheme.
+ */
 export function normalizeBrowserUrl(text: string): string {
   const typed = text.trim();
   if (!typed) return '';
-  if (PORT_ALONE.test(typed)) return `http://localhost:${typed}`;
+  if (PORT_ONLY.test(typed)) return `http://localhost:${typed}`;
   if (LOOPBACK.test(typed)) return `http://${typed}`;
   if (HOST_WITH_PORT.test(typed)) return `https://${typed}`;
   return SCHEME.test(typed) ? typed : `https://${typed}`;
 }
 
-const refused = (code: string, message: string): BrowserUrlResult => ({ error: { code, message } });
+const createErrorResult = (code: string, message: string): BrowserUrlResult => ({
+  error: { code, message },
+});
 
 function parseWebUrl(text: string): URL | BrowserUrlResult {
   let url: URL;
   try {
     url = new URL(text);
   } catch (error) {
-    return refused('invalid_url', messageOf(error) || 'Invalid URL');
+    return createErrorResult('invalid_url', messageOf(error) || 'Invalid URL');
   }
   return url.protocol === 'http:' || url.protocol === 'https:'
     ? url
-    : refused('unsupported_scheme', 'Only http and https URLs are supported.');
+    : createErrorResult('unsupported_scheme', 'Only http and https URLs are supported.');
 }
 
-/** For every address that a tab is asked to open. */
+/** Completes and validates an address that a tab should open. */
 export function normalizeAndValidateBrowserUrl(text: string): BrowserUrlResult {
   const address = normalizeBrowserUrl(text);
   if (!address) return { url: '' };
@@ -56,14 +64,14 @@ export function normalizeAndValidateBrowserUrl(text: string): BrowserUrlResult {
   return parsed instanceof URL ? { url: parsed.href } : parsed;
 }
 
-/** For addresses of dev servers, which must have their scheme. */
+/** Validates the address of a development server. Unlike other addresses, it must include its scheme. */
 export function normalizeAndValidateLoopbackUrl(text: string): BrowserUrlResult {
   const address = text.trim();
-  if (!address) return refused('invalid_url', 'URL is required.');
+  if (!address) return createErrorResult('invalid_url', 'URL is required.');
   const parsed = parseWebUrl(address);
   if (!(parsed instanceof URL)) return parsed;
   if (isLoopbackPreviewHost(parsed.hostname)) return { url: parsed.href };
-  return refused(
+  return createErrorResult(
     'non_loopback_host',
     'URL must resolve to a loopback host (localhost, *.localhost, 127.0.0.0/8, or ::1).',
   );

@@ -17,35 +17,47 @@ import type {
   ShellApprovalRequest,
 } from './previews';
 
-/** Begins the ids of new chats, until their first message. */
+/** The prefix of the temporary IDs that chats have until their first message is sent. */
 export const DRAFT_CHAT = 'draft:';
 
-/** A tab as the window sees it. */
+/** The state of a tab that the main process sends to the window. */
 export interface BrowserTab {
   tabId: string;
-  /** Empty for a blank tab. */
+  /** An empty string for a blank tab. */
   url: string;
   title: string;
   /** The page's icon as a data URL. */
   faviconUrl: string | null;
   isLoading: boolean;
-  /** Its page can be seen, though a picture or a script may still be on its way. */
+  /** Whether the page has content to show, although images or scripts may still be loading. */
   hasDocument?: boolean;
-  /** Its page answers nothing any more. */
+  /** Whether the page has stopped responding. */
   isStuck?: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
   lastActiveAt: string;
-  /** Both are empty unless the last load failed; the code is a network error's number as text. */
+  /**
+   * Both properties are empty strings unless the last load failed. The code is the number of a network error, as a
+   * string.
+   */
   loadErrorCode: string;
   loadErrorMessage: string;
-  /** The chat for which it was opened: chats in one folder share a workspace, but not their pages. */
+  /**
+   * The chat for which the tab was opened. Chats that work in the same folder share a workspace, but each has its own
+   * tabs.
+   */
   conversationId: string | null;
-  /** Where its page keeps cookies and storage, if not where its workspace does: it came along as it was. */
+  /**
+   * The storage partition of the page, if it differs from that of the workspace. This happens if the page was open
+   * when its chat moved here from another folder.
+   */
   partition?: string;
 }
 
-/** Whoever waits for a picture that never comes sees the page, and can leave it. */
+/**
+ * Returns whether the page can be shown. It doesn't need to have finished loading, so that an image that never
+ * arrives doesn't keep the user from the page.
+ */
 export const isPageThere = ({ isLoading, hasDocument }: BrowserTab): boolean =>
   !isLoading || hasDocument === true;
 
@@ -54,28 +66,33 @@ export interface BrowserWorkspaceStateSnapshot {
   workspaceKey: string;
   projectId: string;
   projectPath: string | null;
-  /** Its folder could not be found on the disk, or it has none. */
+  /** Whether the workspace has no folder, or its folder can't be found on the disk. */
   degraded: boolean;
-  /** Where the guests of its tabs keep cookies and storage. */
+  /** The storage partition in which the pages of the workspace keep cookies and other data. */
   partition: string;
   visible: boolean;
   tabs: BrowserTab[];
   activeTabId: string | null;
   previewConfig: PreviewConfig | null;
   previewRuntime: PreviewRuntimeRecord;
-  /** Where the project's app answered last, by the recipe that it still has. */
+  /** The last address at which the development server was reachable with the current preview configuration. */
   previewAddress?: string;
-  /** There the preview of another chat answers now. */
+  /** Whether the preview of another chat is now reachable at the address of this workspace's stopped preview. */
   isPreviewReplaced?: boolean;
-  /** The recipe came from the chat's former folder, and has not run in this one yet. */
+  /**
+   * Whether the preview configuration was copied from the chat's previous folder and hasn't been started here yet.
+   */
   hasMovedPreview?: boolean;
-  /** Pages came along from the chat's former folder, whose browser has kept their sign-ins. */
+  /**
+   * Whether pages were moved here from the chat's previous folder and have to be loaded again. The user's sign-ins
+   * stayed in the browser of that folder.
+   */
   hasMovedPages?: boolean;
-  /** Rises with each wish to show the running preview. */
+  /** Increases each time the window should show the page of the running preview. */
   previewOpenRevision: number;
-  /** Rises with each wish of an agent to bring the browser to the front. */
+  /** Increases each time an agent asks to bring the browser to the front. */
   browserOpenRevision: number;
-  /** Rises with every snapshot of any workspace: of two, the lower one is out of date. */
+  /** Increases with every snapshot of any workspace, so that the window can ignore snapshots that arrive late. */
   revision: number;
 }
 
@@ -83,7 +100,7 @@ export interface ConversationWorkspaceRequest {
   conversationId: string;
   projectId?: string | null;
   projectPath?: string | null;
-  /** The new chat that this one was until its first message. */
+  /** The temporary ID that the chat had until its first message was sent. */
   draftId?: string | null;
 }
 
@@ -91,18 +108,18 @@ export interface RebindRequest {
   conversationId: string;
   projectId?: string | null;
   projectPath: string;
-  /** The folder that the user saw as the browser's; another one by now fails the request. */
+  /** The folder to which the browser belonged when the user was asked. The request fails if that has changed. */
   expectedBoundProjectPath: string;
-  /** True unless told otherwise: the new workspace is shown. */
+  /** Whether to show the new workspace. Defaults to true. */
   reveal?: boolean;
 }
 
 export interface BrowserGuestRegistration {
   workspaceId: string;
   tabId: string;
-  /** `contentsId` of the guest element. */
+  /** The `contentsId` of the element that shows the guest page. */
   webContentsId: number;
-  /** Both or neither. */
+  /** Either both sizes are set or neither. */
   viewportWidth?: number;
   viewportHeight?: number;
 }
@@ -118,27 +135,30 @@ export interface BrowserGuestInteraction extends BrowserTabRequest {
   type: 'pointer' | 'scroll';
 }
 
-/** What a page wanted, and pages here can't do. */
+/** A request of a web page that the built-in browser refuses. */
 export type RefusedWish =
   | { kind: 'download'; url: string }
-  /** A window of its own, such as for a sign-in. */
+  /** Opening a window, for example to sign in. */
   | { kind: 'window' }
-  /** The camera or the microphone. */
+  /** Using the camera or the microphone. */
   | { kind: 'recording' }
   | { kind: 'printing' }
-  /** Another program, such as an editor. */
+  /** Opening another program, such as an editor. */
   | { kind: 'program' };
 
 interface BrowserFailure {
   success: false;
-  /** Missing when the workspace or tab is simply gone. */
+  /** Missing if the workspace or tab no longer exists. */
   error?: string;
   state?: null;
 }
 
 export const WORKSPACE_BINDING_CONFLICT = 'workspace_binding_conflict';
 
-/** The chat's browser belongs to another folder; `rebindConversationToProject` can move it. */
+/**
+ * The chat's browser belongs to another folder. `rebindConversationToProject` can give the chat a browser for the
+ * requested folder.
+ */
 interface BrowserBindingConflict extends BrowserFailure {
   error: string;
   code: typeof WORKSPACE_BINDING_CONFLICT;
@@ -171,7 +191,7 @@ type ProjectTeardownAnswer = { success: true; removedWorkspaceIds: string[] } | 
 const stateRequest = <Payload>(name: string) =>
   request<[payload: Payload], BrowserStateAnswer>(name, 1);
 
-/** The in-app browser's channels, by operation. */
+/** The channels of the built-in browser between the window and the main process. */
 export const BROWSER_WORKSPACE_IPC = {
   resolveForConversation: request<
     [conversation: ConversationWorkspaceRequest],
@@ -191,24 +211,27 @@ export const BROWSER_WORKSPACE_IPC = {
     'browserWorkspace:updateGuestViewport',
     1,
   ),
-  /** An address that can't be opened gives a blank tab. The tab is activated unless told otherwise. */
+  /** Opens a blank tab if the address is invalid. Activates the tab unless `activate` is false. */
   createTab: stateRequest<{ workspaceId: string; url?: string; activate?: boolean }>(
     'browserWorkspace:createTab',
   ),
-  /** Lets the page ask its user before its tab is closed. */
+  /**
+   * Lets the page ask the user for confirmation before its tab is closed. `stays` tells whether the user wants to
+   * keep it.
+   */
   leaveTab: request<[tab: BrowserTabRequest], { stays: boolean }>('browserWorkspace:leaveTab', 1),
   closeTab: stateRequest<BrowserTabRequest>('browserWorkspace:closeTab'),
   activateTab: stateRequest<BrowserTabRequest>('browserWorkspace:activateTab'),
   reorderTabs: stateRequest<{ workspaceId: string; tabIds: string[] }>(
     'browserWorkspace:reorderTabs',
   ),
-  /** Succeeds also when the page fails to load: the tab then says why. */
+  /** Succeeds even if the page can't be loaded. The error is then in the tab's state. */
   navigateTab: stateRequest<BrowserTabRequest & { url: string }>('browserWorkspace:navigateTab'),
-  /** The workspaces in whose pages the user would lose what he has written. */
+  /** Returns the IDs of the workspaces whose pages contain text that the user has entered and would lose. */
   listWritten: request<[], string[]>('browserWorkspace:listWritten', 0),
   goBack: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:goBack', 1),
   goForward: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:goForward', 1),
-  /** Where the user has not asked for it, a page in which he has written stays as it is. */
+  /** Reloads a page. If `isUnasked` is true, a page in which the user has entered text isn't reloaded. */
   refreshTab: request<[tab: BrowserTabRequest & { isUnasked?: boolean }], BrowserAnswer>(
     'browserWorkspace:refreshTab',
     1,
@@ -217,25 +240,31 @@ export const BROWSER_WORKSPACE_IPC = {
     'browserWorkspace:resolveLinkFavicon',
     1,
   ),
-  /** Asks the user in a dialog; its token lets one recipe with this shell command be saved. */
+  /**
+   * Asks the user in a dialog to approve a shell command. The returned token allows one preview configuration with
+   * this command to be saved.
+   */
   requestShellApproval: request<
     [request: ShellApprovalRequest],
     ({ success: true } & ShellApprovalGrant) | BrowserFailure
   >('browserWorkspace:requestShellApproval', 1),
   updatePreviewConfig: stateRequest<PreviewConfigUpdate>('browserWorkspace:updatePreviewConfig'),
-  /** Succeeds also when the server fails to start: the state then says why. */
+  /** Succeeds even if the server can't be started. The error is then in `previewRuntime`. */
   runPreview: stateRequest<string>('browserWorkspace:runPreview'),
   deletePreviewConfig: stateRequest<string>('browserWorkspace:deletePreviewConfig'),
   getPendingEnvRequest: request<
     [conversationId: string],
     { success: true; request: AskedEnvRequest | null } | BrowserFailure
   >('browserWorkspace:getPendingEnvRequest', 1),
-  /** The chats whose agents wait for values. */
+  /** Returns the chats whose agents have asked the user for environment values. */
   listEnvRequests: request<[], { success: true; waiting: WaitingChat[] } | BrowserFailure>(
     'browserWorkspace:listEnvRequests',
     0,
   ),
-  /** One answer at a time: the next comes when this one has been acknowledged. */
+  /**
+   * Returns the oldest answer of which the chat's agent hasn't been told. The next one follows after
+   * `ackPendingEnvResumption`.
+   */
   getPendingEnvResumption: request<
     [conversationId: string],
     { success: true; resumption: PendingEnvResumption | null } | BrowserFailure
@@ -252,12 +281,12 @@ export const BROWSER_WORKSPACE_IPC = {
     'browserWorkspace:dismissPendingEnvRequest',
     1,
   ),
-  /** The chats for which something runs here, or waits for the user. */
+  /** Returns the chats for which a preview is running or a request for environment values is waiting for the user. */
   listBusyConversations: request<[], { success: true; conversationIds: string[] } | BrowserFailure>(
     'browserWorkspace:listBusyConversations',
     0,
   ),
-  /** Ends what runs for this chat alone. Its pages stay, and what they have stored. */
+  /** Stops what runs only for this chat, which was archived. Its tabs and their stored data are kept. */
   restConversation: request<[conversationId: string], BrowserAnswer>(
     'browserWorkspace:restConversation',
     1,
@@ -277,13 +306,13 @@ export const BROWSER_WORKSPACE_IPC = {
   previewStateChanged: event<PreviewStateChange>('browserWorkspace:previewStateChanged'),
 };
 
-/** What a guest's page tells the element that holds it, as the detail's `channel`. */
+/** The channels on which a guest page sends messages to the element that contains it. */
 export const BROWSER_WORKSPACE_GUEST_CHANNELS = {
-  /** With "pointer" or "scroll". */
+  /** Sent with "pointer" or "scroll" when the user interacts with the page. */
   interaction: 'browserWorkspace:guest:interaction',
 } as const;
 
-/** Asks the main process whether the running call of a tool may still change the page. */
+/** Asks the main process whether the tool call with this token may still change the page. */
 export const BROWSER_MUTATION_AUTH_CHANNEL = synchronousRequest<[token: unknown], boolean>(
   'browserWorkspace:authorize-mutation',
 );

@@ -6,19 +6,21 @@ export interface EnvVarSpec {
   secret: boolean;
 }
 
-/** What the window is told of a variable: never its value. */
+/** A requested variable as the window sees it, which never includes the value. */
 interface AskedEnvVar extends EnvVarSpec {
-  /** Stands in the file already, or in that of the project's own folder. */
+  /** Whether the environment file, or the same file in the project folder, already has a value for the variable. */
   isKnown: boolean;
 }
 
-/** Values that a chat's agent needs in an environment file and may not see. */
+/**
+ * An agent's request for values that the user should enter into an environment file. The agent never sees the values.
+ */
 export interface PendingEnvRequest {
   version: number;
   requestId: string;
   conversationId: string;
   workspaceId: string;
-  /** As the agent wrote it. */
+  /** The path as the agent specified it. */
   envFilePath: string;
   vars: EnvVarSpec[];
   createdAt: string;
@@ -29,7 +31,7 @@ export interface AskedEnvRequest extends PendingEnvRequest {
   vars: AskedEnvVar[];
 }
 
-/** The user's answer, by names alone, until the chat's agent has been told. */
+/** The names of the variables that the user entered or skipped. Kept until the chat's agent has been told. */
 export interface PendingEnvResumption {
   version: number;
   conversationId: string;
@@ -46,7 +48,7 @@ export interface EnvRequestDismissal {
 export interface EnvRequestSubmission extends EnvRequestDismissal {
   values: Record<string, string>;
   skipped: string[];
-  /** Known ones that stay as they are. */
+  /** Variables whose existing values should be kept. */
   kept?: string[];
 }
 
@@ -56,7 +58,7 @@ export type EnvRequestAnswer =
 
 export interface WaitingChat {
   conversationId: string;
-  /** Where its agent works. */
+  /** The folder in which the chat's agent works. */
   projectPath: string;
 }
 

@@ -1,6 +1,6 @@
 import type { RefusedWish } from './browser-workspace';
 
-/** Why nothing comes of what a page wants, in the same words for its user and for agents. */
+/** Messages for requests of web pages that the built-in browser refuses. Users and agents get the same messages. */
 export const REFUSALS: Record<RefusedWish['kind'], string> = {
   download: 'Pages here can’t download files.',
   window: 'Pages here can’t open windows, as for a sign-in.',

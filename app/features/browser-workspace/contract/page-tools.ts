@@ -1,73 +1,81 @@
-/** What the main process asks of its own scripts in a page, for the tools of agents. */
+/** The messages between the main process and the script in guest pages that carries out the tools of agents. */
 
 export interface ElementQuery {
-  /** In the syntax of the automation engine. */
+  /** A selector in the syntax of the library that finds elements. */
   selector: string;
-  /** Position among the matches; without one there must be a single match. */
+  /** The position among the matching elements. If it is missing, exactly one element must match. */
   index?: number;
-  /** Waited for: what an agent has read of before doesn't count. */
+  /**
+   * Whether the tool waits for the element to appear. Elements that the agent saw in an earlier snapshot are then
+   * ignored.
+   */
   isToCome?: boolean;
   /**
-   * The same call has just found the element. It is used as long as it is in the page, because its row may
-   * change when the pointer reaches it, or when its value changes.
+   * Whether the same tool call has already found the element. That element is then used as long as it is in the page,
+   * even if the text of its row changes, for example when the pointer reaches it.
    */
   isFound?: boolean;
 }
 
 export interface ProbeRequest extends ElementQuery {
   scrollIntoView?: boolean;
-  /** Only an element that the pointer reaches gets the focus. */
+  /** Focuses the element if a click would reach it. */
   focus?: boolean;
   selectContent?: boolean;
-  /** Looks for as long as the page needs to draw itself twice: what moves can't be pressed yet. */
+  /**
+   * Waits for two frames to check whether the element is moving, because a moving element can't be clicked reliably.
+   */
   watchesPlace?: boolean;
-  /** Where the element can't be used yet: some forms look at a field only when it is left. */
+  /**
+   * Takes the focus from the current field if the element is disabled. Some forms validate a field only then, and
+   * enable the element.
+   */
   leavesField?: boolean;
-  /** The press that comes next reaches this element, or nothing. */
+  /** Ensures that the next click reaches this element or is blocked. */
   guardsPress?: boolean;
 }
 
 export interface ProbedElement {
   visible: boolean;
-  /** It can be seen, or else a label that stands for it. */
+  /** Whether the element, or a label that stands for it, is visible. */
   offered: boolean;
   enabled: boolean;
   editable: boolean;
   nativeSelect: boolean;
-  /** A field such as a date, which takes a whole value and no typed text. */
+  /** Whether the element is a field such as a date, whose value has to be set as a whole instead of being typed. */
   takesWholeValue: boolean;
-  /** An editor of code, of which the field itself holds but a part. */
+  /** Whether the element belongs to a code editor. Its field contains only a part of the text. */
   codeEditor: boolean;
-  /** Why a press doesn't reach the element; empty when it does. */
+  /** The reason why a click wouldn't reach the element, or an empty string if it would. */
   obstacle: string;
-  /** Where a press reaches it, measured from the corner of what is in view. */
+  /** The point in the viewport at which a click reaches the element. */
   x: number;
   y: number;
 }
 
 export interface LocatorProbe {
   matchCount: number;
-  /** Missing when the selector can't be read. */
+  /** Missing if the selector is invalid. */
   visibleCount?: number;
-  /** Null without a match at the position, or with several where one is wanted. */
+  /** Null if no element matches, or if several match and the query has no `index`. */
   selected: ProbedElement | null;
-  /** Why an element that the agent has read can't be found again; otherwise empty. */
+  /** The reason why an element of an earlier snapshot can't be found anymore, or an empty string. */
   lost: string;
   error: string;
 }
 
 export interface SelectionRequest extends ElementQuery {
-  /** Either values or labels of options. */
+  /** Either the values or the labels of the options to select. */
   values: string[];
   labels: string[];
-  /** Without it, the page is only asked whether it has kept these values. */
+  /** Authorizes the change. If it is missing, the page is only asked whether it still has the `expected` values. */
   token?: string;
   expected?: string[];
 }
 
 export interface ValueRequest extends ElementQuery {
   value: string;
-  /** Without it, the page is only asked whether it has kept the value. */
+  /** Authorizes the change. If it is missing, the page is only asked whether it still has the value. */
   token?: string;
 }
 
@@ -76,7 +84,7 @@ export interface PasteRequest {
   token?: string;
 }
 
-/** "pending" is worth another try. */
+/** The result of a change. With the status "pending", the tool should try again. */
 export type PageOutcome = { matchCount: number; values: string[]; lost?: string } & (
   | { status: 'pending' | 'done' }
   | { status: 'error'; code: string; message: string }
@@ -84,39 +92,42 @@ export type PageOutcome = { matchCount: number; values: string[]; lost?: string 
 
 export interface PageReadiness {
   readyState: DocumentReadyState;
-  /** How many files the page has asked for. */
+  /** The number of resources that the page has requested. */
   resources: number;
 }
 
 type DocumentReadyState = 'loading' | 'interactive' | 'complete';
 
 export interface PageReading {
-  /** What there is on the page, as JSON. */
+  /** The content of the page as JSON. */
   page: string;
-  /** Identifies the elements after the page has been loaded again, as JSON. */
+  /** Data as JSON with which the elements can be identified after the page has been reloaded. */
   names: string;
 }
 
 export interface PageTools {
   snapshot(scope: string): PageReading;
-  /** For a page that was loaded again. */
-  recall(looks: string[]): void;
+  /** Restores the data of earlier snapshots (`PageReading.names`) after the page has been reloaded. */
+  recall(snapshots: string[]): void;
   probe(request: ProbeRequest): Promise<LocatorProbe>;
-  /** What would have been pressed in place of the guarded element, and wasn't; empty when all went well. */
+  /**
+   * Ends the protection of the last click. Returns a description of the wrong element that the click would have hit,
+   * or an empty string if it has reached the right one.
+   */
   endPress(): string;
-  /** What a field holds, if that isn't what has been typed into it. */
+  /** Returns the value of a field if it differs from the text that was typed into it, and null otherwise. */
   readBack(request: ElementQuery & { value: string }): string | null;
   select(request: SelectionRequest): PageOutcome;
   setValue(request: ValueRequest): PageOutcome;
-  /** Whether the field with the focus took the text. */
+  /** Returns whether the focused field has accepted the text. */
   paste(request: PasteRequest): boolean;
   readiness(): PageReadiness;
 }
 
-/** The world of our own scripts in the pages of the in-app browser. */
+/** The ID of the isolated JavaScript world in which Vostrel's own scripts run in pages of the built-in browser. */
 export const GUEST_WORLD = 998;
-/** Their name in the world of our own scripts. */
+/** The name of the global variable that contains the `PageTools` in that world. */
 export const PAGE_TOOLS = '__vostrelPageTools';
 
-/** The mark of our own overlay, which no tool sees. */
+/** The attribute that marks the overlay for annotations, so that tools ignore it. */
 export const ANNOTATION_HOST_ATTRIBUTE = 'data-vostrel-browser-annotation';

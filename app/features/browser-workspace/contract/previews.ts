@@ -1,22 +1,22 @@
-/** How the project's app is probed before it counts as ready; 30 s unless told otherwise. */
+/** Determines when the project's app counts as ready. The timeout defaults to 30 seconds. */
 export type PreviewReadinessCheck =
   | {
       type: 'http';
-      /** The expected address unless told otherwise. */
+      /** Defaults to `expectedUrl`. */
       url?: string;
-      /** Any from 200 to 299 unless told otherwise. */
+      /** Defaults to any status from 200 to 299. */
       expectStatus?: number[];
       timeoutMs?: number;
     }
   | {
       type: 'port';
       port: number;
-      /** 127.0.0.1 unless told otherwise. */
+      /** Defaults to 127.0.0.1. */
       host?: string;
       timeoutMs?: number;
     };
 
-/** The user's consent to one shell command in one folder. Only the main process gives it. */
+/** The user's approval of one shell command in one folder. Only the main process creates it. */
 export interface PreviewShellApproval {
   version: number;
   approvedAt: string;
@@ -25,16 +25,16 @@ export interface PreviewShellApproval {
   approvedBy: 'main';
 }
 
-/** How the dev server of a project is started: its recipe. */
+/** The preview configuration: how to start the development server of a project. */
 export interface PreviewConfig {
   version: number;
-  /** Absolute, inside the project. */
+  /** An absolute path inside the project. */
   cwd: string;
-  /** An absolute path; empty where a shell command takes its place. */
+  /** The absolute path of the program, or an empty string if a shell command is used instead. */
   command: string;
   args: string[];
   env?: Record<string, string>;
-  /** Where the running app shows; on this computer. */
+  /** The address of the running app, which must be on this computer. */
   expectedUrl: string;
   readinessCheck: PreviewReadinessCheck;
   shell?: { enabled: boolean; command: string; approval?: PreviewShellApproval };
@@ -42,29 +42,29 @@ export interface PreviewConfig {
 
 type PreviewPhase = 'unconfigured' | 'starting' | 'running' | 'stopped' | 'failed';
 
-/**
- * Why a start failed whose server never answered as it should. The last line of its log says what was in
- * the way.
- */
+/** The error if the server didn't become ready in time. The last line of its log then tells the reason. */
 export const PREVIEW_TIMEOUT = 'Preview readiness timed out.';
-/** How the reason begins where the server has ended instead. */
+/** The beginning of the error if the server ended before it was ready. */
 export const PREVIEW_ENDED_EARLY = 'Preview exited before becoming ready';
-/** The server has found its port taken. */
+/** The error if another program uses the server's port. */
 export const PREVIEW_PORT_CONFLICT = 'Preview port conflict.';
-/** The same, by the preview of another chat. Where the page runs, its API or the like has found no port. */
+/**
+ * The error if the preview of another chat uses a port that this server needs. A preview can have this error while it
+ * is running: the page then works, but another of its servers, such as its API, found its port in use.
+ */
 export const PREVIEW_CHAT_CONFLICT = 'Preview port conflict with another chat.';
 
 export const isPortConflict = (lastError: string | null | undefined): boolean =>
   lastError === PREVIEW_PORT_CONFLICT || lastError === PREVIEW_CHAT_CONFLICT;
 
-/** What becomes of a workspace's dev server. */
+/** The state of a workspace's development server. */
 export interface PreviewRuntimeRecord {
   phase: PreviewPhase;
-  /** Where the server really answers, which need not be where its recipe expects it. */
+  /** The actual address of the server, which may differ from `expectedUrl` in the configuration. */
   expectedUrl: string | null;
   lastError: string | null;
   lastExitCode: number | null;
-  /** The newest lines that it printed, without secrets. */
+  /** The latest lines of the server's output, without secrets. */
   logsTail: string[];
   updatedAt: string;
 }
@@ -77,7 +77,7 @@ export interface PreviewStateChange {
 export interface PreviewConfigUpdate {
   workspaceId: string;
   config: PreviewConfig;
-  /** Needed for a shell command that the user has not approved yet. */
+  /** Required for a shell command that the user hasn't approved yet. */
   shellApprovalToken?: string;
 }
 

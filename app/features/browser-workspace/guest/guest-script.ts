@@ -1,6 +1,6 @@
 /**
- * Runs in each document of the in-app browser before the page's own scripts, in a world that they
- * cannot enter.
+ * Runs in each document of the built-in browser before the page's own scripts, in an isolated world that they can't
+ * access.
  */
 import { getGuestEndpoint } from '../../../shell/page/guest-transport';
 import { BROWSER_WORKSPACE_GUEST_CHANNELS } from '../contract/browser-workspace';
@@ -11,14 +11,14 @@ import { provideWrittenFields } from './written-fields';
 const endpoint = getGuestEndpoint();
 provideMutationAuthoriser(endpoint);
 provideWrittenFields();
-// Before what follows: a press that marks something is not announced.
+// Must come before the listeners below, so that a click that annotates something isn't reported to the window.
 provideAnnotations(endpoint);
 
-const tell = (interaction: 'pointer' | 'scroll') => (event: Event) => {
-  // A page must not speak for its user.
+const reportInteraction = (interaction: 'pointer' | 'scroll') => (event: Event) => {
+  // Ignores events that the page's scripts have created.
   if (event.isTrusted) {
     endpoint.messageToHost(BROWSER_WORKSPACE_GUEST_CHANNELS.interaction, interaction);
   }
 };
-window.addEventListener('pointerdown', tell('pointer'), true);
-window.addEventListener('wheel', tell('scroll'), { capture: true, passive: true });
+window.addEventListener('pointerdown', reportInteraction('pointer'), true);
+window.addEventListener('wheel', reportInteraction('scroll'), { capture: true, passive: true });

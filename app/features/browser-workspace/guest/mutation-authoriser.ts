@@ -2,12 +2,12 @@ import type { GuestEndpoint } from '../../../shell/page/guest-transport';
 import { BROWSER_MUTATION_AUTH_CHANNEL } from '../contract/browser-workspace';
 
 export interface MutationAuthoriser {
-  /** Whether the call of a tool that has this token may change the page now. */
+  /** Returns whether the tool call with this token may change the page now. */
   authorize(token: string): boolean;
 }
 
 declare global {
-  // Only the world of our own scripts has it; the page's own scripts can't reach it.
+  // Defined in the isolated world of Vostrel's own scripts, which the page's scripts can't access.
   var __vostrelMutation: MutationAuthoriser | undefined;
 }
 

@@ -1,21 +1,24 @@
 declare global {
-  // In the world of our own scripts, as all that agents' tools ask of a page.
+  // Defined in the isolated world of Vostrel's own scripts. The main process calls it.
   var __vostrelHoldsWords: (() => boolean) | undefined;
 }
 
-const written = new Set<EventTarget>();
+const editedFields = new Set<EventTarget>();
 
-const holdsWords = (field: EventTarget): boolean =>
+const hasText = (field: EventTarget): boolean =>
   field instanceof HTMLElement &&
   field.isConnected &&
   Boolean('value' in field ? field.value : field.textContent);
 
-/** Lets the main process know whether something would be lost that was typed into the page. */
+/**
+ * Defines the function with which the main process checks whether the page contains text that the user has entered
+ * and would lose.
+ */
 export function provideWrittenFields(): void {
-  const note = (event: Event) => {
+  const rememberField = (event: Event) => {
     const [field] = event.composedPath();
-    if (event.isTrusted && field) written.add(field);
+    if (event.isTrusted && field) editedFields.add(field);
   };
-  window.addEventListener('input', note, true);
-  globalThis.__vostrelHoldsWords = () => [...written].some(holdsWords);
+  window.addEventListener('input', rememberField, true);
+  globalThis.__vostrelHoldsWords = () => [...editedFields].some(hasText);
 }

@@ -9,8 +9,8 @@ import {
 const ICON = 'data:image/png;base64,';
 const { signal } = new AbortController();
 
-/** Answers each address with this many bytes, and remembers who was asked. */
-function icons(sizes: Record<string, number>) {
+/** Creates a source that returns the given number of bytes for each URL. */
+function createSource(sizes: Record<string, number>) {
   const fetch = vi.fn(async (url: string, _options: RequestInit) => {
     const size = sizes[url];
     return size ? new Response(new Uint8Array(size)) : new Response(null, { status: 404 });
@@ -18,8 +18,8 @@ function icons(sizes: Record<string, number>) {
   return { images: createFakeShell().images, fetch };
 }
 
-it('takes the first icon that loads, and tries each address once', async () => {
-  const source = icons({ 'https://a/large': MAX_FAVICON_BYTES + 1, 'https://a/good': 9 });
+it('a page gets the first icon that can be loaded, and each URL is tried once', async () => {
+  const source = createSource({ 'https://a/large': MAX_FAVICON_BYTES + 1, 'https://a/good': 9 });
   const urls = ['', 'https://a/none', 'https://a/none', 'ftp://a/x', 'https://a/large'];
   const icon = await loadBrowserFaviconCandidates([...urls, 'https://a/good'], source, signal);
   expect(icon).toContain(ICON);
@@ -31,8 +31,8 @@ it('takes the first icon that loads, and tries each address once', async () => {
   expect(source.fetch.mock.calls[0]?.[1]).toMatchObject({ credentials: 'omit', redirect: 'error' });
 });
 
-it('gives up after eight addresses, and when nobody waits any more', async () => {
-  const source = icons({});
+it('the search for an icon stops after eight URLs or when it is canceled', async () => {
+  const source = createSource({});
   const urls = Array.from({ length: 12 }, (_, index) => `https://a/${index}`);
   expect(await loadBrowserFaviconCandidates(urls, source, signal)).toBeNull();
   expect(source.fetch).toHaveBeenCalledTimes(8);
@@ -40,7 +40,7 @@ it('gives up after eight addresses, and when nobody waits any more', async () =>
   expect(source.fetch).toHaveBeenCalledTimes(8);
 });
 
-describe('an icon within its own address', () => {
+describe('loadBrowserFavicon with a data URL', () => {
   it.each([
     ['data:image/svg+xml,%3Csvg%2F%3E', true],
     ['data:IMAGE/png;charset=utf-8;base64,AAAA', true],
@@ -48,8 +48,8 @@ describe('an icon within its own address', () => {
     [`${ICON}${'A'.repeat(349_526)}`, false],
     ['data:image/svg+xml,%', false],
     ['data:text/html,x', false],
-  ])('%.60s is taken: %s', async (address, isTaken) => {
-    const icon = await loadBrowserFavicon(address, icons({}));
-    expect(icon !== null).toBe(isTaken);
+  ])('accepts or refuses %.60s (accepted: %s)', async (address, isAccepted) => {
+    const icon = await loadBrowserFavicon(address, createSource({}));
+    expect(icon !== null).toBe(isAccepted);
   });
 });

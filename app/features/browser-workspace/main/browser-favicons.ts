@@ -1,10 +1,10 @@
 import type { ShellImage, ShellImages } from '../../../shell';
 
-/** Counted on the body as it comes, or on what an address with its own content declares. */
+/** The maximum size of an icon file. For icons in data URLs, it applies to the decoded content. */
 export const MAX_FAVICON_BYTES = 256 * 1024;
 export const MAX_FAVICON_CANDIDATES = 8;
-const DEADLINE_MS = 5000;
-const SIDE = 32;
+const TIMEOUT_MS = 5000;
+const ICON_SIZE = 32;
 
 const INLINE_ICON =
   /^data:image\/[a-z\d.+-]+(?:;charset=[^;,]*)?(?<base64>;base64)?,(?<content>.*)$/is;
@@ -16,7 +16,7 @@ export interface FaviconSource {
 
 async function normalizeFavicon(image: ShellImage): Promise<string | null> {
   if (image.isEmpty()) return null;
-  return (await image.resize({ width: SIDE, height: SIDE })).toDataUrl();
+  return (await image.resize({ width: ICON_SIZE, height: ICON_SIZE })).toDataUrl();
 }
 
 async function loadInlineFavicon(address: string, images: ShellImages): Promise<string | null> {
@@ -28,7 +28,7 @@ async function loadInlineFavicon(address: string, images: ShellImages): Promise<
   return size > MAX_FAVICON_BYTES ? null : normalizeFavicon(await images.decode(address));
 }
 
-/** Null when there is more than an icon needs. Leaving the loop releases the rest. */
+/** Returns null if the icon is too large. Leaving the loop cancels the rest of the download. */
 async function readIcon(body: ReadableStream<Uint8Array>): Promise<Buffer | null> {
   const chunks: Uint8Array[] = [];
   let size = 0;
@@ -50,7 +50,7 @@ async function fetchFavicon(url: string, { images, fetch }: FaviconSource, signa
   return bytes && !signal.aborted ? normalizeFavicon(await images.decode(bytes)) : null;
 }
 
-/** A small PNG as a data address, or null: for an icon nothing is worth an error. */
+/** Loads an icon and returns it as a data URL of a small PNG. Returns null if that fails for any reason. */
 export async function loadBrowserFavicon(
   url: string,
   source: FaviconSource,
@@ -60,15 +60,15 @@ export async function loadBrowserFavicon(
   try {
     if (/^data:image\//i.test(url)) return await loadInlineFavicon(url, source.images);
     if (!/^https?:\/\//i.test(url)) return null;
-    const deadline = AbortSignal.timeout(DEADLINE_MS);
-    const either = signal ? AbortSignal.any([signal, deadline]) : deadline;
-    return await fetchFavicon(url, source, either);
+    const deadline = AbortSignal.timeout(TIMEOUT_MS);
+    const combinedSignal = signal ? AbortSignal.any([signal, deadline]) : deadline;
+    return await fetchFavicon(url, source, combinedSignal);
   } catch {
     return null;
   }
 }
 
-/** The first usable icon of those that a page announces. */
+/** Returns the first icon in the page's list that can be loaded. */
 export async function loadBrowserFaviconCandidates(
   urls: readonly string[],
   source: FaviconSource,

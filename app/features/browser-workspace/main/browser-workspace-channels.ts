@@ -27,35 +27,35 @@ function browserWorkspaceFailure(error: unknown): ConversationWorkspaceAnswer {
   return { ...createIpcFailure(message), code, boundProjectPath, requestedProjectPath };
 }
 
-const isCount = (value: unknown) => Number.isSafeInteger(value) && Number(value) > 0;
+const isPositiveInteger = (value: unknown) => Number.isSafeInteger(value) && Number(value) > 0;
 
 const isGuest = ({ workspaceId, tabId, webContentsId }: BrowserGuestRegistration) =>
-  Boolean(workspaceId && tabId) && isCount(webContentsId);
+  Boolean(workspaceId && tabId) && isPositiveInteger(webContentsId);
 
 const isViewport = ({ viewportWidth, viewportHeight }: BrowserGuestRegistration) =>
-  isCount(viewportWidth) && isCount(viewportHeight);
+  isPositiveInteger(viewportWidth) && isPositiveInteger(viewportHeight);
 
 const hasNoViewport = ({ viewportWidth, viewportHeight }: BrowserGuestRegistration) =>
   viewportWidth === undefined && viewportHeight === undefined;
 
-/** These channels take calls of the window's own page only, so the caller is one. */
+/** Returns the page that has sent the request. Only the window's own page can use these channels. */
 const pageOf = ({ contents }: Sender) => contents as PageContents;
 
 type State = BrowserWorkspaceStateSnapshot | null;
 
-const stateAnswer = (state: State): BrowserStateAnswer =>
+const createStateAnswer = (state: State): BrowserStateAnswer =>
   state ? { success: true, state } : { success: false, state: null };
 
-/** For operations whose failures the user reads. */
-async function answerState(operation: Promise<State>): Promise<BrowserStateAnswer> {
+/** Returns the state, or the error for operations whose errors are shown to the user. */
+async function respondWithState(operation: Promise<State>): Promise<BrowserStateAnswer> {
   try {
-    return stateAnswer(await operation);
+    return createStateAnswer(await operation);
   } catch (error) {
     return createIpcFailure(messageOf(error));
   }
 }
 
-async function answerConversation(
+async function respondWithConversation(
   operation: Promise<ConversationWorkspace>,
 ): Promise<ConversationWorkspaceAnswer> {
   try {
@@ -65,7 +65,7 @@ async function answerConversation(
   }
 }
 
-async function answer(operation: Promise<void>): Promise<BrowserAnswer> {
+async function respond(operation: Promise<void>): Promise<BrowserAnswer> {
   try {
     await operation;
     return { success: true };
@@ -76,16 +76,16 @@ async function answer(operation: Promise<void>): Promise<BrowserAnswer> {
 
 const succeeded = { success: true as const };
 
-const namesRequest = ({ conversationId, requestId }: EnvRequestDismissal) =>
+const hasRequestId = ({ conversationId, requestId }: EnvRequestDismissal) =>
   Boolean(conversationId && requestId);
 
-const REQUEST_NOT_NAMED: EnvRequestAnswer = {
+const MISSING_REQUEST_ID: EnvRequestAnswer = {
   ...createIpcFailure('conversationId and requestId are required'),
   written: [],
   skipped: [],
 };
 
-/** What the window asks of the in-app browser. */
+/** Registers the handlers for the window's requests to the built-in browser. */
 export function setupBrowserWorkspaceIpc(
   channels: ChannelRegistry,
   service: BrowserWorkspaceService,
@@ -98,63 +98,63 @@ export function setupBrowserWorkspaceIpc(
   cleanUps.add(
     channels.handle(ipc.resolveForConversation, (_sender, request) =>
       request.conversationId
-        ? answerConversation(conversations.resolveForConversation(request))
+        ? respondWithConversation(conversations.resolveForConversation(request))
         : createIpcFailure('conversationId is required'),
     ),
     channels.handle(ipc.rebindConversationToProject, (_sender, request) => {
       const { conversationId, projectPath, expectedBoundProjectPath } = request;
       return [conversationId, projectPath, expectedBoundProjectPath].every(hasText)
-        ? answerConversation(conversations.rebindConversationToProject(request))
+        ? respondWithConversation(conversations.rebindConversationToProject(request))
         : createIpcFailure(
             'conversationId, projectPath, and expectedBoundProjectPath are required',
           );
     }),
     channels.handle(ipc.getState, async (_sender, workspaceId) =>
       workspaceId
-        ? stateAnswer(await service.getState(workspaceId))
+        ? createStateAnswer(await service.getState(workspaceId))
         : createIpcFailure('workspaceId is required'),
     ),
     channels.handle(ipc.setVisible, async (_sender, { workspaceId, visible }) =>
-      stateAnswer(await tabs.setVisible(workspaceId, visible)),
+      createStateAnswer(await tabs.setVisible(workspaceId, visible)),
     ),
 
     channels.handle(ipc.registerGuest, (sender, registration) =>
       isGuest(registration) && (isViewport(registration) || hasNoViewport(registration))
-        ? answerState(service.registerGuest(registration, pageOf(sender)))
+        ? respondWithState(service.registerGuest(registration, pageOf(sender)))
         : createIpcFailure('workspaceId, tabId, and a valid webContentsId are required'),
     ),
     channels.handle(ipc.unregisterGuest, (sender, registration) =>
       isGuest(registration)
-        ? answerState(service.unregisterGuest(registration, pageOf(sender)))
+        ? respondWithState(service.unregisterGuest(registration, pageOf(sender)))
         : createIpcFailure('workspaceId, tabId, and a valid webContentsId are required'),
     ),
     channels.handle(ipc.updateGuestViewport, (sender, viewport) =>
       isGuest(viewport) && isViewport(viewport)
-        ? answer(service.updateGuestViewport(viewport, pageOf(sender)))
+        ? respond(service.updateGuestViewport(viewport, pageOf(sender)))
         : createIpcFailure(
             'workspaceId, tabId, webContentsId, viewportWidth, and viewportHeight are required',
           ),
     ),
 
     channels.handle(ipc.createTab, async (_sender, { workspaceId, url, activate }) =>
-      stateAnswer(await tabs.createTab(workspaceId, url, activate)),
+      createStateAnswer(await tabs.createTab(workspaceId, url, activate)),
     ),
     channels.handle(ipc.leaveTab, async (_sender, { workspaceId, tabId }) => ({
       stays: !(await tabs.leaveTab(workspaceId, tabId)),
     })),
     channels.handle(ipc.closeTab, (_sender, { workspaceId, tabId }) =>
-      answerState(tabs.closeTab(workspaceId, tabId)),
+      respondWithState(tabs.closeTab(workspaceId, tabId)),
     ),
     channels.handle(ipc.activateTab, async (_sender, { workspaceId, tabId }) =>
-      stateAnswer(await tabs.activateTab(workspaceId, tabId)),
+      createStateAnswer(await tabs.activateTab(workspaceId, tabId)),
     ),
     channels.handle(ipc.reorderTabs, (_sender, { workspaceId, tabIds }) =>
       workspaceId && Array.isArray(tabIds)
-        ? answerState(tabs.reorderTabs(workspaceId, tabIds))
+        ? respondWithState(tabs.reorderTabs(workspaceId, tabIds))
         : createIpcFailure('workspaceId and tabIds are required'),
     ),
     channels.handle(ipc.navigateTab, (_sender, { workspaceId, tabId, url }) =>
-      answerState(tabs.navigateTab(workspaceId, tabId, url)),
+      respondWithState(tabs.navigateTab(workspaceId, tabId, url)),
     ),
     channels.handle(ipc.listWritten, () => service.listWritten()),
     channels.handle(ipc.goBack, async (_sender, { workspaceId, tabId }) => {
@@ -166,7 +166,7 @@ export function setupBrowserWorkspaceIpc(
       return succeeded;
     }),
     channels.handle(ipc.refreshTab, (_sender, { workspaceId, tabId, isUnasked }) =>
-      answer(tabs.refreshTab(workspaceId, tabId, isUnasked ? 'nobody' : 'user')),
+      respond(tabs.refreshTab(workspaceId, tabId, isUnasked ? 'nobody' : 'user')),
     ),
 
     channels.handleSynchronous(
@@ -189,13 +189,13 @@ export function setupBrowserWorkspaceIpc(
     channels.handle(
       ipc.updatePreviewConfig,
       (_sender, { workspaceId, config, shellApprovalToken }) =>
-        answerState(previews.updatePreviewConfig(workspaceId, config, shellApprovalToken)),
+        respondWithState(previews.updatePreviewConfig(workspaceId, config, shellApprovalToken)),
     ),
     channels.handle(ipc.runPreview, (_sender, workspaceId) =>
-      answerState(previews.runPreviewForUser(workspaceId)),
+      respondWithState(previews.runPreviewForUser(workspaceId)),
     ),
     channels.handle(ipc.deletePreviewConfig, async (_sender, workspaceId) =>
-      stateAnswer(await previews.deletePreviewConfig(workspaceId)),
+      createStateAnswer(await previews.deletePreviewConfig(workspaceId)),
     ),
 
     channels.handle(ipc.getPendingEnvRequest, async (_sender, conversationId) =>
@@ -219,12 +219,14 @@ export function setupBrowserWorkspaceIpc(
         : createIpcFailure('Pending env resumption does not match the request id.');
     }),
     channels.handle(ipc.submitPendingEnvRequest, (_sender, submission) =>
-      namesRequest(submission)
+      hasRequestId(submission)
         ? environment.submitPendingEnvRequest(submission)
-        : REQUEST_NOT_NAMED,
+        : MISSING_REQUEST_ID,
     ),
     channels.handle(ipc.dismissPendingEnvRequest, (_sender, dismissal) =>
-      namesRequest(dismissal) ? environment.dismissPendingEnvRequest(dismissal) : REQUEST_NOT_NAMED,
+      hasRequestId(dismissal)
+        ? environment.dismissPendingEnvRequest(dismissal)
+        : MISSING_REQUEST_ID,
     ),
 
     channels.handle(ipc.listBusyConversations, async () => ({
@@ -233,7 +235,7 @@ export function setupBrowserWorkspaceIpc(
     })),
     channels.handle(ipc.restConversation, (_sender, conversationId) =>
       conversationId
-        ? answer(service.restConversation(conversationId))
+        ? respond(service.restConversation(conversationId))
         : createIpcFailure('conversationId is required'),
     ),
     channels.handle(ipc.teardownConversation, async (_sender, conversationId) => {

@@ -16,7 +16,7 @@ import { blankTab } from './workspace-records';
 const VERSION = 1;
 const UNKNOWN_TIME = new Date(0).toISOString();
 
-/** What previews have saved here, and read themselves. */
+/** The saved data of previews, which is validated by `PreviewService`. */
 export interface SavedEnvRecords {
   pendingEnvRequests: unknown[];
   pendingEnvResumptions: unknown[];
@@ -40,8 +40,8 @@ const defaultStore = (): BrowserWorkspaceStore => ({
   secretSources: [],
 });
 
-const textOf = (value: unknown, missing = ''): string =>
-  typeof value === 'string' ? value : missing;
+const textOf = (value: unknown, defaultValue = ''): string =>
+  typeof value === 'string' ? value : defaultValue;
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const textsOf = (value: unknown): Record<string, string> =>
   Object.fromEntries(
@@ -60,7 +60,7 @@ function readTab(saved: unknown): BrowserTabRecord[] {
       url: textOf(tab.url),
       title: textOf(tab.title),
       faviconUrl: textOf(tab.faviconUrl) || null,
-      // Its page comes with its first guest.
+      // The page is loaded when its guest page is created.
       isLoading: textOf(tab.url) !== '',
       canGoBack: Boolean(tab.canGoBack),
       canGoForward: Boolean(tab.canGoForward),
@@ -73,7 +73,10 @@ function readTab(saved: unknown): BrowserTabRecord[] {
   ];
 }
 
-/** A workspace as it comes back: its dev server has ended, so tabs on its address are blank. */
+/**
+ * Restores a saved workspace. Its development server is no longer running, so tabs with the server's address become
+ * blank.
+ */
 function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
   const workspace = recordOrEmpty(saved);
   const previewConfig = readSavedRecipe(workspace.previewConfig);
@@ -124,7 +127,7 @@ function parseStore(content: string): BrowserWorkspaceStore {
   };
 }
 
-/** What is only true while the application runs stays out of the file. */
+/** Removes properties that are only valid while the application is running. */
 function toSaved(record: BrowserWorkspaceRecord) {
   const {
     previewOpenRevision: _preview,
@@ -139,7 +142,7 @@ function toSaved(record: BrowserWorkspaceRecord) {
   };
 }
 
-/** The one file in which all workspaces are saved. */
+/** Reads and writes the file in which all browser workspaces are saved. */
 export class BrowserWorkspacePersistence {
   private readonly path: string;
 
@@ -147,7 +150,10 @@ export class BrowserWorkspacePersistence {
     this.path = join(userDataPath, 'browser-workspaces', 'state.json');
   }
 
-  /** A file that nobody can make sense of is kept under another name; one that can't be read fails. */
+  /**
+   * Reads the saved workspaces. A damaged file is renamed and replaced. Throws an error if the file can't be read at
+   * all.
+   */
   async read(): Promise<BrowserWorkspaceStore> {
     await discardUnfinishedWrites(this.path);
     const content = await readFileIfPresent(this.path);
@@ -155,10 +161,10 @@ export class BrowserWorkspacePersistence {
     try {
       return parseStore(content);
     } catch (error) {
-      const aside = `${this.path}.damaged-${Date.now()}`;
-      await rename(this.path, aside);
+      const damagedPath = `${this.path}.damaged-${Date.now()}`;
+      await rename(this.path, damagedPath);
       console.warn(
-        `[browser-workspace] The saved tabs could not be read; they are in ${aside}.`,
+        `[browser-workspace] The saved tabs could not be read; they are in ${damagedPath}.`,
         error,
       );
       return defaultStore();

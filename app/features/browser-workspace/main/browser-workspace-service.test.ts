@@ -10,13 +10,13 @@ import { BrowserWorkspaceService } from './browser-workspace-service';
 let folder: string;
 let shell: FakeShell;
 let service: BrowserWorkspaceService;
-let told: BrowserWorkspaceStateSnapshot[];
+let sentStates: BrowserWorkspaceStateSnapshot[];
 
 const path = (name: string) => join(folder, name);
 const stateFile = () => path('data/browser-workspaces/state.json');
 
 function start(): BrowserWorkspaceService {
-  told = [];
+  sentStates = [];
   service = new BrowserWorkspaceService({
     userDataPath: path('data'),
     images: shell.images,
@@ -24,7 +24,7 @@ function start(): BrowserWorkspaceService {
     dialogs: shell.dialogs,
     mainWindow: () => undefined,
     send: (channel, ...args) => {
-      if (channel.name === 'browserWorkspace:stateChanged') told.push(args[0] as never);
+      if (channel.name === 'browserWorkspace:stateChanged') sentStates.push(args[0] as never);
     },
     readPageTools: async () => '',
     isMadeForConversation: (place) => place.includes('worktree'),
@@ -57,22 +57,22 @@ const resolve = (conversationId: string, name?: string, draftId?: string) =>
     projectPath: name && path(name),
   });
 
-/** Shows the chat a page beside its tab of the beginning. */
-async function open(conversationId: string, name?: string, url = 'https://a.example/') {
+/** Opens a page in a new tab next to the chat. */
+async function openPage(conversationId: string, name?: string, url = 'https://a.example/') {
   const { workspaceId } = await resolve(conversationId, name);
   await service.tabs.setVisible(workspaceId, true);
   const state = await service.tabs.createTab(workspaceId, url);
   return state as BrowserWorkspaceStateSnapshot;
 }
 
-const urls = ({ tabs }: { tabs: { url: string }[] }) => tabs.map(({ url }) => url);
+const getUrls = ({ tabs }: { tabs: { url: string }[] }) => tabs.map(({ url }) => url);
 
-describe('the browser of a chat', () => {
-  it('is that of its folder, which it shares with the chats there', async () => {
+describe('the browser workspace of a chat', () => {
+  it('is shared by all chats in the same folder', async () => {
     const [first, second] = await Promise.all([resolve('a', 'shop'), resolve('b', 'shop/.')]);
     expect(second.workspaceId).toBe(first.workspaceId);
     expect(second.state.revision).toBeGreaterThan(first.state.revision);
-    expect(told).toHaveLength(1);
+    expect(sentStates).toHaveLength(1);
     expect((await resolve('a')).workspaceId).toBe(first.workspaceId);
     await expect(resolve('a', 'other')).rejects.toMatchObject({
       code: 'workspace_binding_conflict',
@@ -81,30 +81,30 @@ describe('the browser of a chat', () => {
     });
   });
 
-  it('begins without a folder, and goes on in that of its folder with its pages', async () => {
+  it('starts without a folder, and joins the workspace of its folder with its tabs', async () => {
     const early = await resolve('early');
     expect(early.state).toMatchObject({ workspaceKey: 'conversation:early', degraded: true });
     const placed = await resolve('early', 'shop');
     expect(placed.workspaceId).toBe(early.workspaceId);
     expect(placed.state).toMatchObject({ projectPath: path('shop'), degraded: false });
     await resolve('late');
-    const pages = await open('late', undefined, 'https://late.example/');
+    const pages = await openPage('late', undefined, 'https://late.example/');
     const joined = await resolve('late', 'shop');
     expect(joined.workspaceId).toBe(placed.workspaceId);
     expect(joined.state).toMatchObject({ activeTabId: pages.activeTabId });
-    expect(urls(joined.state)).toContain('https://late.example/');
+    expect(getUrls(joined.state)).toContain('https://late.example/');
 
-    // An agent at work unseen takes no page from before the user.
+    // An agent whose chat isn't visible must not change the active tab.
     await resolve('unseen');
-    await open('unseen', undefined, 'https://unseen.example/');
+    await openPage('unseen', undefined, 'https://unseen.example/');
     await resolve('late');
     const workspace = await service.conversations.resolveForTool('unseen', path('shop'), true);
     expect(workspace).toMatchObject({ activeTabId: pages.activeTabId });
-    expect(urls(workspace ?? { tabs: [] })).toContain('https://unseen.example/');
+    expect(getUrls(workspace ?? { tabs: [] })).toContain('https://unseen.example/');
   });
 
-  it('is that of another folder when the user wants it, and only then', async () => {
-    const { workspaceId } = await open('a', 'shop');
+  it('changes to another folder only if the user has confirmed the current one', async () => {
+    const { workspaceId } = await openPage('a', 'shop');
     const rebind = (expected: string) =>
       service.conversations.rebindConversationToProject({
         conversationId: 'a',
@@ -114,17 +114,17 @@ describe('the browser of a chat', () => {
     await expect(rebind('other')).rejects.toMatchObject({ boundProjectPath: path('shop') });
     const moved = await rebind('shop');
     expect(moved.state).toMatchObject({ visible: true, tabs: [{ title: 'New Tab' }] });
-    expect(urls((await service.getState(workspaceId)) ?? { tabs: [] })).toHaveLength(2);
+    expect(getUrls((await service.getState(workspaceId)) ?? { tabs: [] })).toHaveLength(2);
   });
 
-  it('moves with the chat into its worktree, with its own pages and without their cookies', async () => {
-    const others = await open('b', 'shop', 'https://b.example/');
-    const pages = await open('a', 'shop');
+  it('follows the chat to its worktree with its tabs, but without their cookies', async () => {
+    const others = await openPage('b', 'shop', 'https://b.example/');
+    const pages = await openPage('a', 'shop');
     const own = pages.tabs.filter(({ tabId }) => !others.tabs.some((tab) => tab.tabId === tabId));
-    const left = async () => urls((await service.getState(pages.workspaceId)) ?? { tabs: [] });
+    const left = async () => getUrls((await service.getState(pages.workspaceId)) ?? { tabs: [] });
     await service.conversations.bindConversationProjectPath('a', path('worktree'));
     await service.conversations.bindConversationProjectPath('never used', path('worktree'));
-    // The window still shows them where they were, and opens one more there.
+    // The window still shows the tabs in the previous workspace, and opens another one there.
     expect(await left()).toHaveLength(3);
     const late = await service.tabs.createTab(pages.workspaceId, 'https://late.example/');
     own.push(...(late?.tabs.slice(-1) ?? []));
@@ -132,40 +132,40 @@ describe('the browser of a chat', () => {
     expect(state).toMatchObject({ tabs: own, activeTabId: late?.activeTabId, visible: false });
     expect([state.hasMovedPages, others.hasMovedPages]).toEqual([true, undefined]);
     expect(state.partition).not.toBe(pages.partition);
-    await vi.waitFor(async () => expect(await left()).toEqual(urls(others)));
-    // Agents that were at work name the old folder.
+    await vi.waitFor(async () => expect(await left()).toEqual(getUrls(others)));
+    // Agents that were already running still send the previous folder.
     for (const chat of ['a', 'never used']) {
       const found = await service.conversations.resolveForTool(chat, path('shop'), true);
       expect(found?.canonicalProjectPath).toBe(path('worktree'));
     }
 
     await service.conversations.bindConversationProjectPath('a', path('shop'));
-    expect(urls((await resolve('a', 'shop')).state)).toEqual([
-      ...urls(others),
-      ...urls({ tabs: own }),
+    expect(getUrls((await resolve('a', 'shop')).state)).toEqual([
+      ...getUrls(others),
+      ...getUrls({ tabs: own }),
     ]);
   });
 
-  it('has what was opened beside it before its first message, unlike older chats', async () => {
-    const { tabs, workspaceId, ...state } = await open('draft:p', 'shop');
+  it('contains the tabs that were opened before the chat’s first message', async () => {
+    const { tabs, workspaceId, ...state } = await openPage('draft:p', 'shop');
     await attach({ tabs, workspaceId, ...state });
     const isLoading = async () => (await service.getState(workspaceId))?.tabs[1]?.isLoading;
     await vi.waitFor(async () => expect(await isLoading()).toBe(false));
-    const owners = async (...place: Parameters<typeof resolve>) =>
+    const getTabOwners = async (...place: Parameters<typeof resolve>) =>
       (await resolve(...place)).state.tabs.map(({ conversationId }) => conversationId);
-    expect(await owners('old', 'shop')).toEqual(['draft:p', 'draft:p']);
-    // It was given a worktree at once.
-    expect(await owners('new', 'worktree', 'draft:p')).toEqual(['new', 'new']);
+    expect(await getTabOwners('old', 'shop')).toEqual(['draft:p', 'draft:p']);
+    // The chat got a worktree immediately.
+    expect(await getTabOwners('new', 'worktree', 'draft:p')).toEqual(['new', 'new']);
     const moved = await resolve('new', 'worktree');
-    expect(urls(moved.state)).toEqual(urls({ tabs }));
+    expect(getUrls(moved.state)).toEqual(getUrls({ tabs }));
   });
 
-  it('leaves the page as it is in which the user writes, until he himself loads it anew', async () => {
-    const { workspaceId, ...state } = await open('a', 'shop', 'http://localhost:4000/');
+  it('reloads a page with entered text only if the user asks for it', async () => {
+    const { workspaceId, ...state } = await openPage('a', 'shop', 'http://localhost:4000/');
     const tabId = state.activeTabId ?? '';
     const { page, guest } = await attach({ workspaceId, ...state });
-    const seen = (id: string) => service.resolveActiveGuest(id, tabId, page);
-    await vi.waitFor(async () => expect(await seen(workspaceId)).toBe(guest));
+    const getVisiblePage = (id: string) => service.resolveActiveGuest(id, tabId, page);
+    await vi.waitFor(async () => expect(await getVisiblePage(workspaceId)).toBe(guest));
     guest.emit('input', { kind: 'keyDown' });
     guest.answerScript = async (script) => script.includes('HoldsWords');
     const load = vi.spyOn(guest, 'load');
@@ -178,23 +178,23 @@ describe('the browser of a chat', () => {
       visible: true,
       tabs: [{}, { partition: state.partition }],
     });
-    // Its place in the window is still the old one.
+    // The window still contains the page under the previous workspace.
     const isLeft = async () =>
       (await service.getState(workspaceId))?.tabs.some((tab) => tab.tabId === tabId);
     expect(await isLeft()).toBe(true);
     const registration = { workspaceId: moved.workspaceId, tabId, webContentsId: guest.id };
     await service.registerGuest(registration, page);
     await vi.waitFor(async () => expect(await isLeft()).toBe(false));
-    expect(await seen(moved.workspaceId)).toBe(guest);
+    expect(await getVisiblePage(moved.workspaceId)).toBe(guest);
     expect(load).not.toHaveBeenCalled();
 
     await service.tabs.refreshTab(moved.workspaceId, tabId);
     expect(load).toHaveBeenCalledOnce();
   });
 
-  it('keeps the links that its page opens, whichever chat is on screen by then', async () => {
-    const { guest } = await attach(await open('a', 'shop'));
-    const other = await open('b', 'shop', 'https://b.example/');
+  it('assigns a link’s tab to the chat whose page opened it', async () => {
+    const { guest } = await attach(await openPage('a', 'shop'));
+    const other = await openPage('b', 'shop', 'https://b.example/');
     guest.requestNewWindow({ url: 'https://link.example/', disposition: 'background-tab' });
     await vi.waitFor(async () =>
       expect((await service.getState(other.workspaceId))?.tabs.at(-1)).toMatchObject({
@@ -204,15 +204,15 @@ describe('the browser of a chat', () => {
     );
   });
 
-  it('stays the same when its folder gets another name', async () => {
-    const { workspaceId } = await open('a', 'shop');
+  it('stays the same if its folder is renamed', async () => {
+    const { workspaceId } = await openPage('a', 'shop');
     await rename(path('shop'), path('store'));
     expect(await resolve('a', 'store')).toMatchObject({ workspaceId });
     expect((await resolve('b', 'store')).workspaceId).toBe(workspaceId);
   });
 });
 
-/** The tab's page is in the window, and still loading. */
+/** Simulates a window that contains the active tab's page, which is still loading. */
 async function attach({ workspaceId, partition, activeTabId }: BrowserWorkspaceStateSnapshot) {
   expect(service.acceptsPartition(partition)).toBe(true);
   const page = shell.windows.create({ title: '', width: 1, height: 1 }).contents;
@@ -224,28 +224,30 @@ async function attach({ workspaceId, partition, activeTabId }: BrowserWorkspaceS
   return { page, guest };
 }
 
-it('knows the page that the user sees, and says when it is another one', async () => {
-  const heard: unknown[] = [];
-  const state = await open('a', 'shop');
+it('resolveActiveGuest returns a page only while it is visible', async () => {
+  const events: unknown[] = [];
+  const state = await openPage('a', 'shop');
   const tabId = state.activeTabId ?? '';
-  service.addGuestLifecycleListener((_workspaceId, tab, _guest, event) => heard.push([tab, event]));
+  service.addGuestLifecycleListener((_workspaceId, tab, _guest, event) =>
+    events.push([tab, event]),
+  );
   const { page, guest } = await attach(state);
-  const seen = () => service.resolveActiveGuest(state.workspaceId, tabId, page);
-  await vi.waitFor(async () => expect(await seen()).toBe(guest));
+  const getVisiblePage = () => service.resolveActiveGuest(state.workspaceId, tabId, page);
+  await vi.waitFor(async () => expect(await getVisiblePage()).toBe(guest));
   const other = shell.windows.create({ title: '', width: 1, height: 1 }).contents;
   expect(await service.resolveActiveGuest(state.workspaceId, tabId, other)).toBeNull();
   await resolve('b', 'other');
-  expect(await seen()).toBeNull();
-  expect(heard).toEqual([
+  expect(await getVisiblePage()).toBeNull();
+  expect(events).toEqual([
     [tabId, 'registered'],
     [tabId, undefined],
   ]);
 });
 
-describe('what is removed', () => {
-  it('goes with its last chat when it was made for one: pages, calls, and what they stored', async () => {
+describe('removing browser workspaces', () => {
+  it('deletes a worktree’s workspace when its last chat is deleted', async () => {
     const erase = vi.spyOn(shell.sessions, 'erase');
-    const state = await open('a', 'worktree');
+    const state = await openPage('a', 'worktree');
     await resolve('b', 'worktree');
     await attach(state);
     await service.teardownConversation('b');
@@ -257,19 +259,22 @@ describe('what is removed', () => {
       expect(waiting).rejects.toThrow('was removed'),
       service.teardownConversation('a'),
     ]);
-    expect(told.at(-1)).toMatchObject({ visible: false, tabs: [], activeTabId: null });
+    expect(sentStates.at(-1)).toMatchObject({ visible: false, tabs: [], activeTabId: null });
     expect(service.acceptsPartition(state.partition)).toBe(false);
     expect(erase.mock.calls).toEqual([[state.partition]]);
 
-    const kept = await open('c', 'shop');
-    await open('d', 'shop', 'https://d.example/');
+    const kept = await openPage('c', 'shop');
+    await openPage('d', 'shop', 'https://d.example/');
     await service.teardownConversation('c');
     const { state: shared } = await resolve('d', 'shop');
-    expect([shared.workspaceId, urls(shared)]).toEqual([kept.workspaceId, ['https://d.example/']]);
+    expect([shared.workspaceId, getUrls(shared)]).toEqual([
+      kept.workspaceId,
+      ['https://d.example/'],
+    ]);
   });
 
-  it('goes with its worktree when the chat has left it', async () => {
-    const { workspaceId } = await open('a', 'worktree');
+  it('deletes the workspace of an abandoned worktree once that is deleted', async () => {
+    const { workspaceId } = await openPage('a', 'worktree');
     await service.conversations.rebindConversationToProject({
       conversationId: 'a',
       projectPath: path('shop'),
@@ -282,9 +287,9 @@ describe('what is removed', () => {
     expect(await service.getState(workspaceId)).toBeNull();
   });
 
-  it('goes with its project, also from the disk', async () => {
-    const shop = await open('a', 'shop');
-    const worktree = await open('b', 'worktree');
+  it('deletes all workspaces of a deleted project, also from the disk', async () => {
+    const shop = await openPage('a', 'shop');
+    const worktree = await openPage('b', 'worktree');
     expect(await service.teardownProject({ projectId: 'unknown' })).toEqual([]);
     expect(await service.teardownProject({ projectId: 'p' })).toEqual([
       shop.workspaceId,
@@ -295,9 +300,9 @@ describe('what is removed', () => {
   });
 });
 
-describe('after a restart', () => {
-  it('has the same tabs, those on the address of the project’s dev server without it', async () => {
-    const { workspaceId } = await open('a', 'shop');
+describe('after a restart of the application', () => {
+  it('all tabs are restored, but those of the development server are blank', async () => {
+    const { workspaceId } = await openPage('a', 'shop');
     for (const url of ['http://127.0.0.1:5173/x', 'http://localhost:5174/']) {
       await service.tabs.createTab(workspaceId, url);
     }
@@ -311,7 +316,7 @@ describe('after a restart', () => {
     start();
     const { state } = await resolve('a');
     expect(state).toMatchObject({ workspaceId, visible: true });
-    expect(urls(state)).toEqual(['', 'https://a.example/', '', 'http://localhost:5174/']);
+    expect(getUrls(state)).toEqual(['', 'https://a.example/', '', 'http://localhost:5174/']);
     expect(state.activeTabId).toBe(state.tabs[3]?.tabId);
     expect(state.previewRuntime).toMatchObject({
       phase: 'stopped',
@@ -319,24 +324,24 @@ describe('after a restart', () => {
     });
   });
 
-  it('begins anew when the file is damaged, and keeps that under another name', async () => {
+  it('a damaged file is renamed, and the browser starts without tabs', async () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     for (const content of ['{"version":1,', 'null', '{"version":2,"workspaces":[]}']) {
-      await open('a', 'shop');
+      await openPage('a', 'shop');
       await service.dispose();
       await writeFile(stateFile(), content);
       start();
-      expect(urls((await resolve('a', 'shop')).state)).toEqual([]);
+      expect(getUrls((await resolve('a', 'shop')).state)).toEqual([]);
     }
     const names = await readdir(dirname(stateFile()));
     expect(names.filter((name) => name.includes('.damaged-'))).toHaveLength(3);
   });
 
-  it('leaves a file alone that can’t be read for now', async () => {
+  it('a file that can’t be read is left unchanged', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     await service.dispose();
     await rm(stateFile(), { force: true });
-    // Not even root reads a folder as a file.
+    // Reading a folder as a file fails even for the root user.
     await mkdir(stateFile(), { recursive: true });
     start();
     await expect(resolve('a', 'shop')).rejects.toThrow('EISDIR');
@@ -344,24 +349,24 @@ describe('after a restart', () => {
     expect(await readdir(dirname(stateFile()))).toEqual(['state.json']);
   });
 
-  it('has the last whole file when a later one could not be written', async () => {
+  it('the last complete file remains if a later one can’t be written', async () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-    await open('a', 'shop');
+    await openPage('a', 'shop');
     await restart();
-    // The saved tabs are read, and nothing is on its way to the disk.
+    // Waits until the saved tabs have been loaded. No changes are being written then.
     await service.getState('');
     const good = await readFile(stateFile(), 'utf8');
-    // The disk takes nothing more.
+    // Makes all further writes fail.
     await rename(dirname(stateFile()), path('aside'));
     await writeFile(dirname(stateFile()), '');
-    await open('a', 'shop', 'https://b.example/');
+    await openPage('a', 'shop', 'https://b.example/');
     await expect(service.dispose()).rejects.toThrow();
     expect(warn).toHaveBeenCalled();
     await rm(dirname(stateFile()));
     await rename(path('aside'), dirname(stateFile()));
     expect(await readFile(stateFile(), 'utf8')).toBe(good);
 
-    await open('a', 'shop', 'https://c.example/');
+    await openPage('a', 'shop', 'https://c.example/');
     await service.dispose();
     expect(await readFile(stateFile(), 'utf8')).toContain('https://b.example/');
   });

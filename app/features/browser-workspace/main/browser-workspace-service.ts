@@ -34,11 +34,11 @@ interface BrowserWorkspaceServiceOptions extends PreviewServiceOptions {
   userDataPath: string;
   images: ShellImages;
   sessions: Pick<ShellSessions, 'fromPartition' | 'erase'>;
-  /** What the build has made of our scripts in pages. */
+  /** Reads the built scripts with the tools for guest pages. */
   readPageTools: () => Promise<string>;
 }
 
-/** The browsers beside the chats: one for each folder in which chats work. */
+/** Manages the built-in browser. Each folder in which chats work has a browser workspace with its own tabs. */
 export class BrowserWorkspaceService {
   private readonly state: WorkspaceState;
   private readonly guests: WorkspaceGuests;
@@ -121,7 +121,7 @@ export class BrowserWorkspaceService {
   addGuestLifecycleListener = (listener: GuestLifecycleListener): Unsubscribe =>
     this.state.lifecycle.add(listener);
 
-  /** The tab's guest while the user sees it and it shows a page; null in any other case. */
+  /** Returns the tab's guest page if it shows a page that the user can see, and null otherwise. */
   resolveActiveGuest = async (
     workspaceId: string,
     tabId: string,
@@ -130,15 +130,18 @@ export class BrowserWorkspaceService {
     await this.state.ready;
     const workspace = this.state.getWorkspace(workspaceId);
     const tab = workspace?.tabs.find((each) => each.tabId === tabId);
-    const isSeen = workspace?.visible && this.state.isCurrent(workspaceId);
-    if (!tab || !isSeen || workspace.activeTabId !== tabId) return null;
+    const isVisible = workspace?.visible && this.state.isCurrent(workspaceId);
+    if (!tab || !isVisible || workspace.activeTabId !== tabId) return null;
     if (!isPageThere(tab) || !tab.viewReady || isBlankBrowserUrl(tab.url)) return null;
     const guest = this.guests.get(workspaceId, tabId);
-    const isIts = guest?.host === host && guest.session === this.sessionOf(workspace, tab);
-    return isIts ? guest : null;
+    const matches = guest?.host === host && guest.session === this.sessionOf(workspace, tab);
+    return matches ? guest : null;
   };
 
-  /** Asked when the window wants a guest, which the shell begins at once. */
+  /**
+   * Returns whether a browser workspace uses the partition. Called when the window requests a guest page, which is
+   * created right afterwards.
+   */
   acceptsPartition = (partition: string): boolean => {
     const workspace = [...this.state.workspaces.values()].find(
       (each) => each.partition === partition,
@@ -154,17 +157,18 @@ export class BrowserWorkspaceService {
   onRendererReloading = (): void =>
     this.guests.clearAll('Browser renderer reloaded before guest registration completed.');
 
-  /** The chats for which a dev server runs, or that wait for values. */
+  /** Returns the chats for which a preview is running, or that are waiting for environment values. */
   listBusyConversations = async (): Promise<string[]> => {
     const waiting = await this.previews.environment.listWaiting();
     const { conversations, workspaces } = this.state;
-    const served = [...workspaces.values()].flatMap(({ workspaceId, previewRuntime: { phase } }) =>
-      phase === 'running' || phase === 'starting' ? conversations.whoNeeds(workspaceId) : [],
+    const withPreview = [...workspaces.values()].flatMap(
+      ({ workspaceId, previewRuntime: { phase } }) =>
+        phase === 'running' || phase === 'starting' ? conversations.whoNeeds(workspaceId) : [],
     );
-    return [...new Set([...served, ...waiting.map(({ conversationId }) => conversationId)])];
+    return [...new Set([...withPreview, ...waiting.map(({ conversationId }) => conversationId)])];
   };
 
-  /** The chat is archived, and may come back. */
+  /** Stops what only this chat needs after it has been archived. The user may open it again later. */
   restConversation = async (conversationId: string): Promise<void> => {
     await this.state.ready;
     const { conversations } = this.state;
@@ -177,7 +181,10 @@ export class BrowserWorkspaceService {
     }
   };
 
-  /** The chat is gone, and its pages go. So does the browser of a folder that was its own. */
+  /**
+   * Removes a deleted chat's tabs. If the chat had a folder of its own, also removes the browser workspace of that
+   * folder.
+   */
   teardownConversation = async (conversationId: string): Promise<void> => {
     await this.state.ready;
     const { conversations } = this.state;
@@ -186,11 +193,11 @@ export class BrowserWorkspaceService {
     this.previews.environment.requests.clear(conversationId);
     const folder = workspace?.canonicalProjectPath;
     if (workspace && !conversations.isNeeded(workspace.workspaceId)) {
-      const isItsOwn =
+      const isOnlyForChat =
         conversations.chatsOf(workspace.workspaceId).length === 0 &&
         (!folder || this.options.isMadeForConversation(folder));
-      // Nobody could stop its dev server any more.
-      const ended = isItsOwn
+      // Without a chat, no one could stop the development server anymore.
+      const ended = isOnlyForChat
         ? this.remove(workspace)
         : this.previews.stopPreview(workspace.workspaceId);
       await ended.catch((error) => {
@@ -235,7 +242,7 @@ export class BrowserWorkspaceService {
     await Promise.all([this.state.flushPersist(), this.erasing]);
   };
 
-  /** Chats may have left them, or were deleted from elsewhere. */
+  /** Removes the browser workspaces of deleted worktrees that no chat uses anymore. */
   private forgetLostWorktrees = (): void => {
     const { conversations, workspaces, schedulePersist } = this.state;
     const lost = [...workspaces.values()].filter(
@@ -257,7 +264,10 @@ export class BrowserWorkspaceService {
       this.options.sessions.fromPartition(tab?.partition ?? partition),
     );
 
-  /** Fails, and changes nothing, while its dev server can't be ended. */
+  /**
+   * Removes a browser workspace and its data. Throws an error and changes nothing if its development server can't be
+   * stopped.
+   */
   private async remove(workspace: BrowserWorkspaceRecord): Promise<void> {
     await this.previews.remove(workspace);
     this.drop(workspace);
@@ -271,9 +281,9 @@ export class BrowserWorkspaceService {
     emitStateChanged(workspaceId, { visible: false, tabs: [], activeTabId: null });
     this.guests.clearWorkspace(workspaceId);
     workspaces.delete(workspaceId);
-    const erased = this.options.sessions.erase(partition).catch((error) => {
+    const erasure = this.options.sessions.erase(partition).catch((error) => {
       console.warn(`[browser-workspace] What pages of ${workspaceId} stored was left:`, error);
     });
-    this.erasing = Promise.all([this.erasing, erased]);
+    this.erasing = Promise.all([this.erasing, erasure]);
   }
 }

@@ -3,13 +3,16 @@ import type { BrowserTab, BrowserWorkspaceStateSnapshot } from '../contract/brow
 export const NEW_TAB_TITLE = 'New Tab';
 
 export interface BrowserTabRecord extends BrowserTab {
-  /** An address has finished loading into the tab's guest. */
+  /** Whether the tab's guest page has loaded the tab's address. */
   viewReady: boolean;
 }
 
 type SharedFields = Omit<BrowserWorkspaceStateSnapshot, 'projectPath' | 'tabs' | 'revision'>;
 
-/** One set of tabs with a storage of its own. Records are live: look them up again after a wait. */
+/**
+ * A set of tabs with its own storage partition. Records are changed in place and can be removed at any time, so get
+ * them again after each `await`.
+ */
 export interface BrowserWorkspaceRecord extends SharedFields {
   canonicalProjectPath: string | null;
   tabs: BrowserTabRecord[];

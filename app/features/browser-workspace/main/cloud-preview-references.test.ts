@@ -9,9 +9,9 @@ import {
 } from './cloud-preview-references';
 
 const REFERENCE = 'vostrel-preview://preview/c%201';
-const saved = (text: unknown) => persistCloudPreviewReferences('', text);
+const toSavedValue = (text: unknown) => persistCloudPreviewReferences('', text);
 
-it('keeps references in the place of preview addresses, and finds the present ones', async () => {
+it('references and old addresses of a preview are resolved to its current address', async () => {
   await expect(resolveCloudPreviewReference(`${REFERENCE}/app`)).rejects.toThrow(
     'Cloud preview is reconnecting.',
   );
@@ -22,7 +22,7 @@ it('keeps references in the place of preview addresses, and finds the present on
   expect(origins).toEqual(['https://old.preview.dev']);
 
   configureCloudPreviewResolver(async (id) => `https://new.preview.dev/${id.length}`);
-  for (const [address, present] of [
+  for (const [address, currentUrl] of [
     ['https://old.preview.dev/app?x=1#top', 'https://new.preview.dev/app?x=1#top'],
     [`${REFERENCE}/app?x=1#top`, 'https://new.preview.dev/app?x=1#top'],
     [REFERENCE, 'https://new.preview.dev/'],
@@ -32,7 +32,7 @@ it('keeps references in the place of preview addresses, and finds the present on
     ],
     ['https://old.preview.dev:8080/', 'https://old.preview.dev:8080/'],
   ] as const) {
-    expect(await resolveCloudPreviewReference(address)).toBe(present);
+    expect(await resolveCloudPreviewReference(address)).toBe(currentUrl);
   }
 });
 
@@ -43,8 +43,8 @@ it.each([
   ['https://old.preview.dev:8080/', 'https://old.preview.dev:8080/'],
   ['https://old.preview.dev@example.com/', 'https://old.preview.dev@example.com/'],
   [7, 7],
-])('saves %j as %j', (live, written) => {
-  expect(saved(live)).toBe(written);
+])('persistCloudPreviewReferences replaces %j with %j', (value, expected) => {
+  expect(toSavedValue(value)).toBe(expected);
 });
 
 it.each([
@@ -52,11 +52,14 @@ it.each([
   ['ws://old.preview.dev/socket', false],
   ['http://old.preview.dev/', false],
   ['no address', false],
-])('%s is part of a preview: %s', (url, expected) => {
+])('isManagedCloudPreviewUrl(%j) returns %s', (url, expected) => {
   expect(isManagedCloudPreviewUrl(url)).toBe(expected);
 });
 
-it.each(['http://a.dev', 'https://me:secret@a.dev', 'nothing'])('refuses %s', (url) => {
-  expect(() => registerCloudPreviewUrl('c', url)).toThrow();
-  expect(isManagedCloudPreviewUrl('https://a.dev')).toBe(false);
-});
+it.each(['http://a.dev', 'https://me:secret@a.dev', 'nothing'])(
+  'registerCloudPreviewUrl refuses the address %s',
+  (url) => {
+    expect(() => registerCloudPreviewUrl('c', url)).toThrow();
+    expect(isManagedCloudPreviewUrl('https://a.dev')).toBe(false);
+  },
+);

@@ -1,6 +1,6 @@
 /**
- * A chat's preview in the cloud has another address each time. Tabs are saved with a reference to the
- * chat in its place, which becomes the present address when the tab is loaded again.
+ * A chat's preview in the cloud gets a new address each time it starts. Saved tabs therefore contain a reference to
+ * the chat instead, which is replaced with the current address when the tab is loaded.
  */
 const PREFIX = 'vostrel-preview://preview/';
 
@@ -20,7 +20,7 @@ export function registerCloudPreviewUrl(conversationId: string, url: string): vo
   if (isNew) for (const observer of observers) observer(origin);
 }
 
-/** Hears of every origin, those already known included. */
+/** Calls the observer for each known origin of a preview, and for each one that is added later. */
 export function followCloudPreviewOrigins(observer: (origin: string) => void): () => void {
   observers.add(observer);
   for (const origin of conversationsByOrigin.keys()) observer(origin);
@@ -31,7 +31,7 @@ export function configureCloudPreviewResolver(resolve: CloudPreviewResolver): vo
   resolver = resolve;
 }
 
-/** The preview's web sockets are part of it. */
+/** Returns whether the URL belongs to a preview in the cloud. Includes its WebSocket connections. */
 export function isManagedCloudPreviewUrl(url: string): boolean {
   const address = url.replace(/^wss:/i, 'https:');
   return URL.canParse(address) && conversationsByOrigin.has(new URL(address).origin);
@@ -39,33 +39,42 @@ export function isManagedCloudPreviewUrl(url: string): boolean {
 
 const referenceTo = (conversationId: string) => PREFIX + encodeURIComponent(conversationId);
 
-/** A longer host, a port or a user name goes on here: it is another origin. */
-const GOES_ON = /^(?:[\w@-]|[.:][\w-])/;
+/** Matches text that continues the origin, such as a longer host name or a port. It is then a different origin. */
+const CONTINUES_ORIGIN = /^(?:[\w@-]|[.:][\w-])/;
 
-/** For every value of a document on its way to the disk. */
+/**
+ * Replaces the addresses of previews with references. Used as the `replacer` of `JSON.stringify` when data is saved.
+ */
 export function persistCloudPreviewReferences(_key: string, value: unknown): unknown {
   if (typeof value !== 'string') return value;
   let text = value;
   for (const [origin, conversationId] of conversationsByOrigin) {
     const [start = '', ...rest] = text.split(origin);
     const reference = referenceTo(conversationId);
-    text = start + rest.map((part) => (GOES_ON.test(part) ? origin : reference) + part).join('');
+    text =
+      start +
+      rest.map((part) => (CONTINUES_ORIGIN.test(part) ? origin : reference) + part).join('');
   }
   return text;
 }
 
-/** The address to load for a saved one. The page's own address is resolved too: it may have moved. */
+/**
+ * Returns the current address for a reference, or for a previous address of the same preview. Other URLs are returned
+ * unchanged.
+ */
 export async function resolveCloudPreviewReference(url: string): Promise<string> {
-  const live = URL.canParse(url) ? new URL(url) : null;
-  const owner = live && conversationsByOrigin.get(live.origin);
-  const reference = owner ? referenceTo(owner) + live.pathname + live.search + live.hash : url;
+  const parsedUrl = URL.canParse(url) ? new URL(url) : null;
+  const ownerId = parsedUrl && conversationsByOrigin.get(parsedUrl.origin);
+  const reference = ownerId
+    ? referenceTo(ownerId) + parsedUrl.pathname + parsedUrl.search + parsedUrl.hash
+    : url;
   if (!reference.startsWith(PREFIX)) return url;
   if (!resolver) throw new Error('Cloud preview is reconnecting.');
   const { pathname, search, hash } = new URL(reference);
   const [conversationId = '', ...path] = pathname.slice(1).split('/');
-  const present = new URL(await resolver(decodeURIComponent(conversationId)));
-  present.pathname = `/${path.join('/')}`;
-  present.search = search;
-  present.hash = hash;
-  return present.href;
+  const currentUrl = new URL(await resolver(decodeURIComponent(conversationId)));
+  currentUrl.pathname = `/${path.join('/')}`;
+  currentUrl.search = search;
+  currentUrl.hash = hash;
+  return currentUrl.href;
 }

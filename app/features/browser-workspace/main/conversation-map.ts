@@ -1,19 +1,22 @@
 import { DRAFT_CHAT } from '../contract/browser-workspace';
 
-const MOST_ENTRIES = 500;
-const MOST_AGE_MS = 720 * 60 * 60 * 1000;
+const MAX_ENTRIES = 500;
+const MAX_AGE_MS = 720 * 60 * 60 * 1000;
 
 interface Entry {
   workspaceId: string;
-  /** Missing when a saved list doesn't tell: such a chat never grows old, but goes first when there are too many. */
+  /**
+   * Missing if the saved data doesn't contain it. Such a chat doesn't expire, but is the first to be removed if there
+   * are too many.
+   */
   accessedAt?: string;
-  /** It is archived: until somebody opens it again, it needs nothing that runs. */
+  /** Whether the chat is archived. It doesn't need a running preview until the user opens it again. */
   isResting?: boolean;
 }
 
 const timeOf = ({ accessedAt }: Entry): number => Date.parse(accessedAt ?? '') || 0;
 
-/** Which workspace each chat's browser shows, for those that used it lately. */
+/** Remembers which browser workspace each recently used chat has. */
 export class BrowserWorkspaceConversationMap {
   private readonly chats = new Map<string, Entry>();
 
@@ -29,7 +32,10 @@ export class BrowserWorkspaceConversationMap {
   chatsOf = (workspaceId: string): string[] =>
     [...this.chats].flatMap(([id, entry]) => (entry.workspaceId === workspaceId ? id : []));
 
-  /** The chats that may need the workspace's dev server. A new one begins without any. */
+  /**
+   * Returns the chats that may need the workspace's preview. Archived chats and chats without a message don't need
+   * it.
+   */
   whoNeeds = (workspaceId: string): string[] =>
     this.chatsOf(workspaceId).filter((id) => !id.startsWith(DRAFT_CHAT) && !this.isResting(id));
 
@@ -69,13 +75,13 @@ export class BrowserWorkspaceConversationMap {
   }
 
   cleanUp(exists: (workspaceId: string) => boolean): void {
-    const oldest = Date.now() - MOST_AGE_MS;
+    const oldest = Date.now() - MAX_AGE_MS;
     for (const [id, entry] of this.chats) {
       const time = timeOf(entry);
       if (!exists(entry.workspaceId) || (time !== 0 && time < oldest)) this.chats.delete(id);
     }
-    const surplus = Math.max(0, this.chats.size - MOST_ENTRIES);
-    const byAge = [...this.chats].sort(([, one], [, other]) => timeOf(one) - timeOf(other));
-    for (const [id] of byAge.slice(0, surplus)) this.chats.delete(id);
+    const excessCount = Math.max(0, this.chats.size - MAX_ENTRIES);
+    const byAge = [...this.chats].sort(([, first], [, second]) => timeOf(first) - timeOf(second));
+    for (const [id] of byAge.slice(0, excessCount)) this.chats.delete(id);
   }
 }

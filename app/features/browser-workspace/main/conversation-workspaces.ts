@@ -35,9 +35,9 @@ export interface ConversationWorkspace {
 
 const UNKNOWN_PROJECT = 'unknown-project';
 
-/** Which workspace is a chat's: that of the folder in which it works. */
+/** Assigns each chat the browser workspace of the folder in which it works. */
 export class ConversationWorkspaces {
-  /** Where chats have gone: an agent that was at work may still name the folder that its chat left. */
+  /** The current folders of chats that have moved. A running agent may still send the previous folder. */
   private readonly folders = new Map<string, string>();
 
   constructor(
@@ -54,24 +54,28 @@ export class ConversationWorkspaces {
     const { conversationId, draftId } = request;
     const wasResting = this.state.conversations.isResting(conversationId);
     const workspace = this.resolve(request, true);
-    // The user is reminded again of the values for which the chat waits.
+    // Shows the request for environment values again after the chat was archived.
     if (wasResting) void this.previews.environment.tellRequest(conversationId);
-    for (const left of this.state.workspaces.values()) {
-      if (draftId) takeDraftsPages(left, draftId, conversationId);
-      // The user may have opened pages there until the window heard of the chat's move.
-      const wasShown = this.state.chatOf(left.workspaceId) === conversationId;
-      if (left !== workspace && (draftId || wasShown))
-        this.takePages(conversationId, left, workspace, true);
+    for (const other of this.state.workspaces.values()) {
+      if (draftId) takeDraftsPages(other, draftId, conversationId);
+      // The user may have opened tabs in the previous workspace before the window was told of the move.
+      const wasShown = this.state.chatOf(other.workspaceId) === conversationId;
+      if (other !== workspace && (draftId || wasShown))
+        this.takePages(conversationId, other, workspace, true);
     }
     this.state.enterChat(workspace.workspaceId, conversationId);
-    // The window still has the others where they were: they would go with their place.
+    // Closes the moved tabs that have no guest page in their previous workspace. The window still shows the others
+    // there, and closing them would close their page.
     this.closeLeftPages(workspace, (left, tabId) =>
       [left, workspace].every((each) => !this.guests.get(each.workspaceId, tabId)),
     );
     return this.answer(workspace);
   };
 
-  /** The window has found the tab's page there. */
+  /**
+   * Called when the window has registered a moved tab's guest page in its new workspace. The tab is then closed in
+   * the previous one.
+   */
   noteArrival = (workspaceId: string, tabId: string): void => {
     const workspace = this.state.getWorkspace(workspaceId);
     const chat = workspace?.tabs.find((tab) => tab.tabId === tabId)?.conversationId;
@@ -80,8 +84,8 @@ export class ConversationWorkspaces {
   };
 
   /**
-   * For the chat's agent, who may work unseen: what is on screen stays. Null where the chat has no
-   * browser and none is needed.
+   * Returns the browser workspace for an agent's tool call. Doesn't change what the user sees, because the chat may
+   * not be visible. Returns null if the chat has no workspace and `isNeeded` is false.
    */
   resolveForTool = async (
     conversationId: string,
@@ -89,23 +93,23 @@ export class ConversationWorkspaces {
     isNeeded: boolean,
   ): Promise<BrowserWorkspaceRecord | null> => {
     await this.state.ready;
-    const mapped = this.workspaceOf(conversationId);
+    const current = this.workspaceOf(conversationId);
     if (!isNeeded && !projectPath?.trim()) {
-      if (mapped) this.state.conversations.set(conversationId, mapped.workspaceId);
-      return mapped ?? null;
+      if (current) this.state.conversations.set(conversationId, current.workspaceId);
+      return current ?? null;
     }
     const folder = this.folders.get(conversationId);
     const isThere = folder !== undefined && isFolder(folder);
     return this.resolve({ conversationId, projectPath: isThere ? folder : projectPath });
   };
 
-  /** Shows the chat the browser of another folder. The pages of the one that it leaves stay there. */
+  /** Gives the chat the browser workspace of another folder. The pages of the previous workspace stay there. */
   rebindConversationToProject = async (request: RebindRequest): Promise<ConversationWorkspace> => {
     await this.state.ready;
     const { conversationId, projectPath, expectedBoundProjectPath, reveal = true } = request;
-    const left = this.workspaceOf(conversationId);
-    const boundPath = left?.canonicalProjectPath;
-    if (!left || !boundPath) {
+    const previous = this.workspaceOf(conversationId);
+    const boundPath = previous?.canonicalProjectPath;
+    if (!previous || !boundPath) {
       throw new Error('The browser workspace binding changed. Try opening the browser again.');
     }
     if (!isSameFolder(boundPath, expectedBoundProjectPath)) {
@@ -114,56 +118,60 @@ export class ConversationWorkspaces {
     const { conversations } = this.state;
     conversations.delete(conversationId);
     try {
-      const projectId = request.projectId || left.projectId;
+      const projectId = request.projectId || previous.projectId;
       const workspace = this.resolve({ conversationId, projectId, projectPath });
-      this.endLeftPreview(left, workspace);
+      this.endLeftPreview(previous, workspace);
       if (!reveal) return this.answer(workspace);
       const { workspaceId } = workspace;
       this.state.enterChat(workspaceId, conversationId);
       const state = await this.tabs.setVisible(workspaceId, true);
       if (!state) throw new Error('Failed to show the new browser workspace.');
-      // What one project needs to know must not get into another one's files.
+      // The values of one project must not be written to the files of another one.
       this.previews.environment.requests.clear(conversationId);
       return { workspaceId, state };
     } catch (error) {
-      conversations.set(conversationId, left.workspaceId);
+      conversations.set(conversationId, previous.workspaceId);
       this.state.schedulePersist();
       throw error;
     }
   };
 
-  /** The chat works in this folder from now on. One that has used no browser gets none by this. */
+  /**
+   * Records that the chat works in this folder from now on. Doesn't create a workspace if the chat hasn't used the
+   * browser.
+   */
   bindConversationProjectPath = async (
     conversationId: string,
     projectPath: string,
   ): Promise<void> => {
     this.folders.set(conversationId, projectPath);
     await this.state.ready;
-    const left = this.workspaceOf(conversationId);
-    if (!left || isSameFolder(left.canonicalProjectPath, projectPath)) return;
-    const { canonicalProjectPath, projectId, previewConfig } = left;
-    // The workspace of a folder that is gone moves along, with all that its pages have stored.
+    const previous = this.workspaceOf(conversationId);
+    if (!previous || isSameFolder(previous.canonicalProjectPath, projectPath)) return;
+    const { canonicalProjectPath, projectId, previewConfig } = previous;
+    // If the previous folder no longer exists, its workspace is moved to the new folder, with all data that its pages
+    // have stored.
     if (canonicalProjectPath && isFolder(canonicalProjectPath)) {
       this.state.conversations.delete(conversationId);
     }
     const workspace = this.resolve({ conversationId, projectId, projectPath });
     const isSeen = this.mayShow(workspace, conversationId);
-    if (this.takePages(conversationId, left, workspace, isSeen)) {
+    if (this.takePages(conversationId, previous, workspace, isSeen)) {
       this.state.emitStateChanged(workspace.workspaceId);
     }
     if (canonicalProjectPath) {
       this.previews.takeOver(workspace, previewConfig, canonicalProjectPath);
     }
-    this.endLeftPreview(left, workspace);
+    this.endLeftPreview(previous, workspace);
   };
 
-  /** The folder that the chat's browser belongs to; null where it has none. */
+  /** Returns the folder of the chat's browser workspace, or null if the chat has none. */
   getProjectPathForConversation = async (conversationId: string): Promise<string | null> => {
     await this.state.ready;
     return this.workspaceOf(conversationId)?.canonicalProjectPath ?? null;
   };
 
-  /** Once this is done, the chat is known to work in this folder after any end of the application. */
+  /** Records the chat's new folder and waits until that has been saved to disk. */
   prepareConversationHandoff = async (
     conversationId: string,
     projectPath: string,
@@ -174,26 +182,32 @@ export class ConversationWorkspaces {
     return workspace;
   };
 
-  /** Where no chat is left, nobody could stop the dev server, which would keep its port. */
-  private endLeftPreview(left: BrowserWorkspaceRecord, now: BrowserWorkspaceRecord): void {
-    const { workspaceId } = left;
-    // One that moved along has a server in a folder that is gone.
-    if (left !== now && this.state.conversations.isNeeded(workspaceId)) return;
+  /**
+   * Stops the development server of a workspace that no chat needs anymore. Otherwise, no one could stop it, and its
+   * port would remain in use.
+   */
+  private endLeftPreview(previous: BrowserWorkspaceRecord, now: BrowserWorkspaceRecord): void {
+    const { workspaceId } = previous;
+    // If the workspace itself was moved, its server is still running in the deleted folder.
+    if (previous !== now && this.state.conversations.isNeeded(workspaceId)) return;
     this.previews.stopPreview(workspaceId).catch((error) => {
       console.warn('[browser-workspace] A chat left its dev server behind:', error);
     });
   }
 
-  /** Tabs that came along stay in their old place, too, until the window has them in the new one. */
+  /**
+   * Closes moved tabs in their previous workspace if `shouldClose` returns true for them. Until then, they exist in
+   * both workspaces.
+   */
   private closeLeftPages(
     { workspaceId, tabs }: BrowserWorkspaceRecord,
-    isDue: (left: BrowserWorkspaceRecord, tabId: string) => boolean,
+    shouldClose: (left: BrowserWorkspaceRecord, tabId: string) => boolean,
   ): void {
-    const isHere = ({ tabId }: BrowserTabRecord) => tabs.some((tab) => tab.tabId === tabId);
+    const isMoved = ({ tabId }: BrowserTabRecord) => tabs.some((tab) => tab.tabId === tabId);
     for (const other of this.state.workspaces.values()) {
       if (other.workspaceId === workspaceId) continue;
-      for (const { tabId } of other.tabs.filter(isHere)) {
-        if (isDue(other, tabId)) void this.tabs.closeTab(other.workspaceId, tabId);
+      for (const { tabId } of other.tabs.filter(isMoved)) {
+        if (shouldClose(other, tabId)) void this.tabs.closeTab(other.workspaceId, tabId);
       }
     }
   }
@@ -201,7 +215,7 @@ export class ConversationWorkspaces {
   private workspaceOf = (conversationId: string): BrowserWorkspaceRecord | undefined =>
     this.state.getWorkspace(this.state.conversations.get(conversationId) ?? '');
 
-  /** False while the user has another chat before him beside this browser. */
+  /** Returns false if the user has another chat open next to this workspace. */
   private mayShow({ workspaceId }: BrowserWorkspaceRecord, conversationId: string): boolean {
     return !this.state.isCurrent(workspaceId) || this.state.chatOf(workspaceId) === conversationId;
   }
@@ -211,59 +225,69 @@ export class ConversationWorkspaces {
     state: this.state.buildStateSnapshot(workspaceId),
   });
 
-  /** Waits for nothing, so that two who ask at once get one workspace. */
+  /**
+   * Returns the chat's workspace, creating it if necessary. Runs synchronously, so that simultaneous calls get the
+   * same workspace.
+   */
   private resolve(
     { conversationId, projectId, projectPath }: ConversationWorkspaceRequest,
-    isEntered = false,
+    isOpened = false,
   ): BrowserWorkspaceRecord {
     const { workspaces, conversations } = this.state;
-    const mapped = this.workspaceOf(conversationId);
-    const project = projectId?.trim() || mapped?.projectId || UNKNOWN_PROJECT;
+    const current = this.workspaceOf(conversationId);
+    const newProjectId = projectId?.trim() || current?.projectId || UNKNOWN_PROJECT;
     const identity = resolveBrowserWorkspaceKey({
       conversationId,
-      projectId: project,
-      projectPath: projectPath?.trim() || mapped?.canonicalProjectPath,
+      projectId: newProjectId,
+      projectPath: projectPath?.trim() || current?.canonicalProjectPath,
     });
     const { workspaceKey, canonicalProjectPath } = identity;
-    const holder = [...workspaces.values()].find((each) => each.workspaceKey === workspaceKey);
-    const workspace = mapped
-      ? this.follow(conversationId, mapped, holder, canonicalProjectPath, isEntered)
-      : (holder ?? this.create(identity, project));
-    const left = mapped?.canonicalProjectPath;
+    const folderWorkspace = [...workspaces.values()].find(
+      (each) => each.workspaceKey === workspaceKey,
+    );
+    const workspace = current
+      ? this.follow(conversationId, current, folderWorkspace, canonicalProjectPath, isOpened)
+      : (folderWorkspace ?? this.create(identity, newProjectId));
+    const previousFolder = current?.canonicalProjectPath;
     Object.assign(workspace, identity, {
-      projectId: projectId?.trim() || workspace.projectId || project,
+      projectId: projectId?.trim() || workspace.projectId || newProjectId,
       updatedAt: new Date().toISOString(),
     });
     conversations.set(conversationId, workspace.workspaceId);
-    if (left && !isSameFolder(left, canonicalProjectPath)) {
-      this.previews.takeOver(workspace, mapped.previewConfig, left);
+    if (previousFolder && !isSameFolder(previousFolder, canonicalProjectPath)) {
+      this.previews.takeOver(workspace, current.previewConfig, previousFolder);
     }
     this.state.schedulePersist();
     return workspace;
   }
 
-  /** The chat's own workspace, or that of its new folder when the old one is gone. */
+  /**
+   * Returns the workspace for a chat that already has one. Throws an error if the chat's workspace belongs to another
+   * folder that still exists.
+   */
   private follow(
     conversationId: string,
-    mapped: BrowserWorkspaceRecord,
-    holder: BrowserWorkspaceRecord | undefined,
+    current: BrowserWorkspaceRecord,
+    folderWorkspace: BrowserWorkspaceRecord | undefined,
     folder: string | null,
-    isEntered: boolean,
+    isOpened: boolean,
   ): BrowserWorkspaceRecord {
-    const bound = mapped.canonicalProjectPath;
-    if (holder === mapped) return mapped;
-    // Folders are renamed and worktrees removed: nobody else's browser can be meant then.
-    if (bound && (isSameFolder(bound, folder) || !isFolder(bound))) return holder ?? mapped;
-    if (bound) {
-      throw new BrowserWorkspaceBindingConflictError(bound, folder ?? 'the current project');
+    const boundFolder = current.canonicalProjectPath;
+    if (folderWorkspace === current) return current;
+    // The folder was renamed or deleted, so there is no conflict with another folder.
+    if (boundFolder && (isSameFolder(boundFolder, folder) || !isFolder(boundFolder)))
+      return folderWorkspace ?? current;
+    if (boundFolder) {
+      throw new BrowserWorkspaceBindingConflictError(boundFolder, folder ?? 'the current project');
     }
-    // It began before its folder was known, which others have open already.
-    if (!holder) return mapped;
-    const isSeen = isEntered || this.mayShow(holder, conversationId);
-    if (this.takePages(conversationId, mapped, holder, isSeen)) {
-      this.state.emitStateChanged(holder.workspaceId);
+    // The chat had no folder when its workspace was created. Its tabs are moved to the workspace that its folder
+    // already has.
+    if (!folderWorkspace) return current;
+    const isSeen = isOpened || this.mayShow(folderWorkspace, conversationId);
+    if (this.takePages(conversationId, current, folderWorkspace, isSeen)) {
+      this.state.emitStateChanged(folderWorkspace.workspaceId);
     }
-    return holder;
+    return folderWorkspace;
   }
 
   private create(
@@ -277,43 +301,42 @@ export class ConversationWorkspaces {
   }
 
   /**
-   * A chat that moves into another folder keeps its pages. Those that are there go on as they are, with
-   * all that was written in them; what others have stored stays behind. Unless the chat is seen there,
-   * the user keeps the page that he has before him.
+   * Moves a chat's tabs to another workspace. Open pages are kept as they are, including entered text. Other pages
+   * are loaded again without their stored data. The active tab changes only if `activates` is true.
    */
   private takePages(
     conversationId: string,
     from: BrowserWorkspaceRecord,
     to: BrowserWorkspaceRecord,
-    isSeen: boolean,
+    activates: boolean,
   ): boolean {
     const isOfPreview = previewAddressesOf(from);
-    const taken = from.tabs.filter(
+    const movedTabs = from.tabs.filter(
       (tab) =>
         tab.conversationId === conversationId && !to.tabs.some(({ tabId }) => tabId === tab.tabId),
     );
-    const [first] = taken;
+    const [first] = movedTabs;
     if (!first) return false;
-    const take = (tab: BrowserTabRecord): BrowserTabRecord => {
+    const moveTab = (tab: BrowserTabRecord): BrowserTabRecord => {
       if (isOfPreview(tab.url)) return { ...blankTab(tab), partition: undefined };
       if (this.guests.move(tab.tabId, from.workspaceId, to.workspaceId)) {
         tab.partition ??= from.partition;
         to.visible ||= from.visible;
         return tab;
       }
-      // Its page comes with its first guest there.
+      // The page is loaded when its guest page is created in the new workspace.
       const isLoading = tab.url !== '';
       to.hasMovedPages ||= isLoading;
       return { ...tab, viewReady: false, isLoading, partition: undefined };
     };
-    to.tabs.push(...taken.map(take));
-    const active = taken.find(({ tabId }) => tabId === from.activeTabId);
-    if (isSeen) to.activeTabId = (active ?? first).tabId;
+    to.tabs.push(...movedTabs.map(moveTab));
+    const active = movedTabs.find(({ tabId }) => tabId === from.activeTabId);
+    if (activates) to.activeTabId = (active ?? first).tabId;
     return true;
   }
 }
 
-/** What was opened beside a new chat before its first message is the chat's. */
+/** Assigns tabs that were opened before a chat's first message, under its temporary ID, to the chat's final ID. */
 function takeDraftsPages(
   { tabs }: BrowserWorkspaceRecord,
   draftId: string,

@@ -1,12 +1,12 @@
 import type { ShellImage } from '../../../shell';
 
-/** The whole picture, smaller where it has to be. */
+/** Scales an image down to the maximum size if it is larger. */
 export async function fitImage(
   image: ShellImage,
-  most: { width: number; height: number },
+  maxSize: { width: number; height: number },
 ): Promise<ShellImage> {
   const { width, height } = image.size();
-  const scale = Math.min(1, most.width / width, most.height / height);
+  const scale = Math.min(1, maxSize.width / width, maxSize.height / height);
   if (scale === 1) return image;
   return image.resize({ width: Math.floor(width * scale), height: Math.floor(height * scale) });
 }

@@ -11,14 +11,14 @@ import type { PageActor, PageUse } from './guest/page-use';
 
 export type BrowserLoadResult = { ok: true } | { ok: false; error: BrowserError };
 
-/** What the guests ask of the workspaces; the workspace service answers it. */
+/** The functions of the workspace service that the guest pages need. */
 export interface GuestOwner {
-  /** For the icons of pages. */
+  /** Used to decode the icons of pages. */
   readonly images: ShellImages;
-  /** The live record: its tabs are read and changed in place. */
+  /** Returns the record itself, not a copy. Its tabs are changed in place. */
   getWorkspace(workspaceId: string): BrowserWorkspaceRecord | undefined;
   sessionOf(workspace: BrowserWorkspaceRecord, tab: BrowserTabRecord): ShellSession;
-  /** A page opened a link: beside its tab without leaving it, or in its tab. */
+  /** Opens a link from a page in a new background tab or in the page's own tab. */
   routeWindowOpen(
     workspaceId: string,
     sourceTabId: string,
@@ -31,7 +31,7 @@ export interface GuestOwner {
   emitStateChanged(workspaceId: string): void;
   onGuestRegistered?(workspaceId: string, tabId: string, guest: GuestContents): void;
   onGuestRemoved?(workspaceId: string, tabId: string, guest: GuestContents): void;
-  onWishRefused?(workspaceId: string, tabId: string, wish: RefusedWish): void;
+  onWishRefused?(workspaceId: string, tabId: string, request: RefusedWish): void;
   onGuestInteraction?(
     workspaceId: string,
     tabId: string,
@@ -39,43 +39,46 @@ export interface GuestOwner {
   ): void;
 }
 
-/** An agent sees the page as in a window of this size; it is drawn smaller where its pane is. */
+/** The viewport that an agent has set for a page. `scale` reduces the page so that it fits into its pane. */
 export interface EmulatedViewport {
   width: number;
   height: number;
   scale: number;
 }
 
-/** What the workspace service asks of the guests, the live pages behind its tabs. */
+/** Manages the guest pages behind the tabs of all workspaces. */
 export interface WorkspaceGuests {
-  /** The window asked for a guest of this workspace, and the shell begins it, which may take long. */
+  /** Called when the window has requested a guest page for this workspace. Starting it may take a long time. */
   expect(workspaceId: string): void;
-  /** The shell attached a guest to the window's page; only such guests can be registered. */
+  /** Called when a guest page was attached to the window. Only such guest pages can be registered. */
   admit(guest: GuestContents): void;
 
-  /** Throws, with a sentence, when the guest is not the caller's or not this workspace's. */
+  /** Connects a guest page with a tab. Throws an error if it doesn't belong to the caller or to this workspace. */
   register(registration: BrowserGuestRegistration, caller: PageContents): void;
   unregister(registration: BrowserGuestRegistration, caller: PageContents): void;
   updateViewport(viewport: BrowserGuestViewport, caller: PageContents): void;
 
-  /** The tab is in another workspace now, and its page goes on as it is. False where it has none. */
+  /** Moves a tab's guest page to another workspace without reloading it. Returns false if the tab has none. */
   move(tabId: string, from: string, to: string): boolean;
 
-  /** The tab's live guest; waits for the window to register one. */
+  /** Returns the tab's guest page. Waits for the window to register it, if necessary. */
   ensure(workspaceId: string, tabId: string): Promise<GuestContents>;
   get(workspaceId: string, tabId: string): GuestContents | undefined;
   getViewport(workspaceId: string, tabId: string): { width: number; height: number } | undefined;
 
-  /** For the tab's present guest, and until its user loads a page there. Null shows it as it is. */
+  /**
+   * Sets the viewport of the tab's current guest page, until the user loads another page there. Null restores the
+   * size of the pane.
+   */
   emulate(workspaceId: string, tabId: string, viewport: EmulatedViewport | null): Promise<void>;
   getEmulation(workspaceId: string, tabId: string): EmulatedViewport | undefined;
 
-  /** Knows for whom each page is used. */
+  /** Keeps track of who uses each page. */
   readonly use: PageUse;
 
   /**
-   * Never fails: the result and the tab say what went wrong. Writes, and tells the window. Without an
-   * actor it is for whoever has used the page last.
+   * Loads an address into a tab and updates the tab's state. Never throws an error: the result and the state contain
+   * it. If `actor` is null, the load belongs to the last one who used the page.
    */
   load(
     workspace: BrowserWorkspaceRecord,
@@ -84,20 +87,20 @@ export interface WorkspaceGuests {
     url: string,
     actor: PageActor | null,
   ): Promise<BrowserLoadResult>;
-  /** False where the page asks before it is left, and stays. */
+  /** Asks the page whether it can be closed. Returns false if it asks for confirmation and stays open. */
   leave(workspaceId: string, tabId: string, actor: PageActor): Promise<boolean>;
-  /** The workspaces in whose pages the user has written. */
+  /** Returns the IDs of the workspaces whose pages contain text that the user would lose. */
   listWritten(): Promise<string[]>;
-  /** Empties the tab's record and its guest, and ends a load on its way. The caller writes and tells. */
+  /** Makes a tab blank and cancels its load. The caller has to save the change and send it to the window. */
   blank(workspaceId: string, tab: BrowserTabRecord): void;
 
-  /** The tab has been taken out of its workspace. */
+  /** Called when the tab has been removed from its workspace. */
   unregisterTab(workspaceId: string, tabId: string): void;
-  /** The workspace is about to be removed. */
+  /** Called before the workspace is removed. */
   clearWorkspace(workspaceId: string): void;
-  /** Forgets every guest and fails every waiting call with this sentence. */
+  /** Removes all guest pages, and makes all waiting calls fail with this message. */
   clearAll(message: string): void;
 }
 
-/** `createWorkspaceGuests` in `guest/workspace-guests.ts` is one. */
+/** Implemented by `createWorkspaceGuests` in `guest/workspace-guests.ts`. */
 export type CreateWorkspaceGuests = (owner: GuestOwner) => WorkspaceGuests;

@@ -1,7 +1,8 @@
 import type { GuestContents, Unsubscribe } from '../../../shell';
 
 /**
- * A tab's guest has come or gone. Without a guest: the tab is no longer the one that the user sees.
+ * Called when a tab's guest page was registered or removed. Called without a guest page when the user no longer sees
+ * the tab.
  */
 export type GuestLifecycleListener = (
   workspaceId: string,
@@ -10,7 +11,7 @@ export type GuestLifecycleListener = (
   event?: 'registered' | 'removed',
 ) => void;
 
-/** For those who have to do with the page that the user sees. */
+/** Notifies its listeners when the visible page changes. */
 export class GuestLifecycle {
   private readonly listeners = new Set<GuestLifecycleListener>();
 
@@ -19,10 +20,10 @@ export class GuestLifecycle {
     return () => this.listeners.delete(listener);
   };
 
-  notify: GuestLifecycleListener = (...news) => {
+  notify: GuestLifecycleListener = (...args) => {
     for (const listener of Array.from(this.listeners)) {
       try {
-        listener(...news);
+        listener(...args);
       } catch (error) {
         console.error('[browser-workspace] guest lifecycle listener failed:', error);
       }

@@ -1,12 +1,15 @@
 import type { ShellSession } from '../../../shell';
 import { followCloudPreviewOrigins } from './cloud-preview-references';
 
-/** Without it the host of cloud previews shows a page of its own first. */
+/** Prevents the warning page that the host of cloud previews shows at the first visit. */
 const SKIP_WARNING = { 'X-Daytona-Skip-Preview-Warning': 'true' };
 
 const isConfigured = new WeakSet<ShellSession>();
 
-/** Permissions, downloads and windows are refused to guests in any case. */
+/**
+ * Configures the session of a partition once. Permissions, downloads and new windows don't need any settings, because
+ * guest pages never get them.
+ */
 export function configureBrowserWorkspacePartitionSession(session: ShellSession): ShellSession {
   if (isConfigured.has(session)) return session;
   isConfigured.add(session);

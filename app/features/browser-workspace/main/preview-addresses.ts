@@ -16,8 +16,8 @@ function originsOf(address: string | null | undefined): string[] {
 }
 
 /**
- * Tells which addresses are those of the workspace's dev server. When it doesn't run, another program
- * may answer there.
+ * Returns a function that tells whether a URL belongs to the workspace's development server. If the server isn't
+ * running, another program may use its address.
  */
 export function previewAddressesOf({
   previewConfig,
@@ -31,15 +31,15 @@ export function previewAddressesOf({
   return (url) => origins.has(loopbackUrl(url)?.origin ?? '');
 }
 
-/** Whether another workspace's dev server answers where that of this one did, which does not run. */
+/** Returns whether the server of another workspace uses the address of this workspace's stopped server. */
 export function isPreviewReplaced(
   workspace: BrowserWorkspaceRecord,
-  all: Iterable<BrowserWorkspaceRecord>,
+  allWorkspaces: Iterable<BrowserWorkspaceRecord>,
 ): boolean {
   const { phase } = workspace.previewRuntime;
   if (!workspace.previewConfig || phase === 'running' || phase === 'starting') return false;
   const isOfPreview = previewAddressesOf(workspace);
-  for (const { previewRuntime: other } of all) {
+  for (const { previewRuntime: other } of allWorkspaces) {
     if (other.phase === 'running' && isOfPreview(other.expectedUrl ?? '')) return true;
   }
   return false;

@@ -1,8 +1,6 @@
 import { messageOf } from '../../../../base/common/message-of';
 
-/**
- * One write at a time, each of the state as it is then: all changes during one write go into the next.
- */
+/** Runs one write at a time. All changes during a write are saved together by the next one. */
 export class SaveQueue {
   private last: Promise<void> = Promise.resolve();
   private isNextScheduled = false;
@@ -22,6 +20,6 @@ export class SaveQueue {
     });
   }
 
-  /** Everything scheduled so far is written; fails when the newest write failed. */
+  /** Waits until everything that was scheduled has been written. Throws an error if the last write failed. */
   flush = (): Promise<void> => this.last;
 }

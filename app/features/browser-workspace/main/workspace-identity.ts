@@ -3,14 +3,17 @@ import { canonicalPathIdentity } from '../../../../base/node/canonical-path';
 import type { ConversationWorkspaceRequest } from '../contract/browser-workspace';
 
 export interface WorkspaceIdentity {
-  /** No two workspaces have the same. */
+  /** A unique key for the folder, or for the chat or project if there is no folder. */
   workspaceKey: string;
-  /** As the file system names it: git and dev servers need it so. */
+  /** The real path, because git and development servers require it. */
   canonicalProjectPath: string | null;
   degraded: boolean;
 }
 
-/** One folder has one workspace, however its path is written; who has no folder has one of his own. */
+/**
+ * Returns the identity of the workspace for a folder. Different spellings of the same path have the same identity. A
+ * chat without a folder gets a workspace of its own.
+ */
 export function resolveBrowserWorkspaceKey({
   conversationId,
   projectId,

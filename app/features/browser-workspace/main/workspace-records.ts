@@ -28,7 +28,7 @@ export function createBrowserWorkspaceRecord(
   };
 }
 
-/** The tab keeps its place, and shows nothing. */
+/** Returns a copy of the tab without its page. */
 export function blankTab(tab: BrowserTabRecord): BrowserTabRecord {
   const blank = { ...tab };
   resetTabToBlank(blank);

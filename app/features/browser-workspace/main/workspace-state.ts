@@ -11,37 +11,37 @@ import { isPreviewReplaced } from './preview-addresses';
 import { SaveQueue } from './save-queue';
 import { buildBrowserWorkspaceStateSnapshot } from './workspace-records';
 
-/** Tells the main window; nobody hears it while there is none. */
+/** Sends an event to the main window. Does nothing if there is no window. */
 export type SendToWindow = <Args extends readonly unknown[]>(
   channel: EventChannel<Args>,
   ...args: Args
 ) => unknown;
 
-/** What previews remember from one run of the application to the next. */
+/** The data of previews that is saved with the browser workspaces. */
 export interface PreviewMemory {
-  /** Before anybody works with the workspaces. */
+  /** Called with the saved data before the workspaces are used. */
   restore(saved: SavedEnvRecords, workspaces: readonly BrowserWorkspaceRecord[]): Promise<void>;
   toRecords(): SavedEnvRecords;
 }
 
-/** The workspaces as they are now: on the disk soon after each change, and in the window at once. */
+/** The current state of all browser workspaces. Changes are saved to disk and sent to the window. */
 export class WorkspaceState {
   readonly workspaces = new Map<string, BrowserWorkspaceRecord>();
   readonly conversations = new BrowserWorkspaceConversationMap();
   readonly lifecycle = new GuestLifecycle();
-  /** The saved workspaces are there. When they can't be read, nothing is written in their place. */
+  /** Resolves when the saved workspaces have been loaded. If they can't be read, the file is never overwritten. */
   readonly ready: Promise<void>;
   private isLoaded = false;
   private revision = 0;
   private readonly chatsOnScreen = new Map<string, string>();
-  /** Of the chat on screen. */
+  /** The workspace of the visible chat. */
   private currentWorkspaceId = '';
   private readonly saving = new SaveQueue(() => this.write());
 
   constructor(
     private readonly persistence: BrowserWorkspacePersistence,
     private readonly send: SendToWindow,
-    /** Asked for once the file is read. */
+    /** Called after the saved data has been read. */
     private readonly previewMemory: () => PreviewMemory,
   ) {
     this.ready = this.load();
@@ -53,23 +53,23 @@ export class WorkspaceState {
   getWorkspace = (workspaceId: string): BrowserWorkspaceRecord | undefined =>
     this.workspaces.get(workspaceId);
 
-  /** The chat beside which the workspace was shown last: what is opened there is opened for it. */
+  /** Returns the chat that was last open next to the workspace. New tabs in the workspace belong to this chat. */
   chatOf = (workspaceId: string): string | null => this.chatsOnScreen.get(workspaceId) ?? null;
   enterChat = (workspaceId: string, conversationId: string): void => {
-    for (const [left, chat] of this.chatsOnScreen) {
-      if (chat === conversationId) this.chatsOnScreen.delete(left);
+    for (const [otherId, chat] of this.chatsOnScreen) {
+      if (chat === conversationId) this.chatsOnScreen.delete(otherId);
     }
     this.chatsOnScreen.set(workspaceId, conversationId);
-    const left = this.currentWorkspaceId;
+    const previousId = this.currentWorkspaceId;
     this.currentWorkspaceId = workspaceId;
-    const tabId = this.getWorkspace(left)?.activeTabId;
-    if (left !== workspaceId && tabId) this.lifecycle.notify(left, tabId);
+    const tabId = this.getWorkspace(previousId)?.activeTabId;
+    if (previousId !== workspaceId && tabId) this.lifecycle.notify(previousId, tabId);
   };
   isCurrent = (workspaceId: string): boolean => workspaceId === this.currentWorkspaceId;
 
   schedulePersist = (): void => this.saving.schedule();
 
-  /** All changes so far are on the disk; fails when they could not be written. */
+  /** Waits until all changes have been saved. Throws an error if that fails. */
   flushPersist = (): Promise<void> => this.saving.flush();
 
   buildStateSnapshot = (workspaceId: string): BrowserWorkspaceStateSnapshot => {
@@ -89,16 +89,16 @@ export class WorkspaceState {
   };
 
   private async load(): Promise<void> {
-    const { workspaces, ...saved } = await this.persistence.read();
+    const { workspaces, ...savedData } = await this.persistence.read();
     for (const workspace of workspaces) this.workspaces.set(workspace.workspaceId, workspace);
     this.conversations.hydrate(
-      saved.conversationWorkspaceMap,
-      saved.conversationWorkspaceAccessedAt,
-      saved.restingConversations,
+      savedData.conversationWorkspaceMap,
+      savedData.conversationWorkspaceAccessedAt,
+      savedData.restingConversations,
     );
     this.forgetOldChats();
     this.isLoaded = true;
-    await this.previewMemory().restore(saved, workspaces);
+    await this.previewMemory().restore(savedData, workspaces);
   }
 
   private forgetOldChats = () => this.conversations.cleanUp((id) => this.workspaces.has(id));

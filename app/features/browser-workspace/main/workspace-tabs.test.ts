@@ -14,7 +14,7 @@ const guests = {
   unregisterTab: vi.fn(),
   use: { begin: vi.fn() },
 };
-const told = vi.fn();
+const emitStateChanged = vi.fn();
 const notify = vi.fn();
 let workspace: BrowserWorkspaceRecord;
 let tabs: WorkspaceTabs;
@@ -33,19 +33,19 @@ beforeEach(() => {
     chatOf: () => 'chat',
     buildStateSnapshot: () => ({ ...workspace, projectPath: null, revision: 1 }),
     schedulePersist: vi.fn(),
-    emitStateChanged: told,
+    emitStateChanged,
   };
   tabs = new WorkspaceTabs(owner, guests as unknown as WorkspaceGuests);
 });
-const order = () =>
+const getTabOrder = () =>
   workspace.tabs.map(({ tabId }) => tabId + (tabId === workspace.activeTabId ? '*' : '')).join(' ');
 
-it('open, close and change places', async () => {
+it('tabs can be opened, closed and reordered', async () => {
   await tabs.closeTab('w', 'b');
-  expect(order()).toBe('a* c');
+  expect(getTabOrder()).toBe('a* c');
   expect(guests.unregisterTab).toHaveBeenCalledWith('w', 'b');
   await tabs.reorderTabs('w', ['c', 'a']);
-  expect(order()).toBe('c a*');
+  expect(getTabOrder()).toBe('c a*');
   await tabs.activateTab('w', 'gone');
   await tabs.createTab('w', 'ftp://a.example', false);
   expect(workspace.tabs[2]).toMatchObject({
@@ -64,21 +64,21 @@ it('open, close and change places', async () => {
   expect(await tabs.createTab('gone')).toBeNull();
 });
 
-it('are there for whoever sees the browser, who alone hears of it', async () => {
+it('showing the workspace activates a tab, and creates one if necessary', async () => {
   workspace.activeTabId = 'gone';
   const [, b] = workspace.tabs;
   if (b) b.conversationId = 'chat';
   await tabs.setVisible('w', true);
-  expect(order()).toBe('a b* c');
+  expect(getTabOrder()).toBe('a b* c');
   for (const tabId of ['a', 'b', 'c']) await tabs.closeTab('w', tabId);
   expect(workspace.activeTabId).toBeNull();
-  told.mockClear();
+  emitStateChanged.mockClear();
   const state = await tabs.setVisible('w', true);
   expect(state).toMatchObject({ visible: true, tabs: [{ title: 'New Tab' }] });
-  expect(told).not.toHaveBeenCalled();
+  expect(emitStateChanged).not.toHaveBeenCalled();
 });
 
-it('say when one is no longer the tab that the user sees', async () => {
+it('listeners are notified when a tab is no longer visible', async () => {
   await tabs.activateTab('w', 'b');
   await tabs.createTab('w', '', false);
   expect(notify).not.toHaveBeenCalled();
@@ -92,7 +92,7 @@ it('say when one is no longer the tab that the user sees', async () => {
   expect(notify).toHaveBeenCalledTimes(2 + 5);
 });
 
-it('go where they are sent', async () => {
+it('tabs can load addresses and go back in their history', async () => {
   await tabs.navigateTab('w', 'a', 'localhost:3000');
   const [, , , url] = guests.load.mock.calls[0] ?? [];
   expect(url).toBe('http://localhost:3000/');
@@ -104,7 +104,7 @@ it('go where they are sent', async () => {
   expect(guest.goBack).toHaveBeenCalledTimes(1);
 });
 
-it('follow their server to its next port, each with its page', async () => {
+it('followServer moves the tabs of a preview to its new port', async () => {
   const [a, b, c] = workspace.tabs;
   if (a) a.url = 'http://localhost:5173//shop.example/tea?cup=1#top';
   if (b) b.url = 'http://127.0.0.1:5174/';
@@ -113,12 +113,12 @@ it('follow their server to its next port, each with its page', async () => {
   await vi.waitFor(() => expect(guests.load).toHaveBeenCalled());
   expect(guests.load.mock.calls.map(([, { tabId }, , url]) => [tabId, url])).toEqual([
     ['a', 'http://localhost:5175//shop.example/tea?cup=1#top'],
-    // What it has stored belongs to its own name of this computer.
+    // The host name stays the same, because the data that the page has stored belongs to it.
     ['c', 'http://127.0.0.1:5175/'],
   ]);
 });
 
-it('say why a page could not be read again, unless another was asked for', async () => {
+it('refreshTab throws an error if loading fails, unless another page was requested', async () => {
   const fail = (code: string) =>
     guests.load.mockResolvedValueOnce({ ok: false, error: { code, message: 'ERR_FAILED' } });
   fail('-2');

@@ -12,13 +12,13 @@ import { PAGE_ASKS, type PageActor } from './guest/page-use';
 import type { WorkspaceGuests } from './guest-contract';
 import type { GuestLifecycle } from './guest-lifecycle';
 
-/** What the tabs ask of the service that holds their workspaces. */
+/** The functions of the workspace state that the tabs need. */
 export interface TabsOwner {
-  /** The saved workspaces are read. */
+  /** Resolves when the saved workspaces have been loaded. */
   readonly ready: Promise<unknown>;
   readonly lifecycle: Pick<GuestLifecycle, 'notify'>;
   getWorkspace(workspaceId: string): BrowserWorkspaceRecord | undefined;
-  /** For whom a tab is opened. */
+  /** Returns the chat to which new tabs belong. */
   chatOf(workspaceId: string): string | null;
   buildStateSnapshot(workspaceId: string): BrowserWorkspaceStateSnapshot;
   schedulePersist(): void;
@@ -30,7 +30,7 @@ type StateAnswer = Promise<BrowserWorkspaceStateSnapshot | null>;
 const now = () => new Date().toISOString();
 const NEVER = new Date(0).toISOString();
 
-/** An address that no tab may open gives a blank one. */
+/** Creates a tab. It is blank if the address is invalid. */
 export function createRegularTabRecord(
   address: string,
   conversationId: string | null,
@@ -52,14 +52,19 @@ export function createRegularTabRecord(
   };
 }
 
-/** What the user does with the tabs of a workspace. A workspace that is gone answers null. */
+/**
+ * Implements what users can do with the tabs of a workspace. The methods return null if the workspace doesn't exist.
+ */
 export class WorkspaceTabs {
   constructor(
     private readonly owner: TabsOwner,
     private readonly guests: WorkspaceGuests,
   ) {}
 
-  /** Whoever sees a workspace sees a tab of it. The caller gets the state; nobody else is told. */
+  /**
+   * Shows or hides the workspace. A visible workspace always has an active tab. The new state is only returned, and
+   * not sent to the window.
+   */
   async setVisible(workspaceId: string, visible: boolean): StateAnswer {
     const workspace = await this.find(workspaceId);
     if (!workspace) return null;
@@ -69,20 +74,34 @@ export class WorkspaceTabs {
     return this.changed(workspace, { isTold: false });
   }
 
-  /** For the chat on screen, unless the tab comes from a page of another one. */
-  async createTab(workspaceId: string, url = '', activate = true, source?: string): StateAnswer {
+  /**
+   * Opens a tab. It belongs to the same chat as the tab `sourceTabId` if that is specified, and otherwise to the
+   * visible chat.
+   */
+  async createTab(
+    workspaceId: string,
+    url = '',
+    activate = true,
+    sourceTabId?: string,
+  ): StateAnswer {
     const workspace = await this.find(workspaceId);
     if (!workspace) return null;
-    const chat = workspace.tabs.find(({ tabId }) => tabId === source)?.conversationId;
-    const tab = this.addTab(workspace, url, chat ?? this.owner.chatOf(workspaceId));
+    const conversationId = workspace.tabs.find(
+      ({ tabId }) => tabId === sourceTabId,
+    )?.conversationId;
+    const tab = this.addTab(workspace, url, conversationId ?? this.owner.chatOf(workspaceId));
     if (activate) this.setActive(workspace, tab.tabId);
     return this.changed(workspace);
   }
 
-  /** The caller writes and tells. */
-  addTab(workspace: BrowserWorkspaceRecord, url: string, chat: string | null): BrowserTabRecord {
-    const tab = createRegularTabRecord(url, chat);
-    // Its guest may have to start a browser first.
+  /** Adds a tab. The caller has to save the change and send it to the window. */
+  addTab(
+    workspace: BrowserWorkspaceRecord,
+    url: string,
+    conversationId: string | null,
+  ): BrowserTabRecord {
+    const tab = createRegularTabRecord(url, conversationId);
+    // Starting the tab's guest page may take some time, because the browser may have to be started first.
     tab.isLoading = tab.url !== '';
     workspace.tabs.push(tab);
     return tab;
@@ -91,11 +110,11 @@ export class WorkspaceTabs {
   async closeTab(workspaceId: string, tabId: string): StateAnswer {
     const workspace = await this.find(workspaceId);
     if (!workspace) return null;
-    const place = workspace.tabs.findIndex((tab) => tab.tabId === tabId);
-    if (place < 0) return this.owner.buildStateSnapshot(workspaceId);
-    const [closed] = workspace.tabs.splice(place, 1);
+    const index = workspace.tabs.findIndex((tab) => tab.tabId === tabId);
+    if (index < 0) return this.owner.buildStateSnapshot(workspaceId);
+    const [closed] = workspace.tabs.splice(index, 1);
     if (workspace.activeTabId === tabId) {
-      // Chats in one folder share its browser: what follows is no page of another one.
+      // The next active tab must belong to the same chat, because chats in the same folder share a browser.
       const next = workspace.tabs.find((tab) => tab.conversationId === closed?.conversationId);
       workspace.activeTabId = next?.tabId ?? null;
     }
@@ -123,7 +142,7 @@ export class WorkspaceTabs {
     return this.changed(workspace);
   }
 
-  /** Lets the page ask before its tab is closed. False where it stays. */
+  /** Lets the page ask for confirmation before its tab is closed. Returns false if the user wants to keep it open. */
   async leaveTab(workspaceId: string, tabId: string): Promise<boolean> {
     const workspace = await this.find(workspaceId);
     const stopShowing = this.guests.get(workspaceId, tabId)?.on('leave-asked', () => {
@@ -132,14 +151,14 @@ export class WorkspaceTabs {
       workspace.browserOpenRevision++;
       this.changed(workspace);
     });
-    const isLeft = await this.guests.leave(workspaceId, tabId, 'user');
+    const isClosing = await this.guests.leave(workspaceId, tabId, 'user');
     stopShowing?.();
-    return isLeft;
+    return isClosing;
   }
 
   /**
-   * A page that can't be loaded says so on its tab; an address that can't be opened throws. Without an
-   * actor it is for whoever has used the page last.
+   * Loads an address. If the page can't be loaded, the tab's state contains the error. Throws an error if the address
+   * is invalid. If `actor` is null, the load belongs to the last one who used the page.
    */
   async navigateTab(
     workspaceId: string,
@@ -155,12 +174,12 @@ export class WorkspaceTabs {
     if (isBlankBrowserUrl(url)) {
       this.guests.blank(workspaceId, tab);
     } else {
-      // A blank tab is anybody's.
+      // A blank tab can be used by any chat.
       if (isBlankBrowserUrl(tab.url)) tab.conversationId = this.owner.chatOf(workspaceId);
       const guest = await this.guests.ensure(workspaceId, tabId);
       await this.guests.emulate(workspaceId, tabId, null).catch(() => {});
       await this.guests.load(workspace, tab, guest, url, actor);
-      // It may have been removed while its page was loading.
+      // The workspace may have been removed while the page was loading.
       if (!this.owner.getWorkspace(workspaceId)) return null;
     }
     tab.lastActiveAt = now();
@@ -178,27 +197,31 @@ export class WorkspaceTabs {
     const tab = workspace && tabOf(workspace, tabId);
     if (!tab || isBlankBrowserUrl(tab.url)) return;
     const guest = await this.guests.ensure(workspaceId, tabId);
-    // What an agent has tried the page at is not how its user wants it.
+    // Resets the viewport if an agent has changed it.
     await this.guests.emulate(workspaceId, tabId, null).catch(() => {});
     const loaded = await this.guests.load(workspace, tab, guest, tab.url, actor);
-    // Whoever has asked for another page since then gets that one, and whoever stays wanted to.
+    // It isn't an error if another page was requested in the meantime, or if the user chose to stay on the page.
     if (!loaded.ok && !['navigation_superseded', PAGE_ASKS.code].includes(loaded.error.code)) {
       throw new Error(loaded.error.message);
     }
   }
 
-  /** Its pages would stay as they are, and look as if they were alive. */
+  /**
+   * Reloads the pages of a preview after its server has started or moved to another address. Otherwise, they would
+   * look as if they still worked.
+   */
   followServer(workspaceId: string, from: string, to: string): void {
-    const [left, there] = [new URL(from), new URL(to)];
+    const [previousUrl, newUrl] = [new URL(from), new URL(to)];
     const workspace = this.owner.getWorkspace(workspaceId);
     for (const tab of workspace?.tabs ?? []) {
       const page = URL.parse(tab.url);
-      // Another program may have answered there until now.
-      const isThere = page && sameLoopbackOrigin(page, there);
-      if (!page || !(isThere || sameLoopbackOrigin(page, left))) continue;
-      // At once: the window looks for the app's tab as soon as it hears that it runs.
-      if (!isThere) tab.url = replaceOrigin(there, page);
-      // Without a guest its page comes once somebody wants to see it.
+      // The page is reloaded even if the address is the same, because another program may have used it until now.
+      const isAtNewUrl = page && sameLoopbackOrigin(page, newUrl);
+      if (!page || !(isAtNewUrl || sameLoopbackOrigin(page, previousUrl))) continue;
+      // The address is changed immediately, because the window searches for the app's tab as soon as the preview is
+      // running.
+      if (!isAtNewUrl) tab.url = replaceOrigin(newUrl, page);
+      // A tab without a guest page is loaded when someone needs it.
       const guest = this.guests.get(workspaceId, tab.tabId);
       if (workspace && guest) void this.guests.load(workspace, tab, guest, tab.url, 'nobody');
     }
@@ -217,22 +240,26 @@ export class WorkspaceTabs {
   }
 
   private setActive(workspace: BrowserWorkspaceRecord, tabId: string): void {
-    const { workspaceId, activeTabId: left } = workspace;
+    const { workspaceId, activeTabId: previousTabId } = workspace;
     workspace.activeTabId = tabId;
     const tab = tabOf(workspace, tabId);
     if (tab) tab.lastActiveAt = now();
-    if (left && left !== tabId) this.owner.lifecycle.notify(workspaceId, left);
+    if (previousTabId && previousTabId !== tabId)
+      this.owner.lifecycle.notify(workspaceId, previousTabId);
   }
 
-  /** Chats in one folder share its browser, but don't show each other's pages. */
+  /**
+   * Ensures that the active tab can be shown to the current chat. Chats in the same folder share a browser, but don't
+   * show each other's pages.
+   */
   private ensureActiveTab(workspace: BrowserWorkspaceRecord): void {
     const { workspaceId, activeTabId, tabs } = workspace;
     const chat = this.owner.chatOf(workspaceId);
-    const isFree = ({ conversationId, url }: BrowserTabRecord) =>
+    const canBeShown = ({ conversationId, url }: BrowserTabRecord) =>
       conversationId === chat || conversationId === null || isBlankBrowserUrl(url);
     const active = activeTabId && tabOf(workspace, activeTabId);
-    if (active && isFree(active)) return;
-    const tab = tabs.find(isFree) ?? this.addTab(workspace, '', chat);
+    if (active && canBeShown(active)) return;
+    const tab = tabs.find(canBeShown) ?? this.addTab(workspace, '', chat);
     workspace.activeTabId = tab.tabId;
   }
 

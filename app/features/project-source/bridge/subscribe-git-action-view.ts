@@ -3,12 +3,12 @@ import { openSubscription, type WatchHandle } from '../../../bridge/watch-subscr
 import { PROJECT_SOURCE_IPC } from '../contract';
 import type { GitActionViewEvent, GitActionViewRequest } from '../contract/git-actions';
 
-/** What a subscriber hears. */
+/** The state that subscribers receive. */
 export type GitActionViewNews = Omit<GitActionViewEvent, 'subscriptionId'>;
 
 /**
- * The first snapshot can arrive before the answer that names the subscription: the page listens
- * first and keeps what comes until it knows which records are its own.
+ * Subscribes to changes of a checkout's git state. The first event can arrive before the response with the
+ * subscription's ID, so events are collected until the ID is known, and then filtered by it.
  */
 export async function subscribeGitActionView(
   endpoint: BridgeEndpoint,

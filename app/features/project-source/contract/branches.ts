@@ -8,42 +8,42 @@ export interface GitBranchListing {
   currentBranch: string | null;
 }
 
-/** A new branch wins over an existing one. */
+/** The branch to switch to. If both are set, `newBranch` is created and `branch` is ignored. */
 export interface GitBranchSwitchRequest {
   newBranch?: string | null;
-  /** Where the new branch starts. */
+  /** The branch that the new branch starts from. */
   baseBranch?: string | null;
   branch?: string | null;
 }
 
-/** What a branch has that its base does not. */
+/** What a branch contains that its base branch doesn't. */
 export interface GitBranchSummary {
   branch: string;
-  /** Subjects, the newest first. */
+  /** Commit subjects, newest first. */
   commits: string[];
   changedFiles: string[];
   diffstat: string;
-  /** The first changed paths in one line. */
+  /** The first changed paths, joined into one line. */
   branchDiffSummary: string;
 }
 
-/** What would be missing if a worktree went. */
+/** Work in a worktree that isn't in its base branch yet, and would be lost if the worktree were deleted. */
 export interface UnmergedWork {
   branch: string;
   commitCount: number;
-  /** Not committed. */
+  /** The number of files with uncommitted changes. */
   changedFileCount: number;
 }
 
 export interface ConversationMoveRequest {
   conversationId: string;
-  /** The project's own folder. */
+  /** The path of the project folder. */
   projectPath: string;
 }
 
 export interface ConversationWorktreeMoveRequest extends ConversationMoveRequest {
   baseBranch: string;
-  /** Makes the lost worktree of `branch` again, in place of a new one. */
+  /** Whether to recreate the lost worktree of `branch` instead of creating a new one. */
   repair?: boolean;
   branch?: string;
 }
@@ -55,7 +55,7 @@ export type ConversationMoveResult = IpcResult<{
 
 type ContextResult = IpcResult<{ context: GitContext }>;
 
-/** Branches and worktrees. */
+/** Channels for branches and worktrees. */
 export const branchChannels = {
   gitInit: request<[projectPath: string], ContextResult>('project:git-init', 1),
   gitContext: request<[projectPath: string], ContextResult & { unsupportedReason?: string }>(
@@ -74,14 +74,14 @@ export const branchChannels = {
     'project:git-branch-summary',
     2,
   ),
-  /** The last commit of the worktree that a pull request has brought into the base is known to some. */
+  /** Counts work that isn't merged yet. `mergedHead` is the last commit that a pull request has merged, if known. */
   gitUnmergedWork: request<
     [worktree: string, baseBranch: string, mergedHead?: string | null],
     IpcResult<UnmergedWork>
   >('project:git-unmerged-work', 3),
-  /** Brings to the projects' own folders what was merged while the application ended. */
+  /** Brings work into the project folders that was merged on the host but hasn't reached them yet. */
   followMerges: request<[], void>('project:follow-merges', 0),
-  /** What has come to such a folder, or why it could not, as a text for the user. */
+  /** A message for the user: what was merged into a project folder, or why the folder couldn't be updated. */
   projectFolderNotice: event<string>('project:folder-notice'),
   moveConversationToWorktree: request<
     [request: ConversationWorktreeMoveRequest],

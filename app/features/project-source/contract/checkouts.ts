@@ -2,7 +2,7 @@ import { request } from '../../../shared/channels/channel';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { ConversationGitMetadata } from './git-context';
 
-/** This computer as the cloud service knows it; both runtime fields are null while none is ready. */
+/** This computer as the cloud service knows it. Both runtime fields are null while no agent runtime is ready. */
 export interface DeviceIdentity {
   device_id: string;
   suggested_name: string;
@@ -14,22 +14,22 @@ export interface DeviceIdentity {
 export interface PrepareExecutionWorkspaceRequest {
   /** The folder in which a conversation is about to work. */
   projectPath: string;
-  /** Wanted: a worktree, or the lost one of this branch again. */
+  /** Set if a worktree is needed: a new one, or with `repair` the lost one of `branch`. */
   worktree?: { branch?: string; baseBranch: string; repair?: boolean };
-  /** The checkout that was chosen before; it must still be as it was then. */
+  /** The checkout that was selected before. The request fails if it has changed since. */
   expectedGit?: ConversationGitMetadata;
 }
 
-/** One folder of one computer, as the cloud service knows it. */
+/** A project folder on one computer, as the cloud service stores it. */
 export interface CheckoutRecord {
   device_id: string;
-  /** Without links. */
+  /** The path with all symbolic links resolved. */
   local_path: string;
-  /** The same for every way to write the path. */
+  /** A key for the folder that is the same for every spelling of its path. */
   realpath_key: string;
   git_remote_fingerprint: string;
   git_root_fingerprint: string;
-  /** "worktree" only when the main checkout cannot be told; "unknown" without a GitHub origin. */
+  /** "worktree" only if the main checkout can't be determined; "unknown" without an origin on GitHub. */
   checkout_kind: 'primary' | 'worktree' | 'unknown';
   origin_runtime_id: string | null;
 }
@@ -37,9 +37,9 @@ export interface CheckoutRecord {
 export interface GitHubRepositoryIdentity {
   provider: 'github';
   provider_host: string;
-  /** Stays when the repository gets another name. */
+  /** GitHub's ID of the repository, which stays the same when the repository is renamed. */
   provider_repository_id: string;
-  /** As GitHub writes it. */
+  /** The name in GitHub's own capitalization. */
   repository_full_name: string;
   repository_owner_id: string | null;
   default_branch: string | null;
@@ -47,17 +47,17 @@ export interface GitHubRepositoryIdentity {
   canonical_clone_url_hash: string;
 }
 
-/** What the cloud service is told when a folder becomes a project's. */
+/** What the cloud service needs to know about a folder to connect it with a project. */
 export interface CheckoutRegistration {
   repository_full_name: string | null;
   repository: GitHubRepositoryIdentity | null;
-  /** Vostrel itself made the folder's repository, and it has no origin yet. */
+  /** Whether Vostrel created the folder's repository, and it has no origin yet. */
   managed_source_eligible: boolean;
   project_origin: 'new' | 'imported';
   checkout: CheckoutRecord;
 }
 
-/** The connection of a folder with a project, as the cloud service has stored it. */
+/** The link between a folder and a project, as the cloud service has stored it. */
 export interface CheckoutBinding {
   id: string;
   project_id: string;
@@ -76,27 +76,30 @@ export interface SharedProjectCheckout {
   repository_full_name: string;
   repository: GitHubRepositoryIdentity;
   checkout: CheckoutRecord;
-  /** All went well but for this. */
+  /** A problem that didn't keep the checkout from succeeding. */
   details?: string;
 }
 
 export interface CheckoutFailure {
   success: false;
-  /** A sentence for the user; absent when the user has closed the folder dialog. */
+  /** A sentence for the user; absent if the user has canceled the folder dialog. */
   error?: string;
   code?: string;
   canceled?: boolean;
   retryable?: boolean;
-  /** What the programs themselves said, without any credential. */
+  /** The error output of git or `gh`, without credentials. */
   details?: string;
 }
 
 export type CheckoutAnswer<Data extends object = object> =
   ({ success: true } & Data) | CheckoutFailure;
 
-/** This computer's folders of the account's projects. */
+/** Channels for the folders on this computer that belong to the account's projects. */
 export const checkoutChannels = {
-  /** Asks the user for the folder, unless it is the one that he has just picked. */
+  /**
+   * Links a folder to a project. Asks the user for the folder, unless `folder` is the one that the user has just
+   * picked.
+   */
   linkCheckout: request<
     [projectId: string, folder?: string],
     CheckoutAnswer<{ checkout: CheckoutBinding }>
@@ -105,12 +108,12 @@ export const checkoutChannels = {
     'session:get-device-identity',
     1,
   ),
-  /** "import" for a folder that must bring its own repository. */
+  /** Describes a folder for the cloud service. With "import", the folder must already have a repository. */
   checkoutRegistration: request<
     [path: string, intent?: 'import'],
     CheckoutAnswer<CheckoutRegistration>
   >('project:get-checkout-registration', 2),
-  /** Asks the user where to. */
+  /** Clones a shared project into a folder that the user chooses. */
   cloneSharedCheckout: request<
     [request: SharedProjectRequest],
     CheckoutAnswer<SharedProjectCheckout>

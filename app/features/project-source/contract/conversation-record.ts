@@ -2,7 +2,7 @@ import type { ModelSelection } from '../../../shared/model-selection';
 import type { ConversationGitMetadata } from './git-context';
 import type { PullRequestMetadata } from './pull-requests';
 
-/** A checkout in which a conversation has worked before, and the pull request that came of it. */
+/** A checkout in which a conversation has worked before, and its pull request, if there is one. */
 export interface ConversationWorktreeItem {
   id: string;
   path: string;
@@ -20,21 +20,21 @@ export interface ConversationWorktrees {
   items: ConversationWorktreeItem[];
 }
 
-/** A conversation as the cloud service answers it, with the fields that its checkout matters to. */
+/** A conversation as returned by the cloud service, with the fields that matter for its checkout. */
 export interface ConversationRecord {
   readonly id?: string;
   readonly title?: string | null;
   readonly project_id?: string | null;
   readonly created_at?: string;
-  /** "archived" for one that is put away. */
+  /** "archived" for an archived conversation. */
   readonly status?: string;
   readonly model_selection?: ModelSelection | null;
-  /** "collaborator" when the work lies on somebody else's computer. */
+  /** "collaborator" if the conversation works on another person's computer. */
   readonly access_role?: string | null;
   readonly host_runtime?: {
     readonly location?: string | null;
     readonly device_id?: string | null;
-    /** The folder that the cloud service knows on the computer that the conversation works on. */
+    /** The conversation's folder on the computer where it works. */
     readonly workspace_path?: string | null;
   } | null;
   readonly metadata?: {
@@ -46,7 +46,7 @@ export interface ConversationRecord {
   readonly [field: string]: unknown;
 }
 
-/** What changes in a conversation's metadata; null takes a field away, all others stay. */
+/** Changes to a conversation's metadata. Null removes a field; fields that aren't listed stay as they are. */
 export interface ConversationMetadataPatch {
   metadata: {
     git?: ConversationGitMetadata;

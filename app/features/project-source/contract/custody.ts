@@ -1,26 +1,26 @@
 import { event, request } from '../../../shared/channels/channel';
 import type { IpcResult } from '../../../shared/ipc-result';
 
-/** Where a project's code is kept; "prompt-gh" while the user has to sign in to GitHub first. */
+/** Where a project's code is stored. "prompt-gh" means that the user has to sign in to GitHub first. */
 export type CustodyRoute = 'local' | 'github' | 'prompt-gh' | 'forge';
 
 export type SourceStorageProvider = 'vostrel' | 'github';
 
 export interface CustodyProbeOptions {
-  /** The user wants no backup of this project. */
+  /** Whether the user has declined a backup of this project. */
   declined?: boolean;
-  /** The project's own; absent: the account's choice. */
+  /** The provider set for this project; if absent, the account's default is used. */
   sourceProvider?: SourceStorageProvider;
 }
 
 export interface CustodyProbeAnswer {
   route: CustodyRoute;
   ghAccount: string | null;
-  /** The full name of the repository on GitHub that the folder already belongs to. */
+  /** The full name of the GitHub repository that the folder already belongs to. */
   existingGitHubRepo: string | null;
-  /** A branch with a commit is checked out. */
+  /** Whether a branch is checked out that has at least one commit. */
   pushEligible: boolean;
-  /** For a repository on GitHub. */
+  /** A suggested name for a new repository on GitHub. */
   suggestedName: string;
   requiresGitInit: boolean;
   gitInitializedByVostrel: boolean;
@@ -29,22 +29,22 @@ export interface CustodyProbeAnswer {
 export type CustodyFailureReason =
   'checkpoint' | 'mint' | 'push' | 'too-large' | 'diverged' | 'offline';
 
-/** How a project's backup stands. Times are milliseconds since 1970. */
+/** The state of a project's backup. Times are in milliseconds since 1970. */
 export type ManagedCustodyState =
   | { kind: 'idle' }
   | { kind: 'working'; lastBackedUpAt?: number }
   | {
       kind: 'backed-up';
       at: number;
-      /** The files that were left out. */
+      /** The number of files that were left out. */
       excluded: number;
-      /** The files and folders that can't be read: they stay as they were last saved. */
+      /** Files and folders that can't be read. The backup keeps their last saved version. */
       unreadable?: string[];
     }
   | {
       kind: 'failed';
       reason: CustodyFailureReason;
-      /** To ask again later can help; the window does so. */
+      /** Whether a retry may succeed without the user doing anything. The window then retries automatically. */
       willRetry: boolean;
       lastBackedUpAt?: number;
     };
@@ -57,17 +57,17 @@ export interface CustodyStateChange {
 export interface BackupRequest {
   projectId: string;
   projectPath: string;
-  /** The chat on screen: its worktree is saved also when its agent has changed nothing. */
+  /** The chat that is currently shown. Its worktree is backed up even if its agent hasn't changed anything. */
   conversationId?: string | null;
 }
 
-/** Backups of the work in projects. */
+/** Channels for backups of projects. */
 export const custodyChannels = {
   custodyProbe: request<
     [path: string, options?: CustodyProbeOptions],
     IpcResult<CustodyProbeAnswer>
   >('project:custody-probe', 2),
-  /** Answers once the backup has ended; how it went is told as a state. */
+  /** Backs a project up, and returns once the backup has ended. The outcome is reported by `custodyStateChanged`. */
   custodyRequestBackup: request<[request: BackupRequest], { success: boolean }>(
     'custody:request-backup',
     1,

@@ -1,6 +1,6 @@
 import type { GitHubDeviceApproval } from './github';
 
-/** Where GitHub lets a person approve a device; no other address may ever be shown for it. */
+/** Returns the page on which GitHub lets a user approve a device. No other address may ever be shown for this. */
 export const githubDeviceActivationUrl = (githubHost: string) =>
   `https://${githubHost}/login/device`;
 

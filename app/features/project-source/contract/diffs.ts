@@ -1,23 +1,23 @@
 import { request } from '../../../shared/channels/channel';
 import type { IpcResult } from '../../../shared/ipc-result';
 
-/** What is compared: the files with the index, the index with HEAD, or HEAD with the trunk. */
+/** What is compared: the files with the index, the index with HEAD, or HEAD with the main branch. */
 export type GitDiffMode = 'unstaged' | 'staged' | 'committed';
-/** What is taken back: a file's changes, its place in the next commit, or a new file itself. */
+/** What is reverted: a file's unstaged changes, its staged changes, or an untracked file itself, which gets deleted. */
 export type GitRevertMode = 'unstaged' | 'staged' | 'untracked';
 
-/** Of the branch's own commits alone. */
+/** Facts about the commits that only this branch has. Set only in the mode "committed". */
 export interface CommittedDiffFacts {
   commitCount?: number;
-  /** The full name of what the branch is compared with. */
+  /** The full ref name of the branch that HEAD is compared with. */
   baseRef?: string;
-  /** The last of them. */
+  /** The latest of these commits. */
   head?: string;
 }
 
 export interface GitDiffText extends CommittedDiffFacts {
   diff: string;
-  /** New files, which git itself leaves out of a diff. */
+  /** Untracked files, which `git diff` leaves out. */
   untrackedPaths: string[];
 }
 
@@ -25,7 +25,7 @@ export type GitFileStatus =
   'added' | 'deleted' | 'renamed' | 'modified' | 'untracked' | 'conflicted';
 
 export interface GitDiffFileEntry {
-  /** Relative to the checkout, with "/". */
+  /** The path relative to the checkout, with "/" as the separator. */
   path: string;
   oldPath?: string;
   status: GitFileStatus;
@@ -33,9 +33,9 @@ export interface GitDiffFileEntry {
 
 export interface GitDiffList extends CommittedDiffFacts {
   files: GitDiffFileEntry[];
-  /** Another text whenever a listed change, or a file behind it, is another. */
+  /** A text that changes whenever a listed change or the content of a listed file changes. */
   version: string;
-  /** Comes along with the unstaged changes: the same commands tell of both. */
+  /** The staged changes, which are included when the unstaged ones are requested: the same git command returns both. */
   staged?: GitDiffList;
 }
 
@@ -51,7 +51,7 @@ export interface GitDiffFileStatus {
 
 export type GitFileActionResult = IpcResult<{ stdout: string }>;
 
-/** What has changed in a checkout, file by file. */
+/** Channels for a checkout's changes and its changed files. */
 export const diffChannels = {
   gitDiff: request<[projectPath: string, mode?: GitDiffMode], IpcResult<GitDiffText>>(
     'project:get-git-diff',

@@ -10,18 +10,18 @@ import type { ConversationGitMetadata } from './git-context';
 import type { GitPublishState } from './publish-state';
 import type { PullRequestInfo, PullRequestMergeState } from './pull-requests';
 
-/** What the host of pull requests lacks of the branch into which they go. */
+/** What the pull request host is missing of the base branch. */
 export interface UnpushedBase {
   branch: string;
-  /** Of the user's own. */
+  /** The number of the user's own commits that aren't pushed yet. */
   commitCount: number;
-  /** It has no such branch, and so can't have a pull request into it. */
+  /** Set if the host doesn't have the branch at all, so that no pull request into it is possible. */
   isMissing?: true;
 }
 
-/** What a conversation's checkout is like, and what can be done with it now. */
+/** The state of a conversation's checkout, and which git actions are possible in it. */
 export interface GitActionView {
-  /** "cached" when an older look stands in for the one that was asked for. */
+  /** "cached" if an earlier state is returned because the current one couldn't be read. */
   freshness: 'fresh' | 'cached';
   isRefreshing: boolean;
   canRunGitAction: boolean;
@@ -31,7 +31,7 @@ export interface GitActionView {
   git: ConversationGitMetadata | null;
   publishState: (GitPublishState & { success: true }) | null;
   mergeState: PullRequestMergeState | null;
-  /** Null where it lacks nothing. */
+  /** Null if the host has everything. */
   unpushedBase?: UnpushedBase | null;
   commitDisabled: boolean;
   commitDisabledReason?: string;
@@ -39,11 +39,11 @@ export interface GitActionView {
   pushDisabledReason?: string;
   createPrDisabled: boolean;
   createPrDisabledReason?: string;
-  /** Its pull requests are created elsewhere, where the branch has to be first. */
+  /** Whether the branch has to be pushed before a pull request can be created on its host's website. */
   needsPushForPr?: boolean;
   mergePrDisabled: boolean;
   mergePrDisabledReason?: string;
-  /** "NOT_A_REPO", "WORKTREE_MISSING", or what kept the view from being made. */
+  /** "NOT_A_REPO", "WORKTREE_MISSING", or another reason why the state couldn't be read. */
   errorCode: string | null;
   notARepo: boolean;
 }
@@ -51,7 +51,7 @@ export interface GitActionView {
 export interface GitActionViewRequest {
   conversationId?: string | null;
   projectPath?: string | null;
-  /** Names a conversation that is reached through the cloud service alone. */
+  /** The ID of a conversation that can only be reached through the cloud service. */
   remoteConversationId?: string | null;
 }
 
@@ -62,35 +62,35 @@ export type GitOperation =
   | 'push-base'
   | 'create-pr'
   | 'merge-pr'
-  /** The chat goes on without what its user has taken back on his branch. */
+  /** Rebases the chat's branch so that it no longer has the commits that the user has removed from their own branch. */
   | 'leave-taken-back';
 
-/** What the user has said of his own files, which lie in a chat's worktree as they came along. */
+/** The user's answer to whether their own files, carried into the chat's worktree, should be committed. */
 export interface OwnFilesAnswer {
-  /** About which he was asked. */
+  /** The files that the question was about. */
   names: string[];
   takesAlong: boolean;
 }
 
-/** Goes with a failure: nothing is done before the user has said whether these files go along. */
+/** Returned with a failure. The action doesn't start until the user has decided whether to include these files. */
 export interface OwnFilesQuestion {
   ownFiles?: string[];
-  /** Of these the ones that he has never committed, and that the chat has changed or moved. */
+  /** Those of `ownFiles` that the user has never committed, and that the chat has changed or moved. */
   reworkedFiles?: string[];
 }
 
 export interface GitActionRequest extends GitActionViewRequest {
   operation: GitOperation;
   prNumber?: number | string | null;
-  /** The commit of the pull request that the user has seen; another one is not merged. */
+  /** The pull request's head commit that the user has seen. The merge is refused if the head has changed since. */
   prHeadSha?: string | null;
-  /** What the user saw when the action began. */
+  /** The branch that the user saw when the action began. */
   expectedBranch?: string | null;
   latestUserText?: string | null;
-  /** The user's own words for what is committed; a model finds some where there are none. */
+  /** The user's commit message. If it is absent, a model writes one. */
   commitMessage?: string;
   ownFiles?: OwnFilesAnswer;
-  /** Also what the user has committed where the chat began, and not pushed. */
+  /** Whether to also send the user's own unpushed commits that the chat's branch is based on. */
   sendsOwnCommits?: boolean;
   defaultModelSelection?: ModelSelection | null;
 }
@@ -98,13 +98,13 @@ export interface GitActionRequest extends GitActionViewRequest {
 export type GitActionResult = IpcResult<{
   /** A sentence for the user. */
   message: string;
-  /** It is done, and the sentence says what is left to the user. */
+  /** Whether the action succeeded, but `message` names something that the user still has to do. */
   hasMoreToDo?: boolean;
   pr?: PullRequestInfo;
 }> &
   OwnFilesQuestion;
 
-/** The state after the action, where it could be read. */
+/** The result of a git action, with the state after it if that could be read. */
 export type GitActionAnswer = GitActionResult & {
   snapshot?: GitActionView;
   conversation?: ConversationRecord | null;
@@ -123,7 +123,7 @@ export interface GitActionViewEvent extends GitActionView {
 const onView = (name: string) =>
   request<[request: GitActionViewRequest], GitActionViewAnswer>(name, 1);
 
-/** What can be done with a checkout next, and the doing. */
+/** Channels for the git actions that are possible in a checkout, and for running them. */
 export const gitActionChannels = {
   gitActionViewSnapshot: onView('project:git-action-view-snapshot'),
   gitActionViewRefresh: onView('project:git-action-view-refresh'),

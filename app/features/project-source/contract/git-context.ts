@@ -1,20 +1,20 @@
-/** Where a conversation's git commands run, and what its work is compared with. */
+/** Where a conversation's git commands run, and which branch its work is compared with. */
 export interface GitContext {
-  /** The repository's own checkout, or a linked worktree that was made for a conversation. */
+  /** "local" for the project folder, "worktree" for a worktree that was created for a conversation. */
   mode: 'local' | 'worktree';
   originalProjectPath: string;
-  /** Where commands run. */
+  /** The folder in which git commands run. */
   resolvedProjectPath: string;
   branch: string;
   baseBranch: string | null;
-  /** Of the project's own repository. */
+  /** The top folder of the project's main checkout. */
   repoRoot: string;
   worktreePath: string | null;
-  /** Only from a worktree that was just made; null while its branch has no commit. */
+  /** Set only for a worktree that was just created. Null if its branch has no commit. */
   headSha?: string | null;
 }
 
-/** The git context as the cloud service keeps it in a conversation's metadata. */
+/** The git context as the cloud service stores it in a conversation's metadata. */
 export interface ConversationGitMetadata {
   mode: 'local' | 'worktree';
   resolved_project_path: string;

@@ -5,45 +5,45 @@ import type { ModelSelection } from '../../../shared/model-selection';
 import type { CustodyRoute, SourceStorageProvider } from './custody';
 import type { OwnFilesAnswer, OwnFilesQuestion } from './git-actions';
 
-/** The ways to GitHub: `gh` as the user signed it in here, the GitHub App, or a saved token. */
+/** The ways to sign in to GitHub: the user's own `gh`, the GitHub App, or a saved personal access token. */
 export type GitHubMethod = 'cli' | 'app' | 'pat';
 
 export interface GitHubDeviceApproval {
   userCode: string;
   verificationUrl: string;
-  /** Seconds. */
+  /** The lifetime of the code in seconds. */
   expiresIn: number;
 }
 
-/** One way to GitHub. */
+/** The state of one way to sign in to GitHub. */
 export interface GitHubAccountConnection {
-  /** GitHub has confirmed its account. */
+  /** Whether GitHub has confirmed the account. */
   connected: boolean;
   login?: string;
   accountId?: number;
-  /** To the window it is the small picture itself, as a data URL. */
+  /** The address of the account's picture. The window gets the picture itself, as a data URL. */
   avatarUrl?: string;
-  /** A sentence for the user on why this way cannot be used. */
+  /** A sentence for the user that explains why this connection can't be used. */
   error?: string;
 }
 
 export interface GitHubCliConnection extends GitHubAccountConnection {
   installed: boolean;
-  /** There is a sign-in, but whose could not be found out. */
+  /** Set if `gh` is signed in, but the account couldn't be determined. */
   verificationFailed?: true;
-  /** It is another account than the App's. */
+  /** A sentence for the user; set if this is a different account than the GitHub App's. */
   blockedReason?: string;
 }
 
 export interface GitHubAppConnection extends GitHubAccountConnection {
-  /** The cloud service knows a GitHub App. */
+  /** Whether the cloud service has a GitHub App. */
   configured: boolean;
-  /** Where the user chooses which repositories the App may use. */
+  /** GitHub's page on which the user chooses the repositories that the App may use. */
   installUrl?: string;
   repositoryAccess?: string;
-  /** A connection from an earlier version could not be taken over. */
+  /** Whether a connection from an earlier version couldn't be migrated. */
   migrationRequired?: boolean;
-  /** What the user has to do when the connection is broken. */
+  /** What the user can do about a broken connection. */
   recovery?: 'reconnect' | 'retry';
 }
 
@@ -51,16 +51,16 @@ export interface GitHubTokenConnection extends GitHubAccountConnection {
   blockedReason?: string;
 }
 
-/** Whether a new project can get a repository on GitHub, and what is missing. */
+/** Whether Vostrel can create a GitHub repository for a new project, and if not, what is missing. */
 export type GitHubProjectCreation =
   | { state: 'ready' | 'cli_required' }
   | { state: 'credential_required' | 'git_identity_required'; message: string };
 
-/** Where the account's code can be kept. It asks GitHub nothing. */
+/** Where the account's code can be stored. Reading this doesn't send a request to GitHub. */
 export interface GitHubSourceStatus {
-  /** Vostrel Git keeps the code of new projects. */
+  /** Whether Vostrel Git can store the code of new projects. */
   managedSourceAvailable: boolean;
-  /** The account's choice for new projects. */
+  /** The account's default for new projects. */
   sourceProvider: SourceStorageProvider;
 }
 
@@ -68,16 +68,16 @@ export interface GitHubIntegrationStatus extends GitHubSourceStatus {
   cli: GitHubCliConnection;
   app: GitHubAppConnection;
   pat: GitHubTokenConnection;
-  /** The way in use. */
+  /** The connection in use. */
   selected: GitHubMethod | null;
   projectCreation: GitHubProjectCreation;
-  /** Only while the App is not connected. */
+  /** Set only while the GitHub App isn't connected. */
   publishing?: { state: 'github_app_required'; message: string };
 }
 
 type StatusAnswer = IpcResult<{ status: GitHubIntegrationStatus }>;
 
-/** After a failure the status says how the connections stand now, if that could be found out. */
+/** The result of connecting to GitHub. After a failure, `status` is set if it could be read. */
 type GitHubConnectAnswer =
   | { success: true; status: GitHubIntegrationStatus }
   | { success: false; error: string; status?: GitHubIntegrationStatus };
@@ -85,50 +85,50 @@ type GitHubConnectAnswer =
 interface GitHubRepositoryRequest {
   projectPath: string;
   repositoryName: string;
-  /** The login that the user was shown. */
+  /** The GitHub login that the user has seen. */
   expectedAccount: string;
-  /** For a project that is kept on GitHub already; absent: the account's choice counts. */
+  /** Set for a project that is already stored on GitHub. If absent, the account's default provider decides. */
   projectId?: string;
-  /** The current branch goes into the new repository. */
+  /** Whether to push the current branch to the new repository. */
   allowPush: boolean;
 }
 
 export interface GitHubProvisionResult {
-  /** There is a repository now that was not there before. */
+  /** Whether a new repository was created. */
   provisioned: boolean;
   route: CustodyRoute;
-  /** The folder had a repository on GitHub. */
+  /** Set if the folder already had a repository on GitHub. */
   alreadyPresent?: true;
   repositoryFullName?: string;
   pushed?: boolean;
-  /** A sentence for the user; the repository may have been made nonetheless. */
+  /** A sentence for the user. The repository may have been created despite the error. */
   error?: string;
 }
 
 export interface GitHubSyncRequest {
   projectId: string;
   projectPath: string;
-  /** For a new repository; absent: the folder's name. */
+  /** The name for a new repository; by default the folder's name. */
   repositoryName?: string;
-  /** Newer commits of the branch on GitHub are merged into it first. */
+  /** Whether to merge newer commits from the branch on GitHub first. */
   mergeNewer?: boolean;
   ownFiles?: OwnFilesAnswer;
-  /** Also what the user has committed where the chat began, and not pushed. */
+  /** Whether to also send the user's own unpushed commits that the chat's branch is based on. */
   sendsOwnCommits?: boolean;
-  /** With these a model says what is committed. */
+  /** The chat's title and model, used to write the commit message. */
   conversationTitle?: string | null;
   modelSelection?: ModelSelection | null;
 }
 
-/** Goes with the question about the user's own files. */
+/** Details for the question whether the user's own files should be committed. */
 export interface FolderQuestion {
-  /** They are those of the project's own folder, which stay where they are. */
+  /** Whether the files are in the project folder itself, not in a chat's worktree. */
   isProjectFolder?: boolean;
-  /** What he has committed there and GitHub lacks, by what it is called. It goes along with them. */
+  /** The subjects of the user's commits in the project folder that GitHub doesn't have yet. They get sent along. */
   ownCommits?: { branch: string; subjects: string[] };
 }
 
-/** How a project's work came to GitHub. */
+/** The result of sending a project's work to GitHub. */
 export type GitHubSyncAnswer =
   | {
       success: true;
@@ -136,28 +136,31 @@ export type GitHubSyncAnswer =
       branch?: string;
       commit?: string;
       createdCommit?: boolean;
-      /** Submodules with changes that only they themselves can commit. */
+      /** Submodules with uncommitted changes, which can only be committed in the submodules themselves. */
       leftBehind?: string[];
-      /** What else the user has to know. */
+      /** Anything else that the user has to know. */
       notice?: string;
-      /** Milliseconds since 1970. */
+      /** When the work was sent, in milliseconds since 1970. */
       at?: number;
     }
   | (IpcFailure &
       OwnFilesQuestion &
       FolderQuestion & {
-        /** The wanted name is taken on GitHub; this one may not be. */
+        /** An alternative repository name to suggest, because the wanted one is taken on GitHub. */
         otherName?: string;
-        /** "origin/main": what could not be merged, and is fetched. */
+        /** A branch such as "origin/main" that was fetched, but couldn't be merged. */
         unmerged?: string;
       });
 
 const statusOnNothing = (name: string) => request<[], StatusAnswer>(name, 0);
 const onNothing = (name: string) => request<[], IpcResult>(name, 0);
 
-/** The connection to GitHub, and its repositories. */
+/** Channels for the connection to GitHub and for its repositories. */
 export const githubChannels = {
-  /** Success says that all was tried; what became of it is in the answer. */
+  /**
+   * Creates a GitHub repository for a project. Success only means that the attempt ended: check `provisioned` and
+   * `error`.
+   */
   ensureGitHubRepository: request<
     [request: GitHubRepositoryRequest],
     IpcResult<GitHubProvisionResult>
@@ -171,27 +174,27 @@ export const githubChannels = {
     0,
   ),
   githubStatus: statusOnNothing('github-integration:status'),
-  /** Answers once the user has decided on GitHub's page. */
+  /** Starts to connect the GitHub App, and returns once the user has decided on GitHub's page. */
   githubConnect: request<[], GitHubConnectAnswer>('github-integration:connect', 0),
   githubConnectPat: request<[token: string], StatusAnswer>('github-integration:connect-pat', 1),
-  /** Opens GitHub's page for it. */
+  /** Opens GitHub's page for creating a personal access token. */
   githubCreatePat: onNothing('github-integration:create-pat'),
   githubSelect: request<[method: GitHubMethod], StatusAnswer>('github-integration:select', 1),
   githubSelectSourceProvider: request<[provider: SourceStorageProvider], IpcResult>(
     'github-integration:select-source-provider',
     1,
   ),
-  /** A `SourceStorageProvider`; the bridge makes sure of it. */
+  /** Sends a `SourceStorageProvider`. The bridge validates the value. */
   githubSourceProviderChanged: event<unknown>('github-integration:source-provider-changed'),
-  /** From here on, a disconnection can no longer be cancelled. */
+  /** Sent once a disconnection can no longer be canceled. */
   githubDisconnectCommitted: signal('github-integration:disconnect-committed'),
-  /** A `GitHubDeviceApproval`; the bridge makes sure of it. */
+  /** Sends a `GitHubDeviceApproval`. The bridge validates the value. */
   githubDeviceApproval: event<unknown>('github-integration:device-approval'),
   githubDisconnect: request<[method?: 'app' | 'pat'], StatusAnswer>(
     'github-integration:disconnect',
     1,
   ),
-  /** Ends a connect that waits for the user. */
+  /** Cancels `githubConnect` while it waits for the user. */
   githubCancel: onNothing('github-integration:cancel'),
   /** Opens GitHub's page on which the user chooses the App's repositories. */
   githubManageRepositories: onNothing('github-integration:manage-repositories'),

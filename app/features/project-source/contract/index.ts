@@ -7,7 +7,7 @@ import { githubChannels } from './github';
 import { projectWatchChannels } from './project-watch';
 import { publishingChannels } from './publishing';
 
-/** Projects as git checkouts: all that the window asks of the main process about them. */
+/** All channels on which the window asks the main process about projects and their git repositories. */
 export const PROJECT_SOURCE_IPC = {
   ...checkoutChannels,
   ...custodyChannels,

@@ -4,18 +4,18 @@ import type { IpcResult } from '../../../shared/ipc-result';
 export interface ProjectWatchEvent {
   subscriptionId: string;
   kind: 'change';
-  /** Relative to the project, as git names it; null when the changed entry has no name. */
+  /** The path relative to the project, as git writes it. Null if the system didn't name the changed entry. */
   path: string | null;
 }
 
-/** The same text for the same path, however a watcher wrote it. */
+/** Removes leading "./" and "/" and repeated slashes, so that paths from different watchers can be compared. */
 export const normaliseWatchPath = (path: string): string =>
   path
     .replace(/^\.\/+/, '')
     .replace(/^\/+/, '')
     .replace(/\/{2,}/g, '/');
 
-/** Changes on disk, as they happen. */
+/** Channels that report changes in a project's files as they happen. */
 export const projectWatchChannels = {
   projectWatchSubscribe: request<[projectPath: string], IpcResult<{ subscriptionId: string }>>(
     'project-watch:subscribe',

@@ -1,20 +1,20 @@
-/** What a checkout holds that is not committed, or not pushed yet. */
+/** A checkout's uncommitted changes and unpushed commits. */
 export interface GitPublishState {
-  /** "HEAD" while no branch is checked out. */
+  /** The checked-out branch, or "HEAD" if no branch is checked out. */
   branch: string;
   /** Null on a branch without a commit. */
   localHeadSha: string | null;
   hasChanges: boolean;
   hasStagedChanges: boolean;
-  /** Also for conflicts. */
+  /** Whether there are unstaged changes or conflicts. */
   hasUnstagedChanges: boolean;
   hasUntrackedChanges: boolean;
-  /** Each path once: staged, unstaged, untracked, conflicted. */
+  /** All changed paths without duplicates: first staged, then unstaged, untracked and conflicted ones. */
   changedFiles: string[];
   staged: number;
-  /** Without the conflicts. */
+  /** The number of files with unstaged changes, without conflicted ones. */
   unstaged: number;
-  /** A folder that is new counts once. */
+  /** The number of untracked entries. An untracked folder counts as one. */
   untracked: number;
   conflicted: number;
   hasUpstream: boolean;

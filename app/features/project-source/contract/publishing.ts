@@ -3,29 +3,32 @@ import type { IpcResult, ServiceRecord } from '../../../shared/ipc-result';
 
 interface PublishWorkspaceRequest {
   projectId: string;
-  /** The folder whose work is to be published: the project's own, or a chat's worktree. */
+  /** The folder whose work gets published: the project folder or a chat's worktree. */
   projectPath: string;
 }
 
 export type PublishWorkspaceResult = IpcResult<{
   runId: string;
-  /** The deployment service's own record of the run. */
+  /** The deployment service's record of this deployment. */
   deployment: ServiceRecord;
-  /** For the user: what has not come along, and what to do. */
+  /** A message for the user about work that wasn't published, and what to do about it. */
   notice?: string;
 }>;
 
-/** What a publish of the folder would do, before it does anything. */
+/** What would happen if the folder were published now. */
 export interface PublishOutlook {
-  /** False where only the build can tell whether there is an app. */
+  /** Whether the folder contains an app. False if only the build can tell. */
   isApp: boolean;
-  /** What will be committed, the first by their names, beginning with the user's own files; null for all files of a folder without git. */
+  /**
+   * What will be committed: the first file names, starting with the user's own files, and the total number. Null if the
+   * folder has no git repository, so that all its files get published.
+   */
   changes: { names: string[]; count: number } | null;
-  /** They go to GitHub, too. */
+  /** Whether the changes are also sent to GitHub. */
   isSent: boolean;
-  /** The branch into which the work goes from its own; null where it stands there. */
+  /** The branch that the work gets merged into; null if that branch is already checked out. */
   mergesInto: string | null;
-  /** Commits that a branch of the user's has and that one, or the host, lacks, by what they are called. */
+  /** Commits of the user's branch that get published along with the work: the first subjects, and the total number. */
   takesAlong: { branch: string; subjects: string[]; count: number } | null;
 }
 
@@ -34,14 +37,14 @@ interface GitHubDeploymentRequest {
   repositoryFullName: string;
 }
 
-/** Bringing a checkout to the public. */
+/** Channels for publishing a checkout as a deployment. */
 export const publishingChannels = {
-  /** Answers once the deployment service has taken the run. */
+  /** Publishes a folder's work, and returns once the deployment service has accepted it. */
   publishWorkspace: request<[request: PublishWorkspaceRequest], PublishWorkspaceResult>(
     'deployment:publish-current-workspace',
     1,
   ),
-  /** Refuses what is no app. */
+  /** Describes what publishing the folder would do. Fails if the folder contains no app. */
   lookBeforePublish: request<
     [projectPath: string, baseBranch: string | null, projectId: string],
     IpcResult<PublishOutlook>

@@ -1,4 +1,4 @@
-/** A pull request as every place that keeps them reports it. */
+/** A pull request, in the same form for GitHub and Vostrel Git. */
 export interface PullRequestInfo {
   number: number;
   url: string;
@@ -10,11 +10,11 @@ export interface PullRequestInfo {
   baseBranch?: string;
   headBranch?: string;
   headSha?: string;
-  /** Owner and name. */
+  /** The repository's owner and name, such as "octocat/hello". */
   repository?: string;
-  /** "local" where nobody is known. */
+  /** The owner of the head branch, or "local" if unknown. */
   headOwner?: string;
-  /** Whether the head is known to be what was pushed, such as "in_sync" or "unknown". */
+  /** Whether the pull request's head is known to match the pushed branch, such as "in_sync" or "unknown". */
   headSync?: string;
 }
 
@@ -24,7 +24,7 @@ interface PullRequestScope {
   branch: string;
 }
 
-/** Which pull request belongs to a branch. */
+/** The result of looking for the pull request of a branch. */
 export interface PullRequestLookup {
   success: boolean;
   error?: string;
@@ -40,12 +40,12 @@ export interface PullRequestMergeState {
   success: boolean;
   error?: string;
   canMerge?: boolean;
-  /** A sentence for the user. */
+  /** A sentence for the user that explains why it can't be merged. */
   reason?: string | null;
   pr?: PullRequestInfo | null;
 }
 
-/** What a conversation remembers of its pull request. */
+/** What is stored about a pull request in its conversation's metadata. */
 export interface PullRequestMetadata {
   number: number;
   url: string;
@@ -57,22 +57,22 @@ export interface PullRequestMetadata {
   updated_at: string;
 }
 
-/** A pull request as lists show it. */
+/** A pull request as it appears in lists. */
 export interface RepositoryPullRequestSummary {
   number: number;
   url: string;
   urlAliases?: string[];
   title: string;
-  /** "merged", or as its host says it. */
+  /** "merged", or the host's own word for the state. */
   state: string;
   updatedAt: string;
   author: string | null;
-  /** Null where their host keeps it to itself. */
+  /** Null if the host doesn't reveal it. */
   authorEmail: string | null;
   avatarUrl: string | null;
 }
 
-/** All that is said of one pull request, but for its files. */
+/** Everything about one pull request except its files. */
 export interface RepositoryPullRequestDetails {
   title: string;
   body: string;
@@ -82,7 +82,7 @@ export interface RepositoryPullRequestDetails {
   avatarUrl: string | null;
   additions: number;
   deletions: number;
-  /** Null while its host does not know. */
+  /** Null while the host is still checking. */
   mergeable: boolean | null;
   mergeableState: string | null;
   baseBranch: string | null;
@@ -96,6 +96,6 @@ export interface RepositoryPullRequestFile {
   status: 'added' | 'deleted' | 'modified';
   additions: number;
   deletions: number;
-  /** Empty where the lines are too many to be shown. */
+  /** Empty if the diff is too long to show. */
   patch: string;
 }

@@ -4,7 +4,7 @@ import { join, relative } from 'node:path';
 import { runGit } from '../../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../../base/node/remove-folder-fixture';
 
-/** A folder that is gone after the test. */
+/** Creates a folder that is removed after the test. */
 export async function makeFolder(onEnd: (end: () => Promise<void>) => void): Promise<string> {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'project-')));
   onEnd(() => removeFolder(folder));
@@ -12,8 +12,9 @@ export async function makeFolder(onEnd: (end: () => Promise<void>) => void): Pro
 }
 
 /**
- * Git starts many processes for a repository. Those of a file of tests that begin in an empty folder are
- * copies of the first one; in any other the files that are there become part of the commit.
+ * Returns a function that creates repositories faster, because git starts many processes for each one. In an empty
+ * folder, it copies the first repository that it has created. In any other folder, it creates a new one, and commits
+ * the files that are there.
  */
 export function copyOfFirst(
   make: (folder: string) => Promise<void>,
@@ -30,12 +31,12 @@ export function copyOfFirst(
       if (content) await writeFile(join(folder, path), content);
       else await mkdir(join(folder, path));
     }
-    // It has noted the times of the first one's files.
+    // The copied index contains the times of the original files.
     await runGit(['update-index', '-q', '--refresh'], folder);
   };
 }
 
-/** Folders have no content, and come before what is in them. */
+/** Lists all files and folders, with a folder before its content. Folders have `null` as their content. */
 async function readTree(folder: string): Promise<[path: string, content: Buffer | null][]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const paths = entries
@@ -55,7 +56,7 @@ export const makeRepository = copyOfFirst(async (folder) => {
   await commitFile(folder, 'readme.md', 'A project');
 });
 
-/** Whose name the commits bear that are made without another one. */
+/** Sets the author for commits that name no other one. */
 export async function setGitIdentity(folder: string): Promise<void> {
   await runGit(['config', 'user.name', 'Ada'], folder);
   await runGit(['config', 'user.email', 'ada@example.com'], folder);
@@ -67,11 +68,11 @@ export async function commitFile(folder: string, name: string, text: string): Pr
   await runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', name], folder);
 }
 
-/** From now on git has to wait before it can say what has changed. */
+/** Makes git wait for some seconds before it can tell which files have changed. */
 export async function makeStatusSlow(folder: string, seconds: number): Promise<void> {
   const [name = ''] = (await runGit(['ls-files'], folder)).split('\n');
   await writeFile(join(folder, '.git/info/attributes'), `/${name} filter=slow\n`);
   await runGit(['config', 'filter.slow.clean', `sleep ${seconds}; cat`], folder);
-  // Git reads again what has another time than it remembers.
+  // Git only reads a file again if its time differs from the recorded one.
   await utimes(join(folder, name), 1, 1);
 }

@@ -11,23 +11,23 @@ import type {
 
 interface HandoffFailure {
   success: false;
-  /** A sentence for the user. */
+  /** A message for the user. */
   error: string;
 }
 
-/** How a preview is started, without anything that only one computer knows. */
+/** The configuration of a preview, without anything that depends on a certain computer. */
 export interface PortablePreviewConfig {
   version: 1;
-  /** "." for the project's own folder. */
+  /** The working directory relative to the project, or "." for the project folder itself. */
   cwdRelative: string;
-  /** The program's name, and what it is given. */
+  /** The program's name, followed by its arguments. */
   argv: string[];
   env?: Record<string, string>;
   expectedUrl: string;
   readinessCheck: PreviewReadinessCheck;
 }
 
-/** What the cloud service says of a sandbox's preview, unchanged. */
+/** The state of a sandbox's preview, exactly as the cloud service has returned it. */
 export type CloudPreviewSnapshot =
   | {
       success: true;
@@ -42,7 +42,7 @@ type CloudPreviewConnectAnswer =
       success: true;
       previewUrl: string;
       expiresAt: string;
-      /** It is the address that was granted before. */
+      /** Whether the address had already been granted before. */
       reused: boolean;
     }
   | HandoffFailure;
@@ -51,9 +51,9 @@ export interface CloudPreviewStartRequest {
   conversationId: string;
   projectPath?: string | null;
   workspaceId?: string | null;
-  /** The recipe of the preview on this computer. */
+  /** The configuration of the preview on this computer. */
   previewConfig?: PreviewConfig | null;
-  /** It takes the place of the one that the cloud has. */
+  /** Replaces the configuration that the cloud has with that of this computer. */
   useLocalConfig?: boolean;
 }
 
@@ -66,7 +66,7 @@ export interface CloudPreviewRestoreRequest {
 export type CloudPreviewRestoreAnswer =
   | {
       success: boolean;
-      /** False where the project has no preview. */
+      /** False if the project has no preview. */
       available: boolean;
       state?: BrowserWorkspaceStateSnapshot | null;
       localUrl?: string | null;
@@ -74,7 +74,7 @@ export type CloudPreviewRestoreAnswer =
     }
   | (HandoffFailure & { available?: undefined; localUrl?: undefined });
 
-/** Previews that run in a cloud sandbox. */
+/** Requests about previews that run in a cloud sandbox. */
 export const CLOUD_PREVIEW_IPC = {
   connect: request<[target: { conversationId: string }], CloudPreviewConnectAnswer>(
     'cloudPreview:connect',
@@ -95,9 +95,9 @@ export type HandoffReadinessAnswer =
 
 export interface RuntimeHandoffStartRequest {
   conversationId: string;
-  /** The chat's checkout. */
+  /** The folder of the chat's checkout. */
   projectPath: string;
-  /** The session of the agent runtime here. */
+  /** The ID of the agent runtime's session on this computer. */
   localOriginRuntimeId: string;
 }
 
@@ -114,13 +114,13 @@ export type RuntimeHandoffResumeAnswer =
   | {
       success: true;
       handoff: RuntimeHandoffStatus;
-      /** The checkout that has the work now. */
+      /** The checkout that contains the work now. */
       projectPath: string;
     }
-  /** With a record the return can simply be asked for again. */
+  /** If `handoff` is set, the return can be requested again. */
   | (HandoffFailure & { retryable?: true; handoff?: RuntimeHandoffStatus; projectPath?: string });
 
-/** Moving a conversation's work between this computer and a cloud sandbox. */
+/** Requests that move a conversation's work to a cloud sandbox, or back to this computer. */
 export const RUNTIME_HANDOFF_IPC = {
   readiness: request<[], HandoffReadinessAnswer>('runtimeHandoff:readiness', 0),
   start: request<[start: RuntimeHandoffStartRequest], RuntimeHandoffStartAnswer>(

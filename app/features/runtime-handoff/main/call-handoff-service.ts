@@ -13,12 +13,12 @@ const API_RESPONSE_MAX_BYTES = 8 * 1024 * 1024;
 export interface HandoffAnswer {
   ok: boolean;
   status: number;
-  /** Null for an answer that is no record, can't be read whole, or is larger than any should be. */
+  /** The parsed answer. Null if it isn't an object, can't be read completely or is too large. */
   body: Record<string, unknown> | null;
 }
 
 export interface HandoffCall extends Omit<CloudRequest, 'timeoutMs'> {
-  /** In the sentence that tells of a time-out. */
+  /** The name of the operation in the message about a timeout. */
   operation: string;
   timeoutMs?: number;
 }
@@ -35,7 +35,7 @@ async function readBody(response: Response): Promise<HandoffAnswer['body']> {
   return isRecord(answer) ? answer : null;
 }
 
-/** One request about a move. The time is for the whole answer. */
+/** Sends a request about a move. The timeout includes reading the whole answer. */
 export async function callHandoffService(
   apiBaseUrl: string,
   path: string,
@@ -52,7 +52,7 @@ export async function callHandoffService(
 export const handoffPath = (conversationId: string): string =>
   `/runtime-handoff/${encodeURIComponent(conversationId)}`;
 
-/** Null when the answer says nothing. */
+/** Returns the status that an answer contains, or null. */
 export const statusOf = ({ ok, body }: HandoffAnswer): RuntimeHandoffStatus | null =>
   ok && body ? (body as unknown as RuntimeHandoffStatus) : null;
 
@@ -71,7 +71,7 @@ export const readHandoffStatus = async (
 
 interface ReadinessAnswer {
   status: number;
-  /** Null unless the cloud service has said whether it is ready. */
+  /** Null unless the cloud service has answered whether it is ready. */
   readiness: RuntimeHandoffReadiness | null;
 }
 
@@ -87,9 +87,9 @@ export async function fetchRuntimeHandoffReadiness(
   return { status, readiness: isAnswer ? (body as unknown as RuntimeHandoffReadiness) : null };
 }
 
-/** What the cloud service says to the user, wherever it says it. */
+/** Returns the user-facing message of an answer, regardless of the field that contains it. */
 export function runtimeHandoffErrorMessage(body: HandoffAnswer['body'], fallback: string): string {
   const { detail, error } = body ?? {};
-  const said = [detail, recordOrEmpty(detail).message, recordOrEmpty(error).message];
-  return said.map((text) => nonEmptyText(text)).find((text) => text?.trim()) ?? fallback;
+  const candidates = [detail, recordOrEmpty(detail).message, recordOrEmpty(error).message];
+  return candidates.map((text) => nonEmptyText(text)).find((text) => text?.trim()) ?? fallback;
 }

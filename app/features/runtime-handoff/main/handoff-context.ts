@@ -2,7 +2,7 @@ import { isRecord } from '../../../../base/common/is-record';
 import type { SourceStorageProvider } from '../../project-source/contract/custody';
 import { handoffPath } from './call-handoff-service';
 
-/** Answers the parsed body of a route, or fails with a sentence. */
+/** Requests a path of the cloud service, and returns the parsed answer. Throws an error with a message for the user. */
 export type ReadRoute = (path: string) => Promise<Record<string, unknown> | null>;
 
 interface HandoffProject {
@@ -12,9 +12,9 @@ interface HandoffProject {
   source_provider: SourceStorageProvider | null;
 }
 
-/** What a move rests on, as the cloud service knows it. */
+/** The cloud service's data on which a move is based. */
 export interface HandoffContext {
-  /** Null where the service doesn't say it. */
+  /** Null if the cloud service doesn't return it. */
   userId: string | null;
   projectId: string;
   baseBranch: string | null;
@@ -54,7 +54,7 @@ async function readCompactContext(read: ReadRoute, conversationId: string) {
   return { userId, projectId: project.id, baseBranch: baseBranch ?? null, project };
 }
 
-/** The base branch, or undefined for a record that is none. */
+/** Returns the base branch, null if there is none, or undefined if the metadata is invalid. */
 function readBaseBranch(metadata: unknown): string | null | undefined {
   if (metadata === undefined || metadata === null) return null;
   const git = isRecord(metadata) ? metadata.git : false;
@@ -63,17 +63,17 @@ function readBaseBranch(metadata: unknown): string | null | undefined {
   return isTextOrNothing(branch) ? (branch ?? null) : undefined;
 }
 
-interface ContextQuestion {
-  /** All at once, where the cloud service can answer that. */
+interface ContextRequest {
+  /** Reads everything with a single request, if the cloud service supports that. */
   isCompact: boolean;
-  /** Its project is read together with the conversation. */
+  /** The ID of the project, if it is known. The project is then read at the same time as the conversation. */
   knownProjectId?: string;
 }
 
 export async function readHandoffContext(
   read: ReadRoute,
   conversationId: string,
-  { isCompact, knownProjectId }: ContextQuestion,
+  { isCompact, knownProjectId }: ContextRequest,
 ): Promise<HandoffContext> {
   if (isCompact) return readCompactContext(read, conversationId);
   const projectPath = (id: string) => `/projects/${encodeURIComponent(id)}`;
@@ -91,7 +91,7 @@ export async function readHandoffContext(
   return { userId: null, projectId, baseBranch, project };
 }
 
-/** By which host a move goes: that one, or none. */
+/** Returns the git host for a move: that of the project, or the user's choice if the project has none yet. */
 export const projectSourceProvider = (
   { source_provider }: HandoffProject,
   choice: SourceStorageProvider,

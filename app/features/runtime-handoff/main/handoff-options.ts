@@ -10,20 +10,20 @@ export interface RepositoryLink {
   projectId: string;
   projectName: string;
   projectPath: string;
-  /** The full name on GitHub. */
+  /** The owner and name on GitHub, separated by a slash. */
   repository: string;
   githubToken: string;
   assertCurrent: () => void;
 }
 
-/** What the rest of the application does for a move. */
+/** The settings and functions of the application that a move needs. */
 export interface RuntimeHandoffIpcOptions extends AccountOptions {
   apiBaseUrl: string;
-  /** Where moves are noted. */
+  /** The folder in which moves are recorded. */
   gitStateDirectory: string;
   getSourceStorageProvider: () => Promise<SourceStorageProvider>;
   isProjectRootRegistered: (path: string) => boolean;
-  /** The checkout in which the chat works on this computer, or null. */
+  /** Returns the checkout in which the chat works on this computer, or null. */
   getProjectPathForConversation: (conversationId: string) => Promise<string | null>;
   githubCommands: GitHubCommands;
   readCustody: () => Promise<ForgeCustodyCapability>;
@@ -39,7 +39,7 @@ export interface RuntimeHandoffIpcOptions extends AccountOptions {
     projectPath: string,
     config: PortablePreviewConfig,
   ) => Promise<void>;
-  /** Makes the agent runtime here ready to give the chat away. */
+  /** Prepares the agent runtime on this computer to hand the chat over. */
   prepareCloudHandoffCredentials: (
     originRuntimeId: string,
     conversationId: string,

@@ -18,7 +18,7 @@ import { API_REQUEST_TIMEOUT_MS, callHandoffService } from './call-handoff-servi
 import { environmentWithoutGit } from './source/workspace';
 import { statePath, writeHandoffFile } from './source-state';
 
-/** The new folder of a chat that began in the cloud, for as long as it is on its way here. */
+/** The new folder of a chat that was started in the cloud, while the chat is being moved to this computer. */
 interface PendingLocalCheckout {
   version: 1;
   userId: string;
@@ -27,9 +27,9 @@ interface PendingLocalCheckout {
   root: string;
   dev: number;
   ino: number;
-  /** The commit that the folder has got. */
+  /** The commit that has been checked out in the folder. */
   restoredSha?: string;
-  /** As the cloud service knows the folder. */
+  /** The ID of the checkout in the cloud service. */
   checkoutId?: string;
 }
 
@@ -37,7 +37,7 @@ export type LocalCheckoutHandle = Pick<PendingLocalCheckout, 'root' | 'restoredS
 
 interface CloudLocalCheckoutOptions extends CheckoutServices {
   gitStateDirectory: string;
-  /** The chat works in the folder from now on, also after a restart. */
+  /** Stores permanently that the chat works in this folder. */
   persistConversationPath: (conversationId: string, projectPath: string) => Promise<void>;
 }
 
@@ -49,7 +49,7 @@ const folderNameOf = (name: unknown) =>
   (typeof name === 'string' ? name : '').replace(/[^\w-]/g, '-').slice(0, LONGEST_NAME) ||
   'cloud-project';
 
-/** What keeps a noted folder from being gone on with, whatever is tried. */
+/** The error for a recorded folder that can't be used any more, even if the move is tried again. */
 class RefusedJournal extends Error {}
 
 const refuse = (message: string): never => {
@@ -59,7 +59,7 @@ const refuse = (message: string): never => {
 const git = (root: string, ...args: string[]) =>
   runGit(args, root, { env: environmentWithoutGit(), timeoutMs: API_REQUEST_TIMEOUT_MS });
 
-/** Who asks, for which project, and the way to the cloud service while that stays so. */
+/** The signed-in user and the project, with a function for requests that fails if the user changes. */
 interface OwnerContext {
   scope: DesktopScope;
   userId: string;
@@ -115,12 +115,12 @@ async function readJournal(path: string): Promise<PendingLocalCheckout | null> {
     const journal: unknown = JSON.parse(text);
     if (isRecord(journal)) return journal as unknown as PendingLocalCheckout;
   } catch {
-    // Damaged.
+    // A damaged file is reported below.
   }
   return refuse(FOLDER_CHANGED);
 }
 
-/** Fails for a folder that is no longer what was noted of it. */
+/** Throws if the folder has changed since it was recorded. */
 async function assertUntouched(
   journal: PendingLocalCheckout,
   { userId, project, scope }: OwnerContext,
@@ -147,15 +147,15 @@ async function assertUntouched(
   if (changes || isElsewhere || (checkoutId && !restoredSha)) refuse(FOLDER_CHANGED);
 }
 
-/** Brings projects here that exist only in the cloud. An interrupted try goes on in its own folder. */
+/** Downloads projects that exist only in the cloud. An interrupted attempt is continued in the same folder. */
 export function createCloudLocalCheckout(options: CloudLocalCheckoutOptions) {
   const { apiBaseUrl, gitStateDirectory, dialogs, roots } = options;
-  const journalOf = (conversationId: string) =>
+  const getJournalPath = (conversationId: string) =>
     `${statePath(gitStateDirectory, apiBaseUrl, conversationId)}.checkout.json`;
   const write = (path: string, journal: PendingLocalCheckout) =>
     writeHandoffFile(gitStateDirectory, path, journal);
   const readOf = async (conversationId: string, root: string) => {
-    const path = journalOf(conversationId);
+    const path = getJournalPath(conversationId);
     const journal = await readJournal(path);
     return { path, journal: journal?.version === 1 && journal.root === root ? journal : null };
   };
@@ -193,7 +193,10 @@ export function createCloudLocalCheckout(options: CloudLocalCheckoutOptions) {
     return journal;
   }
 
-  /** The folder of an earlier try; one that is no longer fit for it stays, and is asked for anew. */
+  /**
+   * Returns the folder of an earlier attempt, or null. Throws if that folder can't be used any more. The folder is
+   * kept, and the next attempt asks for another one.
+   */
   async function resume(path: string, context: OwnerContext): Promise<PendingLocalCheckout | null> {
     try {
       const journal = await readJournal(path);
@@ -214,7 +217,7 @@ export function createCloudLocalCheckout(options: CloudLocalCheckoutOptions) {
           'Update the Vostrel backend before downloading a cloud-first project locally.',
         );
       }
-      const path = journalOf(conversationId);
+      const path = getJournalPath(conversationId);
       let journal = await resume(path, context);
       if (!journal) {
         journal = await makeFolder(context);
@@ -236,7 +239,7 @@ export function createCloudLocalCheckout(options: CloudLocalCheckoutOptions) {
       await write(path, { ...journal, restoredSha: sha });
     },
 
-    /** Tells the cloud service of the folder; answers how it knows it. */
+    /** Registers the folder with the cloud service, and returns the ID of the checkout there. */
     async register(conversationId: string, root: string, sha: string): Promise<string> {
       const context = await openOwnerContext(options, conversationId);
       const { scope, project, request, requireCurrent } = context;

@@ -15,7 +15,7 @@ interface ManagedSourceRequest {
   getAccessToken: () => Promise<string>;
 }
 
-/** The checkout as one of Vostrel Git, with a fresh sign-in. */
+/** Opens a checkout for transfers by Vostrel Git, with new credentials. */
 export async function openManagedSource(
   options: RuntimeHandoffIpcOptions,
   { conversationId, projectPath, projectId, scope, account, getAccessToken }: ManagedSourceRequest,

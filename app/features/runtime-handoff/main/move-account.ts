@@ -1,19 +1,24 @@
 import { createFence } from '../../../../base/common/fence';
 
 export interface AccountOptions {
-  /** The token for the next request; fails while the sign-in can't be renewed. */
+  /** Returns the token for the next request. Throws if the sign-in can't be renewed. */
   getAccessToken: () => Promise<string | null>;
   getManagedAccountId: () => string | null;
 }
 
-/** The account that began a move: nobody else may go on with it. */
+/** The account that started a move. No other account may continue it. */
 export interface MoveAccount {
   id: string | null;
-  /** Fails once somebody else is signed in. */
+  /** Throws if another account has signed in since then. */
   assertSame: () => void;
-  /** For the next request; fails with the sentence, or that of the beginning, where nobody is signed in. */
+  /**
+   * Returns the token for the next request. Throws if nobody is signed in, with this message or that of
+   * `openMoveAccount`.
+   */
   token: (signInFirst?: string) => Promise<string>;
-  /** To end what was begun, also after its account has gone. */
+  /**
+   * Returns the last known token if there is no new one, so that a move can be ended after its account has signed out.
+   */
   lastToken: () => Promise<string>;
 }
 
@@ -28,9 +33,9 @@ export async function openMoveAccount(
   const assertSame = () => {
     if (!isSame()) throw new Error('The signed-in account changed. Retry the handoff.');
   };
-  const token: MoveAccount['token'] = async (sentence = signInFirst) => {
+  const token: MoveAccount['token'] = async (message = signInFirst) => {
     const fresh = await getAccessToken();
-    if (!fresh) throw new Error(sentence);
+    if (!fresh) throw new Error(message);
     assertSame();
     last = fresh;
     return fresh;

@@ -13,7 +13,7 @@ import {
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
 import type { MoveAccount } from './move-account';
 
-/** The chat, its project and its checkout, on which a move rests from its beginning to its end. */
+/** The chat, the project and the checkout on which a move is based, and which must not change until it ends. */
 export class MoveGround {
   checkout = '';
   context!: HandoffContext;
@@ -46,7 +46,7 @@ export class MoveGround {
     this.provider = projectSourceProvider(this.context.project, choice);
   }
 
-  /** From now on this is what the move rests on. */
+  /** Records the current data, which must not change from now on. */
   note(): void {
     this.isUnchanged = createFence(
       () => this.context.userId,
@@ -58,7 +58,7 @@ export class MoveGround {
     );
   }
 
-  /** To be asked before each step that changes something. */
+  /** Throws if the recorded data has changed. Called before each step that changes something. */
   assertCurrent = async (): Promise<void> => {
     await this.read(this.context.projectId);
     if (!this.isUnchanged()) {
@@ -72,7 +72,10 @@ export class MoveGround {
     }
   };
 
-  /** `isCompact` where the cloud service can answer all at once. */
+  /**
+   * Finds the project and the checkout of the chat. `isCompact` uses a single request, if the cloud service supports
+   * that.
+   */
   async find(isCompact: boolean): Promise<void> {
     this.isCompact = isCompact;
     await this.read();

@@ -49,7 +49,7 @@ const NOT_SECURED = 'Could not secure the local agent state.';
 const OLD_LOGIN =
   'Update the Vostrel backend before continuing on cloud so your Codex login and selected model can be verified.';
 
-/** In this order: what the cloud service must be able to do, and what to say when it can't. */
+/** The features that the cloud service must have, and the message if one is missing, in the order of the checks. */
 const REQUIREMENTS: [name: keyof RuntimeHandoffReadiness, sentence: string][] = [
   [
     'branch_preserving_handoff',
@@ -67,8 +67,8 @@ const REQUIREMENTS: [name: keyof RuntimeHandoffReadiness, sentence: string][] = 
   ],
 ];
 
-/** A move that ended in a failure, or was taken back, is no move that went through. */
-const wentThrough = ({ phase, direction }: RuntimeHandoffStatus) =>
+/** Returns whether a move has succeeded, and was neither canceled nor reversed. */
+const hasSucceeded = ({ phase, direction }: RuntimeHandoffStatus) =>
   phase !== 'securing' && phase !== 'failed' && phase !== 'idle' && direction !== 'to_local';
 
 const isWorthRepeating = ({ ok, body }: HandoffAnswer) => {
@@ -76,12 +76,12 @@ const isWorthRepeating = ({ ok, body }: HandoffAnswer) => {
   return error.code === 'cloud_workers_not_ready' && error.retryable === true;
 };
 
-/** One chat on its way from this computer to the cloud. */
+/** The move of a chat from this computer to the cloud. */
 class CloudMove {
   readonly warnings: string[] = [];
-  /** From now on the cloud service has to hear how the move ends. */
+  /** Set as soon as the cloud service has to be told how the move ends. */
   handoffId: string | null = null;
-  /** Whether it has heard; null before it was asked for anything. */
+  /** Whether the cloud service knows how the move has ended. Null before the first request that changes something. */
   isSettled: boolean | null = null;
   private readonly ground: MoveGround;
 
@@ -89,7 +89,7 @@ class CloudMove {
     private readonly options: RuntimeHandoffIpcOptions,
     private readonly request: RuntimeHandoffStartRequest,
     private readonly account: MoveAccount,
-    /** Fails when another move has the checkout. */
+    /** Reserves the checkout. Throws if another move is using it. */
     private readonly claim: (checkout: string) => void,
     private readonly openMoves: OpenMoves,
   ) {
@@ -104,7 +104,7 @@ class CloudMove {
     const github = await this.prepareSource(readiness);
     if (github) await this.linkRepository(github);
     await this.ground.assertCurrent();
-    // Whatever can't travel stops the move before the cloud hears of it.
+    // A file that can't be transferred must stop the move before the cloud service starts it.
     if (github) await collectProjectSecrets(github.workspace);
     const { captureLocalPreviewConfig, prepareCloudHandoffCredentials } = this.options;
     const { conversationId, localOriginRuntimeId } = this.request;
@@ -118,7 +118,7 @@ class CloudMove {
     await this.ground.assertCurrent();
     const prepared = await this.prepare(github);
     if (prepared.phase !== 'securing') {
-      if (wentThrough(prepared)) return prepared;
+      if (hasSucceeded(prepared)) return prepared;
       throw new Error(prepared.failure_reason || NOT_SECURED);
     }
     const workspace = github?.workspace ?? (await this.openManaged(prepared));
@@ -126,7 +126,7 @@ class CloudMove {
     return this.commit(revision, secrets, preview);
   }
 
-  /** What to answer although a step has failed; null when the move has to be taken back. */
+  /** Returns the status if the move has succeeded in spite of an error. Cancels it otherwise, and returns null. */
   async recover(): Promise<RuntimeHandoffStatus | null> {
     const { apiBaseUrl } = this.options;
     const { conversationId } = this.request;
@@ -134,7 +134,7 @@ class CloudMove {
     const status = await readHandoffStatus(apiBaseUrl, accessToken, conversationId).catch(
       () => null,
     );
-    if (status && status.handoff_id === this.handoffId && wentThrough(status)) {
+    if (status && status.handoff_id === this.handoffId && hasSucceeded(status)) {
       this.isSettled = true;
       return status;
     }
@@ -156,7 +156,10 @@ class CloudMove {
     return readiness;
   }
 
-  /** Null for a project on Vostrel Git, whose repository only the cloud service names. */
+  /**
+   * Prepares the repository on GitHub. Returns null for a project on Vostrel Git, where the cloud service chooses the
+   * repository.
+   */
   private async prepareSource(
     readiness: RuntimeHandoffReadiness,
   ): Promise<GitHubPreparation | null> {
@@ -187,7 +190,7 @@ class CloudMove {
     return this.account.token(changed);
   };
 
-  /** The cloud service may not know yet which repository the project has. */
+  /** Links the project to its repository, if the cloud service doesn't know that yet. */
   private async linkRepository({ credential }: GitHubPreparation): Promise<void> {
     const { projectId, project } = this.ground.context;
     if (project.repository_full_name) return;
@@ -263,7 +266,7 @@ class CloudMove {
     });
   }
 
-  /** Pushes the code, and notes what a return will have to compare with. */
+  /** Pushes the code, and saves the data with which a later return compares the checkout. */
   private async save(
     workspace: HandoffWorkspace,
     { forge_project_id }: RuntimeHandoffStatus,
@@ -325,7 +328,7 @@ class CloudMove {
   }
 }
 
-/** The checkouts from which a chat is on its way; each has one move at a time. */
+/** The checkouts from which a chat is being moved. Each can have only one move at a time. */
 export type CheckoutsOnTheMove = Set<string>;
 
 export async function moveToCloud(
@@ -359,7 +362,7 @@ export async function moveToCloud(
     return { success: false, error: messageOf(error) };
   } finally {
     starting.delete(key);
-    // One that was refused before leaves alone what another has noted.
+    // A move that was refused earlier must not delete the record of another one.
     if (move && move.isSettled !== null) {
       await openMoves.end(request.conversationId, move.isSettled);
     }

@@ -22,9 +22,9 @@ import { OpenMoves } from './open-moves';
 import { returnToComputer } from './return-to-computer';
 import { openHome, write } from './source/source-fixture';
 
-/** A computer whose chats can go to the cloud and back; only its window and its runtime are played. */
+/** A computer whose chats can move to the cloud and back. Only its window and its agent runtime are simulated. */
 export class MovingDesktop {
-  /** Where each chat works here. */
+  /** The folder in which each chat works on this computer. */
   readonly folders = new Map<string, string>();
   options!: RuntimeHandoffIpcOptions;
   desktop!: TestDesktop;
@@ -54,7 +54,7 @@ export class MovingDesktop {
     return moving;
   }
 
-  /** All that the application only remembers is gone. */
+  /** Simulates a restart of the application, which loses everything that is only in memory. */
   async restart(): Promise<void> {
     const { home, service, github, folders } = this;
     this.desktop = new TestDesktop(service, this.caller, home);
@@ -104,7 +104,7 @@ export class MovingDesktop {
     this.openMoves = new OpenMoves(this.options);
   }
 
-  /** A project with a chat in it, which works in a folder of this computer. */
+  /** Creates a project with a chat that works in a folder of this computer. */
   async newChat(name: string, keptOn: 'github' | 'vostrel') {
     this.options.getSourceStorageProvider = async () => keptOn;
     const folder = join(this.home, name);
@@ -160,7 +160,7 @@ export class MovingDesktop {
       this.localResumes,
     );
 
-  /** The sandbox has the chat's work. */
+  /** Waits until the sandbox has taken over the chat's work. */
   async arrive(id: string): Promise<void> {
     while (this.sandbox.statusOf(id).phase !== 'active_cloud') {
       await this.caller.json('GET', `/runtime-handoff/${id}/status`);

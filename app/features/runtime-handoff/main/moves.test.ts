@@ -29,7 +29,7 @@ const refused = (error: string | RegExp) => ({
 });
 const broken = () => new Response('{"detail":"Broken"}', { status: 500 });
 
-/** A chat whose work is in the cloud by now. */
+/** Creates a chat whose work has been moved to the cloud. */
 async function inCloud(way: 'github' | 'vostrel' = 'github') {
   const chat = await newChat(way);
   await write(chat.folder, { 'a.txt': 'two', '.env': 'KEY=1' });
@@ -38,7 +38,7 @@ async function inCloud(way: 'github' | 'vostrel' = 'github') {
   return chat;
 }
 
-it('takes a chat to the cloud and back by Vostrel Git', async () => {
+it('a chat moves to the cloud and back by Vostrel Git', async () => {
   desk.sandbox.preparesContext = true;
   const { id, folder, git } = await inCloud('vostrel');
   desk.sandbox.preparesContext = false;
@@ -51,7 +51,7 @@ it('takes a chat to the cloud and back by Vostrel Git', async () => {
 });
 
 describe('a move to the cloud', () => {
-  it('is one, though the answer to its last step is lost', async () => {
+  it('succeeds if only the answer to its last step is lost', async () => {
     const { id } = await newChat();
     desk.sandbox.afterRequest = (request) => (request === 'POST commit-git' ? broken() : undefined);
     const moved = { success: true, handoff: { phase: 'allocating' } };
@@ -61,10 +61,10 @@ describe('a move to the cloud', () => {
     expect(await desk.moveToCloud(id)).toMatchObject({ success: true, handoff: { handoff_id } });
   });
 
-  it('goes on after the application ended behind the push', async () => {
+  it('can be repeated if the application was ended after the push', async () => {
     const { id, folder, git } = await newChat();
     await write(folder, { 'a.txt': 'two' });
-    // It never hears of anything any more: neither an answer, nor the end of the move.
+    // From now on, the application gets no answers, and can't report the end of the move either.
     desk.sandbox.onRequest = (request) =>
       /commit-git|abort|status/.test(request) ? broken() : undefined;
     expect(await desk.moveToCloud(id)).toMatchObject(refused('Broken'));
@@ -78,7 +78,7 @@ describe('a move to the cloud', () => {
     expect(desk.sandbox.statusOf(id).git_revision?.sha).toBe(pushed);
   });
 
-  it('lets go of its chat once the cloud can hear of its failure, also after a restart', async () => {
+  it('releases its chat as soon as the cloud service can be told that it failed, even after a restart', async () => {
     const { id } = await newChat();
     const phase = () => desk.sandbox.statusOf(id).phase;
     desk.sandbox.afterRequest = (request) => (request === 'POST prepare' ? broken() : undefined);
@@ -109,10 +109,10 @@ describe('a move to the cloud', () => {
       (at) => execFileSync('git', ['switch', '-qc', 'other'], { cwd: at }),
       /branch changed/,
     ],
-  ])('is refused when %s meanwhile, and keeps all that was there', async (_name, act, reason) => {
+  ])('fails if %s in the meantime, and keeps all local files', async (_name, act, reason) => {
     const { id, folder, git } = await newChat();
     await write(folder, { 'a.txt': 'two', '.env': 'KEY=1' });
-    // The save has looked at the folder before it reaches GitHub, and does so once more after it.
+    // The files are checked before GitHub is contacted, and once more afterwards.
     const { onRequest } = desk.github;
     desk.github.onRequest = () => {
       if (desk.sandbox.requests.includes('POST prepare')) {
@@ -129,7 +129,7 @@ describe('a move to the cloud', () => {
     expect(await textOf(folder, 'a.txt')).toBe('two');
   });
 
-  it('ends with its account', async () => {
+  it('fails if another account signs in', async () => {
     const { id, folder } = await newChat();
     await write(folder, { 'a.txt': 'two' });
     const { caller } = desk;
@@ -146,7 +146,7 @@ describe('a move to the cloud', () => {
     expect(await desk.github.read(`ada/shop-${chats - 1}`, 'for-each-ref')).toBe('');
   });
 
-  it('says what the cloud can’t do, and has one move for a checkout', async () => {
+  it('reports features that the cloud service lacks, and allows only one move for each checkout', async () => {
     const { id } = await newChat();
     const [first, second] = await Promise.all([desk.moveToCloud(id), desk.moveToCloud(id)]);
     expect([first, second]).toContainEqual(refused(/already in progress/));
@@ -171,11 +171,11 @@ describe('a move to the cloud', () => {
   });
 });
 
-describe('a return', () => {
+describe('a return to this computer', () => {
   const work = (id: string, text: string) =>
     desk.sandbox.work(id, { 'a.txt': text, '.env': `KEY=${text}` });
 
-  it('overwrites nothing that was changed here', async () => {
+  it("doesn't overwrite local changes", async () => {
     const { id, folder } = await inCloud();
     await work(id, 'theirs');
     await write(folder, { 'a.txt': 'mine' });
@@ -191,7 +191,7 @@ describe('a return', () => {
   });
 
   it.each(['github', 'vostrel'] as const)(
-    'is completed after git was killed while it changed files of %s',
+    'succeeds after git was killed while it was changing files from %s',
     async (way) => {
       const { id, folder, git } = await inCloud(way);
       const lock = join(folder, '.git/refs/heads/main.lock');
@@ -213,11 +213,11 @@ describe('a return', () => {
       ]);
 
       await breakOff('4');
-      // Git writes its list last.
+      // Git writes the index last, so it still has the old state.
       await git('read-tree', 'HEAD');
       await rm(join(folder, '4.txt'));
       await write(folder, { '.git/index.lock': '' });
-      // Older than any git that others run on this computer, which could have made it.
+      // The lock is older than all git processes on this computer, so none of them can have created it.
       await utimes(join(folder, '.git/index.lock'), 1e9, 1e9);
       await desk.sandbox.work(id, { 'a.txt': '5' });
       expect(await desk.comeBack(id)).toMatchObject({ success: true });
@@ -228,7 +228,7 @@ describe('a return', () => {
     },
   );
 
-  it('is completed in the end, wherever it broke off before', async () => {
+  it('succeeds in the end, regardless of the step at which earlier attempts have failed', async () => {
     const { id, folder, git } = await inCloud();
     const { sandbox } = desk;
     const attempt = async (text: string, step: string, moment: 'onRequest' | 'afterRequest') => {
@@ -255,7 +255,7 @@ describe('a return', () => {
   });
 });
 
-describe('a chat that was begun in the cloud', () => {
+describe('a chat that was started in the cloud', () => {
   async function beginInCloud() {
     const name = `cloud-${chats++}`;
     await desk.github.createRepository(`ada/${name}`);
@@ -274,7 +274,7 @@ describe('a chat that was begun in the cloud', () => {
     return id;
   }
 
-  it('gets a folder here, also after returns that broke off', async () => {
+  it('gets a folder on this computer, even after failed attempts', async () => {
     const id = await beginInCloud();
     const { localCheckout } = desk.options;
     desk.options.localCheckout = {
@@ -283,7 +283,7 @@ describe('a chat that was begun in the cloud', () => {
     };
     const refuseAt = (step: string) => (request: string) =>
       request === step ? broken() : undefined;
-    // Private files alone change between the tries, so the commit to restore stays the same.
+    // Only private files change between the attempts, so the commit to restore stays the same.
     for (const step of ['', 'GET project-secrets', 'POST commit-local-resume']) {
       desk.sandbox.onRequest = refuseAt(step);
       expect(await desk.comeBack(id), step).toMatchObject({ success: false });
@@ -306,7 +306,7 @@ describe('a chat that was begun in the cloud', () => {
     expect(await textOf(projectPath, '.env.local')).toBe('NEW=1');
   });
 
-  it('gets another folder once the first is no longer its own', async () => {
+  it('gets another folder if the user has changed files in the first one', async () => {
     const id = await beginInCloud();
     desk.sandbox.onRequest = (request) =>
       request === 'GET project-secrets' ? broken() : undefined;

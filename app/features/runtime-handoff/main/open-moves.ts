@@ -16,7 +16,7 @@ interface OpenMove {
   apiBaseUrl: string;
   accountId: string | null;
   conversationId: string;
-  /** Null until the cloud service has named it. */
+  /** Null until the cloud service has assigned an ID. */
   handoffId: string | null;
 }
 
@@ -25,9 +25,9 @@ type OpenMovesOptions = Pick<
   'apiBaseUrl' | 'getAccessToken' | 'getManagedAccountId' | 'gitStateDirectory'
 >;
 
-const ENDING = '.open.json';
+const FILE_EXTENSION = '.open.json';
 
-/** Nothing is left of a file that is damaged, and others must not wait for it. */
+/** Parses the record of a move. A damaged file is skipped, because other moves must not wait for it. */
 function movesIn(text: string | null): OpenMove[] {
   try {
     return [JSON.parse(text ?? '')];
@@ -36,7 +36,7 @@ function movesIn(text: string | null): OpenMove[] {
   }
 }
 
-/** Takes back a move that the cloud service is still securing; true once it has heard of that. */
+/** Cancels a move that the cloud service is still preparing. Returns whether the service has confirmed this. */
 export async function abortSecuring(
   apiBaseUrl: string,
   accessToken: string,
@@ -57,8 +57,8 @@ export async function abortSecuring(
 }
 
 /**
- * The moves to the cloud whose end the cloud service has yet to hear of. Until then their chats work
- * nowhere, so those that the application did not outlive are taken back by the next one.
+ * The moves to the cloud whose end the cloud service doesn't know yet. Until then, their chats can't work anywhere. If
+ * the application ends during a move, the move is canceled after the next start.
  */
 export class OpenMoves {
   private readonly underWay = new Set<string>();
@@ -80,11 +80,11 @@ export class OpenMoves {
     await writeHandoffFile(gitStateDirectory, this.fileOf(conversationId), move);
   }
 
-  /** The move is over; `isTold` unless the cloud service could not be reached with its end. */
-  async end(conversationId: string, isTold: boolean): Promise<void> {
+  /** Records that a move has ended. `isReported` is false if the cloud service could not be told. */
+  async end(conversationId: string, isReported: boolean): Promise<void> {
     this.underWay.delete(conversationId);
-    // One that stays is looked at once more by the next application.
-    if (isTold) await removeFileIfPresent(this.fileOf(conversationId)).catch(() => {});
+    // If the file can't be deleted, the move is checked again after the next start.
+    if (isReported) await removeFileIfPresent(this.fileOf(conversationId)).catch(() => {});
     else this.takeBackLater();
   }
 
@@ -106,7 +106,7 @@ export class OpenMoves {
 
   private fileOf(conversationId: string): string {
     const { apiBaseUrl, gitStateDirectory } = this.options;
-    return statePath(gitStateDirectory, apiBaseUrl, conversationId) + ENDING;
+    return statePath(gitStateDirectory, apiBaseUrl, conversationId) + FILE_EXTENSION;
   }
 
   private takeBackLater(): void {
@@ -120,7 +120,7 @@ export class OpenMoves {
     const { apiBaseUrl, gitStateDirectory: folder } = this.options;
     const names = await readdir(folder).catch(() => []);
     const texts = names
-      .filter((name) => name.endsWith(ENDING))
+      .filter((name) => name.endsWith(FILE_EXTENSION))
       .map((name) => readFileIfPresent(join(folder, name)));
     const moves = (await Promise.all(texts)).flatMap(movesIn);
     return moves.filter(
@@ -139,7 +139,7 @@ export class OpenMoves {
       accessToken,
     });
     const status = statusOf(answer);
-    // The chat may be gone.
+    // The chat may have been deleted.
     if (!status && answer.status !== 404) throw new Error(`Status ${answer.status}.`);
     const isOpen = status?.phase === 'securing' && (!handoffId || status.handoff_id === handoffId);
     if (isOpen && !this.underWay.has(conversationId)) {

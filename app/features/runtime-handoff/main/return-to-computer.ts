@@ -53,12 +53,12 @@ const detailOf = ({ body }: HandoffAnswer, fallback: string) =>
 const branchesOf = ({ branch, repository, base_branch }: HandoffRevision) =>
   JSON.stringify([branch, repository, base_branch ?? null]);
 
-/** One chat on its way back from the cloud. Each step can be done again by the next try. */
+/** The return of a chat from the cloud. If it fails, the next attempt can repeat each step. */
 class LocalReturn {
-  /** From now on the cloud service has to hear how the return ends. */
+  /** Set as soon as the cloud service has to be told how the return ends. */
   handoffId: string | null = null;
   checkout = '';
-  /** The folder that the chat gets by this return; null for one that it had before. */
+  /** The new folder for a chat that had none on this computer. Null if it had one. */
   private created: LocalCheckoutHandle | null = null;
   private state!: HandoffSourceState;
 
@@ -101,7 +101,9 @@ class LocalReturn {
     return this.finish(await this.commit(revision));
   }
 
-  /** The record with which the return can be asked for again; null once it was taken back. */
+  /**
+   * Returns the status with which the return can be requested again. Cancels the return otherwise, and returns null.
+   */
   async recover(): Promise<RuntimeHandoffStatus | null> {
     const { conversationId } = this.request;
     const accessToken = await this.account.lastToken();
@@ -188,7 +190,7 @@ class LocalReturn {
     if (isManaged && !this.account.id) {
       throw new Error('Sign in with the account that owns this cloud project.');
     }
-    // What an earlier try has put into the folder is no change of the user's.
+    // Files that an earlier attempt has written don't count as changes by the user.
     const earlier = await loadState(this.stateFile, this.checkout).catch(() => null);
     this.state = {
       source_transport: transport,
@@ -229,7 +231,7 @@ class LocalReturn {
   private async openGitHub(): Promise<HandoffWorkspace> {
     const { repository } = this.state.revision;
     if (this.created && !(await readOrigin(this.checkout))) {
-      // The cloud may know the repository of a chat whose project has none yet.
+      // The cloud service may know a repository that hasn't been linked to the project yet.
       const { url } = githubHost({ repository, token: '' }, { anonymousReadOnly: true });
       await runGit(['remote', 'add', 'origin', url], this.checkout);
     }
@@ -237,7 +239,7 @@ class LocalReturn {
       this.checkout,
       this.options.githubCommands,
     ).catch((error) => {
-      // Whatever everybody may read needs no sign-in.
+      // Public repositories can be read without a sign-in.
       if (this.created) return { repository, token: '' };
       throw error;
     });
@@ -248,7 +250,7 @@ class LocalReturn {
     return workspace;
   }
 
-  /** The sandbox takes its preview's recipe along when it ends. */
+  /** Saves the configuration of the cloud's preview, because it is lost when the sandbox ends. */
   private async keepPreview(
     current: RuntimeHandoffStatus | null,
   ): Promise<PortablePreviewConfig | null> {
@@ -260,7 +262,7 @@ class LocalReturn {
     return preview;
   }
 
-  /** Answers once the cloud has saved its work. */
+  /** Asks the cloud to save its work, and waits until this is done. */
   private async prepare(): Promise<RuntimeHandoffStatus> {
     this.log('preparing');
     const answer = await this.call('prepare-local-resume', {
@@ -302,7 +304,9 @@ class LocalReturn {
     throw new Error('Project secrets are unavailable. Retry Work locally.');
   }
 
-  /** Private files change without a commit. */
+  /**
+   * Returns whether the folder already has this commit and these private files, which can change without a new commit.
+   */
   private isRestored({ sha }: HandoffRevision, files: ProjectSecretFile[]): boolean {
     return (
       this.created?.restoredSha === sha &&
@@ -319,13 +323,13 @@ class LocalReturn {
     const options = { initialize: created !== null };
     this.account.assertSame();
     if (state.source_transport === 'forgejo') {
-      // The sign-in may have run out while the cloud saved its work.
+      // The credentials may have expired while the cloud was saving its work.
       await checkoutFromVostrelGit(await this.openManaged(), revision, options);
     } else {
       await checkoutFromGitHub(workspace, revision, options);
     }
     await installProjectSecrets(workspace, files, {
-      // Nobody has chosen private files for a chat that was begun in the cloud.
+      // For a chat that was started in the cloud, no private files were ever selected, so all of them are accepted.
       selected: created ? files.map(({ path }) => path) : Object.keys(state.secrets),
       baseline: state.secrets,
       interrupted: state.installing,
@@ -354,7 +358,7 @@ class LocalReturn {
     });
     const committed = statusOf(answer);
     if (committed) return committed;
-    // Where the answer can't be read, the record tells.
+    // If the answer can't be read, the status shows whether the return has succeeded.
     const status = answer.ok ? await this.readStatus() : null;
     if (status && hasReturnedToComputer(status)) return status;
     throw new Error(detailOf(answer, 'Could not complete the local resume.'));

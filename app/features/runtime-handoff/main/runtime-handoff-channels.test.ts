@@ -40,13 +40,13 @@ it.each<[string, () => Response, object]>([
     { error: expect.stringContaining('is recovering'), retryable: true },
   ],
   ['endless', () => new Response(large), { error: expect.stringContaining('is recovering') }],
-])('says that the cloud is %s', async (_name, answer, expected) => {
+])('the readiness check reports that the cloud service is %s', async (_name, answer, expected) => {
   vi.stubGlobal('fetch', async () => answer());
   const { shell } = setUp({});
   expect(await shell.call(RUNTIME_HANDOFF_IPC.readiness)).toMatchObject(expected);
 });
 
-it('knows for how long an end of the application would break a move off', async () => {
+it('hasUnsafeOperations returns true while a chat is being moved', async () => {
   let release = (_token: null) => {};
   const token = new Promise<null>((resolve) => {
     release = resolve;

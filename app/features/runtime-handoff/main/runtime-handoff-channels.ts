@@ -35,12 +35,12 @@ async function readReadiness({
 }
 
 export interface RuntimeHandoff {
-  /** A move is under way, which an end of the application would break off. */
+  /** Returns whether a move is in progress that would be interrupted if the application ended. */
   hasUnsafeOperations(): boolean;
   close(): void;
 }
 
-/** Moves chats between this computer and the cloud, one move at a time for each. */
+/** Lets the window move chats to the cloud and back. Each chat can have only one move at a time. */
 export function setupRuntimeHandoffIpc(
   channels: ChannelRegistry,
   options: RuntimeHandoffIpcOptions,

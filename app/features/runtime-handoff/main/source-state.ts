@@ -12,27 +12,29 @@ import type { HandoffRevision } from '../../../shared/runtime-handoff';
 import type { PortablePreviewConfig } from '../contract/runtime-handoff';
 import type { SecretBaseline, UnfinishedInstallation } from './private-files/private-inventory';
 
-/** What a return has to know of the move before it. */
+/** The data about a move to the cloud that its return needs. */
 export interface HandoffSourceState {
   source_transport: 'github' | 'forgejo';
   forge_project_id?: string;
   managed_account_id?: string;
   source_handoff_id: string;
-  /** The checkout. */
+  /** The folder of the checkout. */
   project: string;
-  /** The commit that left this computer. */
+  /** The commit with which the chat left this computer. */
   base_sha: string;
-  /** What was pushed or checked out last. */
+  /** The revision that was last pushed or checked out. */
   revision: HandoffRevision;
-  /** The private files as they were sent or installed last. */
+  /** The digests of the private files when they were last sent or installed. */
   secrets: SecretBaseline;
-  /** While they are being installed: what was there, and what comes. */
+  /** The private files that are being installed at the moment, with their old and new digests. */
   installing?: UnfinishedInstallation;
-  /** The cloud's preview, kept while its sandbox ends; absent until it was read. */
+  /**
+   * The configuration of the cloud's preview, which is needed after its sandbox has ended. Missing until it was read.
+   */
   return_preview_config?: PortablePreviewConfig | null;
 }
 
-/** Another cloud service, or another conversation, has another file. */
+/** Returns the path of a record, which is different for each cloud service and each conversation. */
 export function statePath(folder: string, apiBaseUrl: string, key: string): string {
   const name = createHash('sha256')
     .update(JSON.stringify([apiBaseUrl, key]))

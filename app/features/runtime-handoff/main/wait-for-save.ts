@@ -6,7 +6,7 @@ import type { MoveAccount } from './move-account';
 const LOCAL_SAVE_POLL_MS = 500;
 const LOCAL_SAVE_TIMEOUT_MS = 300_000;
 
-/** Whether the cloud has saved its work, or has brought the whole return to its end already. */
+/** Returns whether the cloud has saved its work or even completed the return. Throws if the return has failed. */
 function isSaved(status: RuntimeHandoffStatus): boolean {
   if (status.phase === 'resuming_local' || hasReturnedToComputer(status)) return true;
   if (status.phase === 'active_cloud') {
@@ -18,7 +18,7 @@ function isSaved(status: RuntimeHandoffStatus): boolean {
   return false;
 }
 
-/** Follows a return until there is something to fetch. */
+/** Waits until the cloud has saved its work, so that it can be fetched. */
 export async function waitForGitHubSave(
   apiBaseUrl: string,
   account: MoveAccount,

@@ -5,7 +5,7 @@ import type { MoveAccount } from './move-account';
 
 const TIMEOUT_MS = 120_000;
 
-/** A sandbox that was paused has to run again before it can save its work. */
+/** Resumes a paused sandbox, which must be running to save its work, and waits until it is ready. */
 export async function wakeSandbox(
   apiBaseUrl: string,
   account: MoveAccount,

@@ -4,20 +4,20 @@ import { jsonRequest } from '../../services/session/api-fetch';
 export interface BillingPlanOption {
   key: string;
   name: string;
-  /** For so many months. */
+  /** The price for this number of months. */
   price?: { amount_cents: number; interval_count: number };
   monthly_credit_cents?: number;
   included_usage?: boolean;
   top_up_enabled?: boolean;
   features?: {
-    /** Null without a limit. */
+    /** Null if the number is unlimited. */
     deployed_sites?: number | null;
     cloud_agents?: boolean;
     [feature: string]: unknown;
   };
   is_current?: boolean;
   can_purchase?: boolean;
-  /** Names the plan to the checkout. */
+  /** Identifies the plan for the checkout. */
   lookup_key?: string | null;
   action_label?: string;
   disabled_reason?: string | null;
@@ -33,21 +33,21 @@ export interface BillingSummary {
   can_top_up?: boolean;
   can_redeem_coupon?: boolean;
   balance_usd?: number;
-  /** Held for requests that are still running. */
+  /** Reserved for requests that are still running. */
   reserved_usd?: number;
   available_usd?: number;
-  /** The plan has an allowance; it rests while it is not active. */
+  /** Whether the plan includes usage without credits. That can only be used while it is active. */
   included_usage_configured?: boolean;
   included_usage_active?: boolean;
   default_top_up_cents?: number;
   minimum_top_up_cents?: number;
   maximum_top_up_cents?: number;
   top_up_fee_percent?: number;
-  /** Whoever pays agrees to these prices. */
+  /** The version of the prices to which the user agrees by paying. */
   top_up_pricing_version?: string | null;
   paid_until?: string | null;
   wallet_spend_mode?: 'automatic' | 'user_choice';
-  /** How often the service wants to be asked what is left. */
+  /** The intervals at which the cloud service wants to be asked for the remaining usage. */
   usage_refresh?: {
     after_usage_debounce_ms: number;
     pending_interval_ms: number;
@@ -57,7 +57,7 @@ export interface BillingSummary {
   [field: string]: unknown;
 }
 
-/** An amount is decimal text: it stays exact. */
+/** Amounts are decimal numbers in text form, so that they stay exact. */
 export type CouponBenefit =
   { type: 'wallet_credit'; amount_usd: string } | { type: 'usage_reset'; windows: string[] };
 
@@ -68,17 +68,17 @@ export interface HostedPage {
   url: string;
 }
 
-const refusal = withCode('Billing is unavailable.');
+const toBillingError = withCode('Billing is unavailable.');
 
 export const billingApi = {
   summary: (refresh = false, signal?: AbortSignal) =>
-    read<BillingSummary>(withQuery('/billing/me', [['refresh', refresh || null]]), refusal, {
+    read<BillingSummary>(withQuery('/billing/me', [['refresh', refresh || null]]), toBillingError, {
       signal,
     }),
   checkout: (paymentCents: number, pricingVersion: string) =>
     read<HostedPage>(
       '/billing/checkout',
-      refusal,
+      toBillingError,
       jsonRequest('POST', {
         purpose: 'wallet_top_up',
         pricing_version: pricingVersion,
@@ -86,19 +86,23 @@ export const billingApi = {
       }),
     ),
   subscribe: (lookupKey: string) =>
-    read<HostedPage>('/billing/subscribe', refusal, jsonRequest('POST', { lookup_key: lookupKey })),
-  portal: () => read<HostedPage>('/billing/portal', refusal, { method: 'POST' }),
-  /** The same request is carried out once, however often it is sent. */
+    read<HostedPage>(
+      '/billing/subscribe',
+      toBillingError,
+      jsonRequest('POST', { lookup_key: lookupKey }),
+    ),
+  portal: () => read<HostedPage>('/billing/portal', toBillingError, { method: 'POST' }),
+  /** Can be repeated safely: requests with the same ID redeem the coupon only once. */
   redeemCoupon: (code: string, requestId: string) =>
     read<CouponResult>(
       '/billing/coupons/redeem',
-      refusal,
+      toBillingError,
       jsonRequest('POST', { code, request_id: requestId }),
     ),
   entitlements: (signal?: AbortSignal) =>
     read<{ decisions: Record<string, { enabled: boolean } | undefined> }>(
       '/config/entitlements',
-      refusal,
+      toBillingError,
       { signal },
     ),
 };

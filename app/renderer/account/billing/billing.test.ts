@@ -10,33 +10,41 @@ const wallet = (included_usage: IncludedUsage | null, stale = false) =>
   ({ stale, included_usage }) as never;
 
 it.each([
-  ['billing is off', { billing: { enabled: false } }, undefined],
-  ['nothing is known yet', { status: 'loading' }, 'Checking included usage'],
+  ['billing is disabled', { billing: { enabled: false } }, undefined],
+  ['the usage is still loading', { status: 'loading' }, 'Checking included usage'],
   [
-    'there is room',
+    'there is usage left',
     { summary: wallet({ has_capacity: true, daily_used_percent: 100 }) },
     undefined,
   ],
   [
-    'the figures are old',
+    'the last known usage is outdated',
     { summary: wallet({ has_capacity: true }, true) },
     /could not be confirmed/,
   ],
   [
-    'the figures are being counted',
+    'the usage is still being calculated',
     { summary: wallet({ syncing: true }) },
     /could not be confirmed/,
   ],
-  ['the credits failed', { status: 'error', summary: null }, /could not be confirmed/],
-  ['the day is used up', { summary: wallet({ daily_used_percent: 100 }) }, /allowance reached/],
-  ['nobody knows why', { summary: wallet({ weekly_used_percent: 99 }) }, /temporarily unavailable/],
-] as const)('explains the included usage when %s', (_case, state, title) => {
+  ['the credits could not be loaded', { status: 'error', summary: null }, /could not be confirmed/],
+  [
+    'the daily usage is exhausted',
+    { summary: wallet({ daily_used_percent: 100 }) },
+    /allowance reached/,
+  ],
+  [
+    'the reason is unknown',
+    { summary: wallet({ weekly_used_percent: 99 }) },
+    /temporarily unavailable/,
+  ],
+] as const)('explains whether the included usage is available if %s', (_case, state, title) => {
   const notice = includedUsageNotice({ status: 'ready', summary: null, billing, ...state });
   if (title) expect(notice?.title).toMatch(title);
   else expect(notice).toBeNull();
 });
 
-it('keeps the last figures when the service fails, and knows one without credits', () => {
+it('keeps the last known credits if the cloud service fails, and recognizes a service without credits', () => {
   const failure = (status: number) => new ApiResponseError('Away.', status);
   const data = wallet(null);
   expect(creditsStatus({ data, error: failure(500) }, true)).toMatchObject({
@@ -49,7 +57,7 @@ it('keeps the last figures when the service fails, and knows one without credits
   expect(creditsStatus({ data, error: null }, false).summary).toBeNull();
 });
 
-it('opens only pages of the payment provider', () => {
+it('accepts only pages of the payment provider', () => {
   expect(isPaymentPage('https://pay.example.com/x', 'pay.example.com')).toBe(true);
   expect(isPaymentPage('http://pay.example.com/x', 'pay.example.com')).toBe(false);
   expect(isPaymentPage('https://pay.example.com.evil.io/x', 'pay.example.com')).toBe(false);

@@ -4,7 +4,7 @@ const INCLUDED = 'Your plan includes models without an API key.';
 
 type UsageState = Pick<ManagedCredits, 'status' | 'summary' | 'billing'>;
 
-/** Why the models that the plan includes can't be used; null while they can. */
+/** Explains why the models that the plan includes can't be used. Returns null if they can. */
 export function includedUsageNotice({
   status,
   summary,

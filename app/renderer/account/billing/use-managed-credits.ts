@@ -7,47 +7,47 @@ import { ApiResponseError } from '../../services/session/api-error';
 import { useAuth } from '../../services/session/auth-provider';
 import { type BillingSummary, billingApi } from './billing-api';
 
-const FRESH_MS = 30_000;
-const KEPT_MS = 600_000;
+const STALE_AFTER_MS = 30_000;
+const CACHED_MS = 600_000;
 
 const useAccountId = () => useAuth().user?.id ?? null;
 
-/** What the account pays for, and with what. */
+/** Reads the account's plan, its balance and the available payment options. */
 export function useBillingSummary() {
   const accountId = useAccountId();
   return useQuery({
     queryKey: ['billing', accountId],
     queryFn: ({ signal }) => billingApi.summary(true, signal),
     enabled: accountId !== null,
-    staleTime: FRESH_MS,
-    gcTime: KEPT_MS,
-    refetchInterval: FRESH_MS,
+    staleTime: STALE_AFTER_MS,
+    gcTime: CACHED_MS,
+    refetchInterval: STALE_AFTER_MS,
     refetchOnWindowFocus: 'always',
     refetchOnReconnect: 'always',
     retry: false,
   });
 }
 
-/** Which features the account may use. */
+/** Reads which features the account may use. */
 export function useEntitlements() {
   const accountId = useAccountId();
   const query = useQuery({
     queryKey: ['entitlements', accountId],
     queryFn: ({ signal }) => billingApi.entitlements(signal),
     enabled: accountId !== null,
-    staleTime: FRESH_MS,
+    staleTime: STALE_AFTER_MS,
     retry: false,
   });
   return { ...query, decision: (feature: string) => query.data?.decisions[feature] };
 }
 
-/** A service without credits is no failure. */
+/** Returns 'unavailable' if the cloud service doesn't support credits, and 'error' for any other failure. */
 export const classifyCreditsFailure = (error: unknown): 'unavailable' | 'error' =>
   error instanceof ApiResponseError && [404, 501].includes(error.status) ? 'unavailable' : 'error';
 
 export interface ManagedCredits {
   status: 'unavailable' | 'loading' | 'ready' | 'error';
-  /** The last figures; stale when they could not be asked for again. */
+  /** The last known credits. They are stale if reading them again has failed. */
   summary: CreditWallet | null;
   error: string | null;
   refreshing: boolean;
@@ -55,7 +55,7 @@ export interface ManagedCredits {
   billingEnabled: boolean;
   cloudAgentsAllowed: boolean | undefined;
   refresh(): void;
-  /** Once the service has counted what was just used. */
+  /** Reads the credits again after the cloud service has had time to count what was just used. */
   refreshAfterUsage(): void;
 }
 
@@ -84,7 +84,7 @@ export function creditsStatus(
   };
 }
 
-/** What is left of the account's credits, kept up to date at the service's own pace. */
+/** Provides the account's remaining credits, and reads them again at the intervals that the cloud service specifies. */
 export function useManagedCredits(): ManagedCredits {
   const accountId = useAccountId();
   const { data: billing = null } = useBillingSummary();
@@ -95,8 +95,8 @@ export function useManagedCredits(): ManagedCredits {
     queryKey: ['managed-inference-credits', accountId],
     queryFn: () => cloudApi.getManagedInferenceCredits(true),
     enabled: isEnabled,
-    staleTime: 2 * FRESH_MS,
-    gcTime: KEPT_MS,
+    staleTime: 2 * STALE_AFTER_MS,
+    gcTime: CACHED_MS,
     refetchOnWindowFocus: 'always',
     refetchInterval: ({ state }) =>
       (state.data?.included_usage?.syncing

@@ -16,18 +16,28 @@ const download = (received: number, total: number) => ({
 });
 
 it.each<[string, DesktopSetupPhase, DesktopSetupStatus['providers'], number | null]>([
-  ['both', 'downloading', { claude: download(100, 100), codex: download(50, 300) }, 37],
   [
-    'more than there is',
+    'both downloads together',
+    'downloading',
+    { claude: download(100, 100), codex: download(50, 300) },
+    37,
+  ],
+  [
+    'a download that is larger than announced',
     'downloading',
     { claude: download(500, 400), codex: download(0, 400) },
     50,
   ],
-  ['one alone', 'downloading', { claude: download(1, 2) }, null],
-  ['an unknown size', 'downloading', { claude: download(1, 2), codex: download(0, 0) }, null],
-  ['a broken download', 'retrying', { claude: download(1, 2), codex: download(1, 2) }, null],
-  ['nothing more to do', 'ready', {}, 100],
-])('counts %s', (_, phase, providers, percent) => {
+  ['a single download', 'downloading', { claude: download(1, 2) }, null],
+  [
+    'a download of unknown size',
+    'downloading',
+    { claude: download(1, 2), codex: download(0, 0) },
+    null,
+  ],
+  ['an interrupted download', 'retrying', { claude: download(1, 2), codex: download(1, 2) }, null],
+  ['a finished setup', 'ready', {}, 100],
+])('calculates the progress of %s', (_, phase, providers, percent) => {
   expect(desktopSetupPercent({ phase, providers })).toBe(percent);
 });
 
@@ -63,7 +73,7 @@ const open = () =>
   });
 const shown = () => screen.queryByText(/^Application/)?.textContent ?? null;
 
-it('keeps a new account waiting until its computer is ready, and never sends it out again', async () => {
+it('keeps a new account waiting until its computer is ready, and never hides the application again', async () => {
   await open();
   expect(screen.getByRole('progressbar').hasAttribute('aria-valuenow')).toBe(false);
   answers.projects = [{ id: 'made elsewhere' }];
@@ -78,14 +88,14 @@ it('keeps a new account waiting until its computer is ready, and never sends it 
 it.each([
   ['has a project', [{ id: 'p' }], 0],
   ['has a chat', [], 1],
-  ['cannot be looked at', reply({}, 500), 0],
-])('lets an account in that %s', async (_, projects, total) => {
+  ['could not be checked', reply({}, 500), 0],
+])('opens the application immediately for an account that %s', async (_, projects, total) => {
   answers = { projects, total };
   await open();
   expect(shown()).toBe('Application, downloading');
 });
 
-it('takes what it was told over the answer to what it asked before', async () => {
+it('prefers a newer status event to the answer to an earlier request', async () => {
   let answer = (_status: DesktopSetupStatus) => {};
   service.bridge.answer(
     desktopSetupChannels.getStatus,

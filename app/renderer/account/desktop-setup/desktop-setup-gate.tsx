@@ -7,7 +7,7 @@ import { DesktopSetupProgress } from './desktop-setup-progress';
 
 const DesktopSetupStatusContext = createContext<DesktopSetupStatus | null>(null);
 
-/** How far this computer is on the way to running agents; null in an ordinary browser. */
+/** Returns the progress of preparing this computer for agents, or null in an ordinary browser. */
 export const useDesktopSetupStatus = () => useContext(DesktopSetupStatusContext);
 
 function useStatus(): DesktopSetupStatus | null {
@@ -15,32 +15,32 @@ function useStatus(): DesktopSetupStatus | null {
   useEffect(() => {
     const setup = desktopSetup();
     if (!setup) return;
-    let isWaiting = true;
-    const take = (answer: DesktopSetupStatus) => {
-      // What was told meanwhile is newer.
-      if (isWaiting) setStatus(answer);
+    let isAwaitingAnswer = true;
+    const acceptAnswer = (answer: DesktopSetupStatus) => {
+      // A status that has arrived in the meantime is newer.
+      if (isAwaitingAnswer) setStatus(answer);
     };
-    const unsubscribe = setup.onStatus((told) => {
-      isWaiting = false;
-      setStatus(told);
+    const unsubscribe = setup.onStatus((newer) => {
+      isAwaitingAnswer = false;
+      setStatus(newer);
     });
-    setup.getStatus().then(take, () => take({ phase: 'error', providers: {} }));
+    setup.getStatus().then(acceptAnswer, () => acceptAnswer({ phase: 'error', providers: {} }));
     return () => {
-      isWaiting = false;
+      isAwaitingAnswer = false;
       unsubscribe();
     };
   }, []);
   return status;
 }
 
-/** False for a new account; whoever has something, or may have, finds it at once. */
+/** Returns false for a new account, and true if the account has projects or chats or if that can't be checked. */
 async function mayHaveContent(): Promise<boolean> {
-  const isThere = async (count: Promise<number>) => {
+  const rejectIfAny = async (count: Promise<number>) => {
     if ((await count) > 0) throw new Error('There is something.');
   };
   const projects = cloudApi.listProjects().then(({ length }) => length);
   const conversations = cloudApi.listConversations({ limit: 1 }).then(({ total }) => total);
-  return Promise.all([isThere(projects), isThere(conversations)]).then(
+  return Promise.all([rejectIfAny(projects), rejectIfAny(conversations)]).then(
     () => false,
     () => true,
   );
@@ -49,16 +49,16 @@ async function mayHaveContent(): Promise<boolean> {
 function Gate({ children }: { children: ReactNode }) {
   const status = useStatus();
   const isReady = status?.phase === 'ready';
-  /** Null until it is decided; whoever is in stays in. */
-  const [isIn, setIsIn] = useState<boolean | null>(null);
-  if (isReady && !isIn) setIsIn(true);
+  /** Whether the application is shown, or null until that is decided. Once shown, it stays. */
+  const [isOpen, setIsOpen] = useState<boolean | null>(null);
+  if (isReady && !isOpen) setIsOpen(true);
 
-  const isAsking = status !== null && !isReady && isIn === null;
+  const isAsking = status !== null && !isReady && isOpen === null;
   useEffect(() => {
     if (!isAsking) return;
     let isCurrent = true;
     void mayHaveContent().then((answer) => {
-      if (isCurrent) setIsIn(answer);
+      if (isCurrent) setIsOpen(answer);
     });
     return () => {
       isCurrent = false;
@@ -66,7 +66,8 @@ function Gate({ children }: { children: ReactNode }) {
   }, [isAsking]);
 
   if (!status) return <AppLoader />;
-  if (isIn) return <DesktopSetupStatusContext value={status}>{children}</DesktopSetupStatusContext>;
+  if (isOpen)
+    return <DesktopSetupStatusContext value={status}>{children}</DesktopSetupStatusContext>;
   return (
     <AppLoader>
       <DesktopSetupProgress status={status} />
@@ -74,7 +75,7 @@ function Gate({ children }: { children: ReactNode }) {
   );
 }
 
-/** A new account waits until this computer can run agents; others see in the sidebar how far it is. */
+/** Lets new accounts wait until this computer can run agents. Other accounts see the progress in the sidebar. */
 export function DesktopSetupGate({ children }: { children: ReactNode }) {
   return desktopSetup() ? <Gate>{children}</Gate> : children;
 }

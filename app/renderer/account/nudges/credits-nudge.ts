@@ -6,43 +6,46 @@ import {
 } from '../../services/navigation/window-storage';
 
 const STATUSES = ['eligible', 'shown', 'snoozed', 'dismissed'] as const;
-const MOST_SNOOZES = 3;
+const MAX_SNOOZES = 3;
 
-/** How far the suggestion to connect an AI provider has come with a user. */
+/** The state of the suggestion to connect an AI provider, for one user. */
 export interface CreditsNudgeState {
   status: (typeof STATUSES)[number];
   dismissals: number;
 }
 
-const keyOf = (userId: string) => `vostrel.ai-credits-nudge.${userId}`;
-const markKeyOf = (userId: string) => `vostrel.ai-credits-nudge-snoozed.${userId}`;
+const getStorageKey = (userId: string) => `vostrel.ai-credits-nudge.${userId}`;
+const getSessionKey = (userId: string) => `vostrel.ai-credits-nudge-snoozed.${userId}`;
 
-/** What was put off comes back with the next start. */
+/** Reads the stored state. A suggestion that was snoozed is shown again after the next start of the application. */
 export function readCreditsNudgeState(userId: string | null): CreditsNudgeState | null {
   if (!userId) return null;
-  const stored = parseStoredRecord(readStored(windowStorage('localStorage'), keyOf(userId)));
+  const stored = parseStoredRecord(
+    readStored(windowStorage('localStorage'), getStorageKey(userId)),
+  );
   const status = STATUSES.find((known) => known === stored?.status);
   const dismissals = stored?.dismissals;
   if (!status || !Number.isInteger(dismissals)) return null;
   const count = dismissals as number;
-  const mark = readStored(windowStorage('sessionStorage'), markKeyOf(userId));
-  const isOfThisStart = { eligible: 'eligible', snoozed: String(count) }[status as string] === mark;
+  const mark = readStored(windowStorage('sessionStorage'), getSessionKey(userId));
+  const isFromThisSession =
+    { eligible: 'eligible', snoozed: String(count) }[status as string] === mark;
   const lasts =
     status === 'shown' ||
     status === 'dismissed' ||
-    isOfThisStart ||
-    (status === 'snoozed' && count > MOST_SNOOZES);
+    isFromThisSession ||
+    (status === 'snoozed' && count > MAX_SNOOZES);
   return { status: lasts ? status : 'shown', dismissals: count };
 }
 
 export function writeCreditsNudgeState(userId: string, state: CreditsNudgeState): void {
-  writeStored(windowStorage('localStorage'), keyOf(userId), JSON.stringify(state));
+  writeStored(windowStorage('localStorage'), getStorageKey(userId), JSON.stringify(state));
   const mark = { eligible: 'eligible', snoozed: String(state.dismissals) }[state.status as string];
-  if (mark) writeStored(windowStorage('sessionStorage'), markKeyOf(userId), mark);
+  if (mark) writeStored(windowStorage('sessionStorage'), getSessionKey(userId), mark);
 }
 
-/** After the user has put it away once more. */
+/** Returns the state after the user has closed the suggestion once more. */
 export function nextCreditsNudgeState({ dismissals }: CreditsNudgeState): CreditsNudgeState {
   const count = dismissals + 1;
-  return { status: count > MOST_SNOOZES ? 'dismissed' : 'snoozed', dismissals: count };
+  return { status: count > MAX_SNOOZES ? 'dismissed' : 'snoozed', dismissals: count };
 }

@@ -21,19 +21,22 @@ it.each([
   [92, 92, 'weekly', 8],
   [120, 0, 'weekly', 0],
   [89.9, 10, null, 10],
-])('warns of the fuller window: weekly %d %%, daily %d %%', (weekly, daily, window, left) => {
-  expect(usageLimitNudge(usage(weekly, daily))?.window ?? null).toBe(window);
-  expect(includedUsageRemainingPercent(usage(weekly, daily))).toBe(left);
-});
+])(
+  'warns about the window with the highest usage: weekly %d %%, daily %d %%',
+  (weekly, daily, window, left) => {
+    expect(usageLimitNudge(usage(weekly, daily))?.window ?? null).toBe(window);
+    expect(includedUsageRemainingPercent(usage(weekly, daily))).toBe(left);
+  },
+);
 
-it('warns anew after each reset, and not of old figures', () => {
+it('warns again after each reset, but not about outdated usage', () => {
   const notice = usageLimitNudge(usage(95, 0, { weekly_resets_at: 'soon' }));
   expect(notice).toMatchObject({ resetsAt: null, dismissalKey: 'weekly:soon' });
   expect(usageLimitNudge({ ...usage(95, 0), stale: true })).toBeNull();
   expect(includedUsageRemainingPercent(null)).toBeNull();
 });
 
-it('comes back with each start until it was put away four times', () => {
+it('shows the suggestion again after each start until the user has closed it four times', () => {
   const restart = () => sessionStorage.clear();
   writeCreditsNudgeState('u', { status: 'eligible', dismissals: 0 });
   expect(readCreditsNudgeState('u')?.status).toBe('eligible');

@@ -7,7 +7,7 @@ import { useProviderConfig } from '../use-provider-config';
 
 const LABEL = 'Anthropic or OpenAI API key';
 
-/** Connects the provider whose key is put into it. */
+/** Shows a field for an API key, and connects the provider that the key belongs to. */
 export function ProviderKeyField() {
   const { refreshCredentialState } = useProviderConfig();
   const [keys] = useState(() => createApiKeys(refreshCredentialState));
@@ -47,7 +47,7 @@ export function ProviderKeyField() {
             {problem}
           </p>
         ) : (
-          // A refusal takes its place, and moves nothing then.
+          // An error message appears in the same place, so that nothing moves.
           busy && <p role="status">Checking this key…</p>
         )}
       </div>

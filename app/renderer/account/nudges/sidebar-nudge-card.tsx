@@ -11,7 +11,7 @@ interface SidebarNudgeCardProps {
   children: ReactNode;
 }
 
-/** Something small to read, most often at the foot of the sidebar. */
+/** Shows a small suggestion that the user can close, usually at the bottom of the sidebar. */
 export function SidebarNudgeCard({
   label,
   dismissLabel,

@@ -1,20 +1,20 @@
 import type { CreditWallet } from '../../services/cloud/credentials/credits';
 
-const LOW_PERCENT = 90;
+const WARNING_PERCENT = 90;
 
-/** Little is left of what the plan includes. */
+/** A warning that little is left of the usage that the plan includes. */
 export interface UsageLimitNotice {
   window: 'daily' | 'weekly';
   usedPercent: number;
   remainingPercent: number;
   resetsAt: string | null;
-  /** Another one after each reset. */
+  /** Identifies the warning when the user dismisses it. Each reset creates a new key. */
   dismissalKey: string;
 }
 
 type Usage = Pick<CreditWallet, 'stale' | 'included_usage'> | null;
 
-function windowsOf(summary: Usage) {
+function listUsageWindows(summary: Usage) {
   const usage = summary && !summary.stale ? summary.included_usage : null;
   if (!usage) return [];
   return [
@@ -31,24 +31,24 @@ function windowsOf(summary: Usage) {
   ].filter(({ used }) => Number.isFinite(used) && used >= 0);
 }
 
-const left = (used: number) => Math.max(0, Math.round(100 - used));
+const getRemainingPercent = (used: number) => Math.max(0, Math.round(100 - used));
 
 export function usageLimitNudge(summary: Usage): UsageLimitNotice | null {
-  const [fullest] = windowsOf(summary)
-    .filter(({ used }) => used >= LOW_PERCENT)
+  const [fullest] = listUsageWindows(summary)
+    .filter(({ used }) => used >= WARNING_PERCENT)
     .sort((a, b) => b.used - a.used);
   if (!fullest) return null;
   const { window, used, resetsAt } = fullest;
   return {
     window,
     usedPercent: Math.min(100, used),
-    remainingPercent: left(used),
+    remainingPercent: getRemainingPercent(used),
     resetsAt: resetsAt && !Number.isNaN(Date.parse(resetsAt)) ? resetsAt : null,
     dismissalKey: `${window}:${resetsAt ?? 'unknown'}`,
   };
 }
 
 export function includedUsageRemainingPercent(summary: Usage): number | null {
-  const used = windowsOf(summary).map((window) => window.used);
-  return used.length > 0 ? left(Math.max(...used)) : null;
+  const used = listUsageWindows(summary).map((window) => window.used);
+  return used.length > 0 ? getRemainingPercent(Math.max(...used)) : null;
 }

@@ -16,14 +16,14 @@ const welcomeKey = (userId: string) => `vostrel.free-plan-welcome.v1.${userId}`;
 
 export interface PlanActions {
   upgrading: boolean;
-  /** Absent while nothing can be bought. */
+  /** Absent if no plan can be bought. */
   onUpgrade?(): void;
-  /** Absent while an AI provider is connected, or none can be. */
+  /** Absent if an AI provider is already connected, or if none can be connected. */
   onAddAi?(): void;
 }
 
 export interface FreePlanWelcome {
-  /** How many websites the plan lets one publish; null for any number. */
+  /** The number of websites that can be published with the plan, or null if it is unlimited. */
   publishedSites: number | null;
   upgrading: boolean;
   onContinue(): void;
@@ -42,10 +42,10 @@ export interface AccountNudges {
 
 interface AccountNudgesInputs {
   userId: string;
-  /** The account has no project at all. */
+  /** Whether the account has no projects, or null while that is unknown. */
   isWorkspaceEmpty: boolean | null;
   isConversationBusy: boolean;
-  /** The account works in somebody else's project, with his AI. */
+  /** Whether the user is working in another person's project, whose AI answers there. */
   isOnHostDesktop: boolean;
   openSettings(section: SettingsSectionLink): void;
 }
@@ -61,7 +61,7 @@ function useWelcomeSeen(userId: string) {
   return { isSeen, markFreePlanWelcomeSeen };
 }
 
-/** What the sidebar tells a user of their plan. Another account has nudges of its own. */
+/** Returns the notices and suggestions about the user's plan that the sidebar shows. */
 export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
   const { userId, isWorkspaceEmpty, isOnHostDesktop, openSettings } = inputs;
   const credits = useManagedCredits();
@@ -97,10 +97,10 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
   };
   const onUpgrade = () => void upgrade();
 
-  const isWelcomed =
+  const showsWelcome =
     !isSeen && isFreePlan && purchasable.length > 0 && current?.included_usage === true;
   return {
-    freePlanWelcome: isWelcomed
+    freePlanWelcome: showsWelcome
       ? {
           publishedSites: current.features?.deployed_sites ?? null,
           upgrading,
@@ -108,7 +108,7 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
           onUpgrade,
         }
       : null,
-    lowUsageNotice: isWelcomed ? null : usageLimitNudge(credits.summary),
+    lowUsageNotice: showsWelcome ? null : usageLimitNudge(credits.summary),
     lowUsageActions: {
       upgrading,
       ...(purchasable.length > 0 && { onUpgrade }),
@@ -116,7 +116,7 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
     },
     remainingUsagePercent: includedUsageRemainingPercent(credits.summary),
     isFreePlan,
-    // As soon as there is a project, its new chat says it.
+    // Once there is a project, its new chat shows the suggestion instead.
     showAiCreditsNudge:
       isWorkspaceEmpty !== null &&
       !isOnHostDesktop &&

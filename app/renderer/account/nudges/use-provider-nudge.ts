@@ -11,18 +11,20 @@ import {
 
 const CONNECTION_METHODS = ['chatgpt', 'openrouter', 'api_key'];
 
-/** Several screens show the suggestion; put away on one, it is gone from all. */
+/** The state of the suggestion for each user, shared by all screens that show it. */
 const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new Map());
 
-/** How many chats show the suggestion themselves, or need none: the AI of a host answers there. */
-const chatsInCharge = createSnapshotStore(0);
+/**
+ * The number of open chats that show the suggestion themselves, or don't need it because the host's AI answers there.
+ */
+const chatsWithOwnNudge = createSnapshotStore(0);
 
-/** The sidebar leaves the suggestion to such a chat. */
+/** Hides the suggestion in the sidebar while `isLeft` is true, because the chat takes care of it. */
 export function useNudgeLeftToChat(isLeft: boolean): void {
   useLayoutEffect(() => {
     if (!isLeft) return;
-    chatsInCharge.publish((count) => count + 1);
-    return () => chatsInCharge.publish((count) => count - 1);
+    chatsWithOwnNudge.publish((count) => count + 1);
+    return () => chatsWithOwnNudge.publish((count) => count - 1);
   }, [isLeft]);
 }
 
@@ -30,19 +32,20 @@ function useNudgeState(userId: string) {
   const [stored] = useState(() => readCreditsNudgeState(userId));
   const state =
     useSyncExternalStore(states.subscribe, () => states.getSnapshot().get(userId)) ?? stored;
-  const take = (next: CreditsNudgeState) => {
+  const update = (next: CreditsNudgeState) => {
     writeCreditsNudgeState(userId, next);
     states.publish((held) => new Map(held).set(userId, next));
   };
-  return { state, take };
+  return { state, take: update };
 }
 
-/** Whether agents have no model to work with, and how far the suggestion to connect one has come. */
+/** Returns whether agents have no AI to work with, and the state of the suggestion to connect one. */
 export function useProviderNudge(userId: string) {
   const { readiness } = useProviderConfig();
   const { data: billing, isPending } = useBillingSummary();
   const { state, take } = useNudgeState(userId);
-  const isLeftToChat = useSyncExternalStore(chatsInCharge.subscribe, chatsInCharge.getSnapshot) > 0;
+  const isLeftToChat =
+    useSyncExternalStore(chatsWithOwnNudge.subscribe, chatsWithOwnNudge.getSnapshot) > 0;
 
   const { claude, codex } = readiness?.machine ?? {};
   const isAiMissing =
@@ -56,7 +59,7 @@ export function useProviderNudge(userId: string) {
   const hasRun = state !== null && state.status !== 'eligible';
   return {
     canAddAi,
-    /** Before the first conversation: without it nobody at all would answer there. */
+    /** Whether to show the suggestion before the first conversation, because no AI would answer there. */
     isNeededFirst: canAddAi && !isUsageIncluded && !hasRun,
     isShown: canAddAi && state?.status === 'shown',
     isLeftToChat,
@@ -71,7 +74,7 @@ interface Progress {
   isConversationBusy: boolean;
 }
 
-/** The suggestion waits for the first conversation of an account that begins here. */
+/** Shows the suggestion to a new account only once its first conversation has begun. */
 export function useNudgeProgress(
   { state, take }: Pick<ReturnType<typeof useProviderNudge>, 'state' | 'take'>,
   { isWorkspaceEmpty, isConversationBusy }: Progress,

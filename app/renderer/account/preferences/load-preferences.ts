@@ -3,7 +3,7 @@ import { wait } from '../../services/cloud/wait';
 import type { UserPreferencesResponse } from '../../services/session/user-preferences';
 
 const LOAD_TIMEOUT_MS = 30_000;
-/** Before each further attempt. */
+/** The delays before the second and third attempt. */
 const RETRY_DELAYS_MS = [1000, 2000];
 
 const FALLBACK = 'Preferences could not be loaded. Using session-only defaults for this session.';
@@ -13,7 +13,7 @@ function preferencesFallbackMessage(failure: unknown): string {
   return reason ? `${FALLBACK} ${reason}` : FALLBACK;
 }
 
-/** Rejects with the words for the user. */
+/** Loads the preferences, in up to three attempts. Rejects with an error message for the user. */
 export async function loadPreferencesWithRetry(
   request: (signal: AbortSignal) => Promise<UserPreferencesResponse>,
 ): Promise<UserPreferencesResponse> {

@@ -37,14 +37,14 @@ const UNRESOLVED: HeldPreferences = {
   isUsingFallback: true,
 };
 
-/** One account's preferences, for as long as it is signed in. */
+/** Creates the store for the preferences of an account, which exists while the account is signed in. */
 export function createPreferencesOwner() {
   const { publish, getSnapshot, subscribe } = createSnapshotStore(UNRESOLVED);
   let session = 0;
   let adoptions = 0;
   let saves = 0;
-  let running = 0;
-  /** Newer than what a former window did not come to save. */
+  let runningOperations = 0;
+  /** Changes from this window. They are newer than the defaults that an earlier window could not save. */
   let savedHere: Partial<UserPreferences> = {};
 
   function adopt({
@@ -67,8 +67,8 @@ export function createPreferencesOwner() {
   async function whileLoading<Result>(operation: () => Promise<Result>): Promise<Result> {
     const isSameSession = createFence(() => session);
     const count = (change: number) => {
-      running += change;
-      publish((held) => ({ ...held, isLoading: running > 0 }));
+      runningOperations += change;
+      publish((held) => ({ ...held, isLoading: runningOperations > 0 }));
     };
     count(1);
     try {
@@ -89,12 +89,12 @@ export function createPreferencesOwner() {
         () => adoptions,
       );
       const answer = await load();
-      // The device's own copy tells nothing new to who has heard the service.
+      // Once the cloud service has answered, the copy that is stored on this device contains nothing new.
       const isNews = !answer.isSavedCopy || getSnapshot().isUsingFallback;
       if (isNews && isNewest()) adopt(answer);
       return answer;
     }
-    // What was read before a save is older than what the save answered.
+    // If the preferences were saved in the meantime, the answer to the save is newer.
     const isNewest = createFence(
       () => session,
       () => saves,
@@ -130,7 +130,7 @@ export function createPreferencesOwner() {
     });
   };
 
-  /** Until the service has taken or refused them, every start tries again. */
+  /** Tries to save the defaults again at each start, until the cloud service has accepted or rejected them. */
   async function saveUnsavedDefaults(): Promise<void> {
     const defaults = unsavedDefaults();
     if (!defaults) return;
@@ -148,23 +148,23 @@ export function createPreferencesOwner() {
     subscribe,
     refreshPreferences,
     savePreferences,
-    /** Answers how to forget all of it again. */
+    /** Loads the preferences and keeps trying until that succeeds. Returns a function that clears them again. */
     begin(): () => void {
       const isSameSession = createFence(() => session);
-      const loadAtLast = async () => {
+      const loadUntilSuccessful = async () => {
         await refreshPreferences().catch(() => {});
         const isMissing = () => getSnapshot().isUsingFallback || getSnapshot().isSavedCopy;
-        // Else the window would do without them until the next start.
+        // Without further attempts, the window would use the fallback until the next start.
         for (let failures = 1; isSameSession() && isMissing(); failures++) {
           await wait(retryDelay(failures));
           if (isSameSession()) await refreshPreferences({ background: true }).catch(() => {});
         }
         if (isSameSession()) await saveUnsavedDefaults();
       };
-      void loadAtLast();
+      void loadUntilSuccessful();
       return () => {
         session++;
-        running = 0;
+        runningOperations = 0;
         publish(UNRESOLVED);
       };
     },

@@ -9,18 +9,21 @@ import type { UserPreferences } from '../../services/session/user-preferences';
 
 const keyOfAccount = () => `vostrel.unsaved-defaults.${authSession.getState().user?.id}`;
 
-/** Defaults on their way to the service outlast the window. Answers how to forget them. */
+/**
+ * Stores defaults until the cloud service has saved them, even if the window is closed in the meantime. Returns a
+ * function that removes them.
+ */
 export function keepUnsavedDefaults(defaults: Partial<UserPreferences>): () => void {
   const storage = windowStorage('localStorage');
   const key = keyOfAccount();
   const text = JSON.stringify(defaults);
   writeStored(storage, key, text);
   return () => {
-    // Newer ones may stand there by now.
+    // Newer defaults may have been stored in the meantime.
     if (readStored(storage, key) === text) writeStored(storage, key, null);
   };
 }
 
-/** What the former window did not come to save. */
+/** Returns the defaults that an earlier window could not save. */
 export const unsavedDefaults = (): Partial<UserPreferences> | null =>
   parseStoredRecord(readStored(windowStorage('localStorage'), keyOfAccount()));

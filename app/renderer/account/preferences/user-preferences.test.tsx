@@ -16,7 +16,7 @@ const answerOf = (goal: string) => ({
 });
 const CHOSEN = { default_coding_agent: 'claude' } as const;
 const never = () => new Promise(() => {});
-/** What the service does with each request, in their order; the last one holds for all further. */
+/** The answers of the cloud service, in order. The last one is repeated for all further requests. */
 let answers: (() => unknown)[];
 let sent: SentRequest[];
 
@@ -48,7 +48,7 @@ const open = async () => {
   return result;
 };
 
-/** An answer that comes when the test says so. */
+/** Creates an answer that arrives when the test calls `arrive`. */
 function later(answer: unknown) {
   let arrive = () => {};
   const arrival = new Promise<unknown>((resolve) => {
@@ -57,7 +57,7 @@ function later(answer: unknown) {
   return { request: () => arrival, arrive: () => act(async () => arrive()) };
 }
 
-it('works with defaults until a slow service has answered', async () => {
+it('uses the defaults until a slow cloud service has answered', async () => {
   answers = [never, never, () => answerOf('ship')];
   const held = await open();
   expect(held.current).toMatchObject({
@@ -76,7 +76,7 @@ it('works with defaults until a slow service has answered', async () => {
   });
 });
 
-it('says why it goes on with defaults, and leaves them as soon as it can', async () => {
+it('explains why it uses the defaults, and replaces them as soon as possible', async () => {
   answers = [() => reply({ detail: 'Out of order' }, 500)];
   const held = await open();
   await pass(3000);
@@ -94,9 +94,9 @@ it('says why it goes on with defaults, and leaves them as soon as it can', async
 });
 
 it.each([
-  ['without an answer', reply({}, 503)],
-  ['with a saved copy', reply(answerOf('old'), 200, { 'X-Vostrel-Offline': '1' })],
-])('a start %s is over once the service answers', async (_case, first) => {
+  ['no answer', reply({}, 503)],
+  ['only a stored copy', reply(answerOf('old'), 200, { 'X-Vostrel-Offline': '1' })],
+])('loads the preferences later if the first request gets %s', async (_case, first) => {
   keepUnsavedDefaults(CHOSEN);
   answers = [() => first];
   const held = await open();
@@ -107,7 +107,7 @@ it.each([
   expect(unsavedDefaults()).toBeNull();
 });
 
-it('keeps what it has when a save or a load in the background fails', async () => {
+it('keeps the current preferences if saving or refreshing them fails', async () => {
   answers = [() => answerOf('ship'), never];
   const held = await open();
   let failure = '';
@@ -127,7 +127,7 @@ it('keeps what it has when a save or a load in the background fails', async () =
 });
 
 it.each([true, false])(
-  'lets no older answer undo a save, in the background: %s',
+  'ignores the outdated answer of a refresh that began before a save (in the background: %s)',
   async (background) => {
     const old = later(answerOf('old'));
     answers = [() => answerOf('ship'), old.request, () => answerOf('new')];
@@ -141,7 +141,7 @@ it.each([true, false])(
   },
 );
 
-it('says that these are saved ones while the service is away', async () => {
+it('marks the preferences as a stored copy while the cloud service is unavailable', async () => {
   answers = [
     () => reply(answerOf('ship'), 200, { 'X-Vostrel-Offline': '1' }),
     () => answerOf('ship'),
@@ -153,19 +153,22 @@ it('says that these are saved ones while the service is away', async () => {
 });
 
 it.each([
-  ['takes them', () => answerOf('saved'), 'saved', null],
-  ['refuses them', () => reply({}, 422), 'old', null],
-  ['is away', () => reply({}, 503), 'old', CHOSEN],
-])('saves what the former window could not; the service %s', async (_case, answer, goal, left) => {
-  keepUnsavedDefaults(CHOSEN);
-  answers = [() => answerOf('old'), answer];
-  const held = await open();
-  await pass(0);
-  expect(held.current.preferences.goal).toBe(goal);
-  expect(unsavedDefaults()).toEqual(left);
-});
+  ['accepts them', () => answerOf('saved'), 'saved', null],
+  ['rejects them', () => reply({}, 422), 'old', null],
+  ['is unavailable', () => reply({}, 503), 'old', CHOSEN],
+])(
+  'tries to save the defaults of an earlier window, and the cloud service %s',
+  async (_case, answer, goal, left) => {
+    keepUnsavedDefaults(CHOSEN);
+    answers = [() => answerOf('old'), answer];
+    const held = await open();
+    await pass(0);
+    expect(held.current.preferences.goal).toBe(goal);
+    expect(unsavedDefaults()).toEqual(left);
+  },
+);
 
-it('saves nothing of the former window over what was chosen since', async () => {
+it('saves no defaults of an earlier window that the user has changed since then', async () => {
   keepUnsavedDefaults(CHOSEN);
   answers = [() => reply({}, 503)];
   const held = await open();
@@ -177,7 +180,7 @@ it('saves nothing of the former window over what was chosen since', async () => 
   expect(sent.at(-1)?.body).toEqual({ default_coding_agent: 'codex' });
 });
 
-it('tells nobody else what comes after the sign-out', async () => {
+it('ignores preferences that arrive after the account has signed out', async () => {
   const late = later(answerOf('of Ada'));
   answers = [late.request, never];
   const held = await open();

@@ -16,7 +16,7 @@ import { createPreferencesOwner } from './preferences-owner';
 
 export const UserPreferencesContext = createContext<UserPreferencesState | null>(null);
 
-/** The signed-in account's preferences, or null outside of their provider. */
+/** Returns the preferences of the signed-in account, or null outside of their provider. */
 export const useOptionalUserPreferences = (): UserPreferencesState | null =>
   useContext(UserPreferencesContext);
 
@@ -51,7 +51,9 @@ function UserPreferencesProvider({ children }: { children: ReactNode }) {
   );
 }
 
-/** Another account never sees the former one's preferences. */
+/**
+ * Provides the preferences. The key creates a new provider for each account, so that it never sees those of another.
+ */
 export function UserPreferencesScope({ children }: { children: ReactNode }) {
   const { user, status } = useAuth();
   return <UserPreferencesProvider key={user?.id ?? status}>{children}</UserPreferencesProvider>;

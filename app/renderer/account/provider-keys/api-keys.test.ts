@@ -12,7 +12,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.resetAllMocks());
 
-it('forgets a typed key once it is saved, but no newer one', async () => {
+it('clears the field after a key was saved, unless the user has typed another one', async () => {
   save.mockResolvedValue();
   await keys.save('anthropic');
   expect(save).toHaveBeenLastCalledWith({ anthropic_api_key: 'key' });
@@ -28,7 +28,7 @@ it('forgets a typed key once it is saved, but no newer one', async () => {
   expect(keys.getSnapshot().drafts.anthropic).toBe('third');
 });
 
-it('keeps a refused key, and its refusal until something is typed', async () => {
+it('keeps a rejected key and its error message until the user types again', async () => {
   save.mockRejectedValue(new Error('Anthropic: Unknown key.'));
   await keys.save('anthropic');
   expect(keys.getSnapshot()).toMatchObject({
@@ -43,15 +43,22 @@ it('keeps a refused key, and its refusal until something is typed', async () => 
 it.each([
   ['fails', () => Promise.reject(new Error('Failed to fetch'))],
   ['gets no answer', () => new Promise(() => {})],
-])('says that a key is saved when only the reading after it %s', async (_case, readState) => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  vi.spyOn(console, 'warn').mockReturnValue();
-  save.mockResolvedValue();
-  keys = createApiKeys(readState);
-  keys.edit('anthropic', 'key');
-  const saved = keys.save('anthropic');
-  await vi.runAllTimersAsync();
-  await saved;
-  expect(keys.getSnapshot()).toMatchObject({ drafts: { anthropic: '' }, busy: null, error: null });
-});
+])(
+  'reports that a key was saved even if reading the credentials afterwards %s',
+  async (_case, readState) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    vi.spyOn(console, 'warn').mockReturnValue();
+    save.mockResolvedValue();
+    keys = createApiKeys(readState);
+    keys.edit('anthropic', 'key');
+    const saved = keys.save('anthropic');
+    await vi.runAllTimersAsync();
+    await saved;
+    expect(keys.getSnapshot()).toMatchObject({
+      drafts: { anthropic: '' },
+      busy: null,
+      error: null,
+    });
+  },
+);

@@ -5,8 +5,8 @@ import { localKeys } from '../../services/platform/local-keys';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { type KeyProvider, type KeysState, keyFields } from './key-rows';
 
-/** The cloud service may be away: the next reading shows the change then. */
-const READING_PATIENCE_MS = 3000;
+/** The time limit for reading the credentials after a change. The next successful reading shows the change. */
+const READ_TIMEOUT_MS = 3000;
 
 const UNTOUCHED: KeysState = {
   drafts: { anthropic: '', openai: '' },
@@ -15,7 +15,9 @@ const UNTOUCHED: KeysState = {
   error: null,
 };
 
-/** The keys that the user types, saves and removes. A typed one is nowhere but here. */
+/**
+ * Creates the state and the actions of the fields for API keys. Keys that haven't been saved yet are stored only here.
+ */
 export function createApiKeys(onCredentialStateChanged: () => Promise<unknown>) {
   const { getSnapshot, publish, subscribe } = createSnapshotStore(UNTOUCHED);
   const change = (changes: Partial<KeysState>) => publish((held) => ({ ...held, ...changes }));
@@ -30,19 +32,19 @@ export function createApiKeys(onCredentialStateChanged: () => Promise<unknown>) 
   async function operate(
     provider: KeyProvider,
     operation: 'save' | 'remove',
-    ask: () => Promise<void>,
+    request: () => Promise<void>,
     onDone?: () => void,
   ): Promise<void> {
     change({ busy: { provider, operation }, error: null });
     try {
-      await ask();
+      await request();
       onDone?.();
       await withDeadline(
         onCredentialStateChanged,
-        READING_PATIENCE_MS,
+        READ_TIMEOUT_MS,
         'The cloud service does not answer.',
       ).catch((failure: unknown) => {
-        // The key is stored all the same.
+        // The key has been stored or removed nevertheless.
         console.warn('The state of the credentials could not be read:', failure);
       });
       toast.success(`${keyFields[provider].label} API key ${operation}d.`);
@@ -73,7 +75,7 @@ export function createApiKeys(onCredentialStateChanged: () => Promise<unknown>) 
         'save',
         () => localKeys.saveApiKeys({ [keyFields[provider].request]: key }),
         () => {
-          // Another one may have been typed meanwhile.
+          // The user may have typed another key in the meantime.
           if (getSnapshot().drafts[provider].trim() === key) edit(provider, '');
         },
       );

@@ -13,15 +13,21 @@ const typed = (anthropic: string) => ({ drafts: { anthropic, openai: '' } });
 const saving = { busy: { provider: 'openai', operation: 'save' } } as const;
 
 it.each<[string, ValidationStatus | null, Partial<KeysState>, string, boolean]>([
-  ['nothing typed', null, {}, 'Save', false],
+  ['no new key', null, {}, 'Save', false],
   ['only spaces', null, typed('  '), 'Save', false],
-  ['a key', null, typed('key'), 'Save', true],
-  ['a key while another one is saved', null, { ...typed('key'), ...saving }, 'Save', false],
-  ['nothing beside a saved key', 'valid', {}, 'Remove', true],
-  ['spaces beside a saved key', 'invalid', typed(' '), 'Remove', true],
-  ['nothing while another one is saved', 'valid', saving, 'Remove', false],
-  ['a new key', 'unverified', typed('key'), 'Save replacement', true],
-])('offers with %s', (_case, saved, changes, verb, isOffered) => {
+  ['a new key', null, typed('key'), 'Save', true],
+  [
+    'a new key while another one is being saved',
+    null,
+    { ...typed('key'), ...saving },
+    'Save',
+    false,
+  ],
+  ['a saved key and no new one', 'valid', {}, 'Remove', true],
+  ['a saved key and only spaces', 'invalid', typed(' '), 'Remove', true],
+  ['a saved key while another one is being saved', 'valid', saving, 'Remove', false],
+  ['a saved key and a new one', 'unverified', typed('key'), 'Save replacement', true],
+])('shows the right button for %s', (_case, saved, changes, verb, isOffered) => {
   const entry = { provider: 'anthropic', configured: true, validation_status: saved ?? 'valid' };
   const row = keyRow('anthropic', state(changes), { providers: saved ? [entry] : [] });
   expect(row.saved).toBe(saved);
@@ -32,7 +38,7 @@ it.each<[string, ValidationStatus | null, Partial<KeysState>, string, boolean]>(
   });
 });
 
-it('shows what is wrong on the row of the key, which needs no name there', () => {
+it("shows an error only in the row of its provider, without the provider's name", () => {
   const failed = state({ error: { provider: 'openai', message: 'OpenAI: Unknown key.' } });
   expect(keyRow('openai', failed, null).error).toBe('Unknown key.');
   expect(keyRow('anthropic', failed, null).error).toBeNull();
@@ -42,6 +48,6 @@ it.each([
   [' sk-ant-api03-a', 'anthropic'],
   ['sk-proj-a', 'openai'],
   ['sk-or-v1-a', null],
-])('sends the key %s to %s', (key, provider) => {
+])('recognizes that the key %s belongs to %s', (key, provider) => {
   expect(providerOfKey(key)).toBe(provider);
 });

@@ -1,7 +1,7 @@
 import type { ValidationStatus } from '../../../shared/channels/credentials';
 import type { ProviderConfiguration } from '../../services/cloud/credentials/provider-configuration';
 
-/** The providers that a user can have a key of, in the order of their rows. */
+/** The providers for which the user can save an API key, in the order of their rows. */
 export const keyFields = {
   anthropic: {
     label: 'Anthropic',
@@ -21,7 +21,10 @@ export const keyFields = {
 
 export type KeyProvider = keyof typeof keyFields;
 
-/** Whose key it is, as far as it says so; null for one that neither of them may see. */
+/**
+ * Guesses from its prefix which provider a key belongs to. Returns null for a key that must not be sent to either of
+ * them.
+ */
 export const providerOfKey = (key: string): KeyProvider | null => {
   const text = key.trim();
   if (text.startsWith('sk-or-')) return null;
@@ -30,22 +33,22 @@ export const providerOfKey = (key: string): KeyProvider | null => {
 
 export interface KeysState {
   drafts: Record<KeyProvider, string>;
-  /** Whose draft can be read on screen. */
+  /** Whether the unsaved key is visible in its field. */
   shown: Record<KeyProvider, boolean>;
-  /** One key at a time is saved or removed. */
+  /** The key that is currently being saved or removed. */
   busy: { provider: KeyProvider; operation: 'save' | 'remove' } | null;
   error: { provider: KeyProvider; message: string } | null;
 }
 
 export interface KeyRowView {
-  /** What the provider said of the saved key; null without one. */
+  /** The result of checking the saved key, or null if there is none. */
   saved: ValidationStatus | null;
   placeholder: string;
   error: string | null;
   action: { operation: 'save' | 'remove'; name: string; isDisabled: boolean; isRunning: boolean };
 }
 
-/** The service's words begin with the provider, whose row it is. */
+/** Removes the provider's name from an error message, because the row already shows it. */
 const withoutLabel = (message: string, label: string) =>
   message.startsWith(`${label}: `) ? message.slice(label.length + 2) : message;
 

@@ -4,14 +4,14 @@ import { parseCombinedHeader } from './diff-header';
 import { readGitPath } from './git-quoted-path';
 import { fileInPieces, patchOf, renamedPath, splitDiffSections } from './parse-unified-diff';
 
-/** A file of a list of changes. */
+/** A changed file in a list of changes. */
 export interface ChangedFile {
   path: string;
   oldPath?: string;
   status: 'added' | 'deleted' | 'modified';
 }
 
-/** With what has changed in it. */
+/** A changed file with its diff. */
 export interface FileDiff extends ChangedFile {
   additions: number;
   deletions: number;
@@ -28,7 +28,7 @@ interface ChangeSet {
 
 const withoutLastLineFeed = (text: string) => (text.endsWith('\n') ? text.slice(0, -1) : text);
 
-/** A diff as a list of changes. A rename is called by both names. */
+/** Parses a diff into lists of changed files. The path of a renamed file contains both names, as in "a → b". */
 export function* parseChangeSetFromDiff(
   diff: string,
   untrackedPaths: readonly string[],
@@ -63,7 +63,7 @@ export function* parseChangeSetFromDiff(
 
 const UNMERGED = /^\* Unmerged path (.+)$/;
 
-/** What git shows of a file that is in conflict. */
+/** Returns what git shows for a file with merge conflicts: its combined diff, or the line "* Unmerged path …". */
 function findConflict(diff: string, path: string): string | null {
   for (const section of splitDiffSections(diff)) {
     const [first = ''] = section.split('\n', 1);
@@ -74,13 +74,13 @@ function findConflict(diff: string, path: string): string | null {
   return null;
 }
 
-/** The diff of one listed file, as git answered it. */
+/** Parses git's diff of a single file. Throws if the diff is about a different file. */
 export function* fileDiffFromText(
   diff: string,
   { path, oldPath, status }: ChangedFile,
 ): PausableWork<FileDiff> {
-  const nothing = { path, status, additions: 0, deletions: 0, patch: '', hunks: [] };
-  if (!diff.trim()) return { ...nothing, isBinary: false };
+  const emptyDiff = { path, status, additions: 0, deletions: 0, patch: '', hunks: [] };
+  if (!diff.trim()) return { ...emptyDiff, isBinary: false };
   const { files, untracked } = yield* parseChangeSetFromDiff(
     diff,
     status === 'added' ? [path] : [],
@@ -90,5 +90,5 @@ export function* fileDiffFromText(
   if (found) return { ...found, path, ...(oldPath && { oldPath }) };
   const patch = findConflict(diff, path);
   if (patch === null) throw new Error('Git returned a diff for a different file.');
-  return { ...nothing, patch, hunks: yield* hunksInPieces(patch), isBinary: false };
+  return { ...emptyDiff, patch, hunks: yield* hunksInPieces(patch), isBinary: false };
 }

@@ -1,6 +1,6 @@
 const BYTES_OF_LETTERS: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
-/** The text of a name that git has put into quotes; null for what is no whole quoted name. */
+/** Decodes a path that git has put in quotes. Returns null if the token isn't a complete quoted path. */
 export function decodeGitQuotedPath(token: string): string | null {
   if (token.length < 2 || !token.startsWith('"') || !token.endsWith('"')) return null;
   const quoted = token.slice(1, -1);
@@ -18,5 +18,5 @@ export function decodeGitQuotedPath(token: string): string | null {
   return new TextDecoder().decode(Uint8Array.from(bytes));
 }
 
-/** A name as git writes it: in quotes only when it holds something unusual. */
+/** Decodes a path from git's output. Git only puts a path in quotes if it contains unusual characters. */
 export const readGitPath = (name: string): string => decodeGitQuotedPath(name) ?? name;

@@ -19,7 +19,7 @@ const linesOf = ({ hunks }: DiffFile) =>
     lines.map(({ kind, text, oldNum, newNum }) => [kind, text, oldNum, newNum].join('|')),
   );
 
-it('reads names as git writes them', () => {
+it('parses quoted and unquoted paths in diff headers', () => {
   expect(decodeGitQuotedPath(String.raw`"a/\303\251\t\"\\x"`)).toBe('a/é\t"\\x');
   expect(decodeGitQuotedPath(String.raw`"a\"`)).toBeNull();
   const headers: [string, [string, string] | null][] = [
@@ -39,8 +39,8 @@ it('reads names as git writes them', () => {
   expect(parseCombinedHeader(String.raw`diff --cc "\303\251"`)).toBe('é');
 });
 
-describe('a diff', () => {
-  it('is cut only where git begins a file', () => {
+describe('parsing a diff', () => {
+  it('begins a new file only at a header line of git', () => {
     const text = [
       'warning: something',
       'diff --git a/a b/a',
@@ -62,7 +62,7 @@ describe('a diff', () => {
     expect(parseUnifiedDiff(undefined)).toEqual([]);
   });
 
-  it('of another file is refused, and nothing means no change', () => {
+  it('fails if the diff is about a different file, and returns no changes if it is empty', () => {
     const wanted = { path: 'b', status: 'modified' as const };
     expect(runWithoutPauses(fileDiffFromText(' \n', wanted))).toMatchObject({
       ...wanted,
@@ -75,7 +75,7 @@ describe('a diff', () => {
   });
 });
 
-describe('what git writes', () => {
+describe('parsing the output of git', () => {
   async function makeProject() {
     const folder = await makeFolder(onTestFinished);
     await makeRepository(folder);
@@ -88,7 +88,7 @@ describe('what git writes', () => {
     };
   }
 
-  it('keeps lines that look like headers, and unusual names', async () => {
+  it('keeps changed lines that look like headers, and decodes unusual paths', async () => {
     const { folder, git, write } = await makeProject();
     await mkdir(join(folder, 'a b'));
     const names = ['a b/[x] "é".sql', 'plain name.txt'];
@@ -107,7 +107,7 @@ describe('what git writes', () => {
     );
   });
 
-  it('shows a conflict with its own text', async () => {
+  it('returns the conflicting lines of a file with merge conflicts, or the line that calls it unmerged', async () => {
     const { folder, git, write } = await makeProject();
     await commitFile(folder, 'é.txt', 'base\n');
     await git('checkout', '-qb', 'theirs');

@@ -20,10 +20,10 @@ export interface DiffFile extends DiffPaths {
 
 const SECTION = /^(?:diff --(?:git|cc|combined) |\* Unmerged path )/;
 
-/** The parts of a diff, each about one file. Joined with line feeds they are the diff again. */
+/** Splits a diff into one section per file. Joining the sections with line feeds restores the diff. */
 export function splitDiffSections(diff: string): string[] {
   const starts: number[] = [];
-  // No pattern over the whole text: a long one would take it too long.
+  // This searches for plain strings, because a regular expression takes too long for a large diff.
   for (const beginning of ['diff --', '* Unmerged path ']) {
     let start = diff.indexOf(beginning);
     while (start >= 0) {
@@ -39,7 +39,7 @@ export function splitDiffSections(diff: string): string[] {
 export const renamedPath = (oldPath: string, newPath: string): string =>
   oldPath === newPath ? newPath : `${oldPath} → ${newPath}`;
 
-/** The part of a section that shows lines; empty when nothing but names or bytes differ. */
+/** Returns the hunks of a section, or an empty string if only file names, modes or binary contents differ. */
 export function patchOf(section: string): string {
   const start = section.indexOf('\n@@');
   return start < 0 ? '' : section.slice(start + 1);
@@ -51,16 +51,16 @@ const STATUS_OF_LINE: [start: string, status: DiffFileStatus][] = [
   ['rename from', 'renamed'],
 ];
 
-const afterwards = (lines: readonly string[], start: string): string | undefined =>
+const findHeaderValue = (lines: readonly string[], start: string): string | undefined =>
   lines.find((line) => line.startsWith(start))?.slice(start.length);
 
-function countOf(lines: readonly HunkLine[], wanted: HunkLine['kind']): number {
+function countLines(lines: readonly HunkLine[], wanted: HunkLine['kind']): number {
   let count = 0;
   for (const { kind } of lines) if (kind === wanted) count++;
   return count;
 }
 
-/** What one section says; null when it says of no file. */
+/** Parses one section of a diff. Returns null if the section names no file. */
 export function* fileInPieces(section: string): PausableWork<DiffFile | null> {
   const patch = patchOf(section);
   const [first = '', ...header] = section.slice(0, section.length - patch.length).split('\n');
@@ -68,10 +68,10 @@ export function* fileInPieces(section: string): PausableWork<DiffFile | null> {
   const named =
     conflicted === null ? parseDiffGitHeader(first) : { oldPath: conflicted, newPath: conflicted };
   if (!named) return null;
-  const begins = (start: string) => header.some((line) => line.startsWith(start));
-  const status = STATUS_OF_LINE.find(([start]) => begins(start))?.[1] ?? 'modified';
-  const renamedFrom = afterwards(header, 'rename from ');
-  const renamedTo = afterwards(header, 'rename to ');
+  const hasHeader = (start: string) => header.some((line) => line.startsWith(start));
+  const status = STATUS_OF_LINE.find(([start]) => hasHeader(start))?.[1] ?? 'modified';
+  const renamedFrom = findHeaderValue(header, 'rename from ');
+  const renamedTo = findHeaderValue(header, 'rename to ');
   const oldPath = renamedFrom ? readGitPath(renamedFrom) : named.oldPath;
   const newPath = renamedTo ? readGitPath(renamedTo) : named.newPath;
 
@@ -80,8 +80,8 @@ export function* fileInPieces(section: string): PausableWork<DiffFile | null> {
   let deletions = 0;
   for (const { lines } of hunks) {
     for (const piece of splitIntoChunks(lines)) {
-      additions += countOf(piece, 'add');
-      deletions += countOf(piece, 'remove');
+      additions += countLines(piece, 'add');
+      deletions += countLines(piece, 'remove');
       yield;
     }
   }
@@ -90,14 +90,14 @@ export function* fileInPieces(section: string): PausableWork<DiffFile | null> {
     newPath,
     displayPath: status === 'renamed' ? renamedPath(oldPath, newPath) : newPath,
     status,
-    isBinary: begins('Binary files') || begins('GIT binary patch'),
+    isBinary: hasHeader('Binary files') || hasHeader('GIT binary patch'),
     hunks,
     additions,
     deletions,
   };
 }
 
-/** The files of a diff, in its order. */
+/** Parses a diff into its files, in the same order. */
 export const parseUnifiedDiff = (diff: string | null | undefined): DiffFile[] =>
   splitDiffSections(diff ?? '').flatMap((section) => runWithoutPauses(fileInPieces(section)) ?? []);
 

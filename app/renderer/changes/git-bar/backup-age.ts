@@ -1,8 +1,8 @@
-const seconds = (from: number, to: number) => (to - from) / 1000;
+const secondsBetween = (from: number, to: number) => (to - from) / 1000;
 
-/** "just now", "4 min ago", "2 hr ago", "3 d ago". */
-export function formatBackupAge(time: number, now: number): string {
-  const passed = Math.max(0, Math.round(seconds(time, now)));
+/** Formats the time since a backup, such as "just now", "4 min ago", "2 hr ago" or "3 d ago". */
+export function formatBackupAge(backedUpAt: number, now: number): string {
+  const passed = Math.max(0, Math.round(secondsBetween(backedUpAt, now)));
   if (passed < 60) return 'just now';
   const minutes = Math.round(passed / 60);
   if (minutes < 60) return `${minutes} min ago`;
@@ -10,8 +10,8 @@ export function formatBackupAge(time: number, now: number): string {
   return hours < 24 ? `${hours} hr ago` : `${Math.round(hours / 24)} d ago`;
 }
 
-/** "in about 30 sec", "in about 2 min". */
-export function formatRetryCountdown(time: number, now: number): string {
-  const left = Math.max(1, Math.ceil(seconds(now, time)));
+/** Formats the time until the next retry, such as "in about 30 sec" or "in about 2 min". */
+export function formatRetryCountdown(retryAt: number, now: number): string {
+  const left = Math.max(1, Math.ceil(secondsBetween(now, retryAt)));
   return left < 60 ? `in about ${left} sec` : `in about ${Math.ceil(left / 60)} min`;
 }

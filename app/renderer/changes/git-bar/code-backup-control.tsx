@@ -35,15 +35,15 @@ function describeBackup(state: ManagedCustodyState): string | undefined {
   return parts.filter(Boolean).join(' ') || undefined;
 }
 
-/** Counts how backups end, each one once. */
-function useBackupCount(projectId: string | undefined, state: ManagedCustodyState): void {
-  const counted = useRef('');
+/** Reports each finished or failed backup to analytics once. */
+function useBackupAnalytics(projectId: string | undefined, state: ManagedCustodyState): void {
+  const lastReported = useRef('');
   useEffect(() => {
     if (!projectId || (state.kind !== 'backed-up' && state.kind !== 'failed')) return;
     const isPushed = state.kind === 'backed-up';
     const key = [projectId, state.kind, isPushed ? state.at : state.reason].join(':');
-    if (counted.current === key) return;
-    counted.current = key;
+    if (lastReported.current === key) return;
+    lastReported.current = key;
     captureAnalyticsEvent('managed_custody_backup_completed', {
       result: isPushed ? 'pushed' : 'failed',
       excluded: isPushed && state.excluded > 0,
@@ -52,19 +52,19 @@ function useBackupCount(projectId: string | undefined, state: ManagedCustodyStat
   }, [projectId, state]);
 }
 
-/** Says when the project was last backed up, and does so again when asked. */
+/** Shows when the project was last backed up. A click starts another backup. */
 export function CodeBackupControl(props: CodeBackupControlProps) {
   const { project, state, disabled, disabledReason, nextRetryAt } = props;
-  const isKeptHere = project?.route === 'forge';
-  useBackupCount(project?.id, state);
-  const now = useCurrentTime(isKeptHere && state.kind !== 'idle');
+  const isOnVostrelGit = project?.route === 'forge';
+  useBackupAnalytics(project?.id, state);
+  const now = useCurrentTime(isOnVostrelGit && state.kind !== 'idle');
   const { label, tooltip, action } = custodyStatusView(state, now, nextRetryAt);
-  if (!isKeptHere || !label) return null;
+  if (!isOnVostrelGit || !label) return null;
 
   const isWorking = state.kind === 'working';
-  const isOff = disabled || isWorking;
+  const isDisabled = disabled || isWorking;
   const backUp = () => {
-    if (isOff) return;
+    if (isDisabled) return;
     const { id: projectId, path: projectPath, conversationId } = project;
     void requestBackup({ projectId, projectPath, conversationId });
   };
@@ -82,7 +82,7 @@ export function CodeBackupControl(props: CodeBackupControlProps) {
         <button
           type="button"
           className="u-git-context-bar__link"
-          disabled={isOff}
+          disabled={isDisabled}
           title={disabled ? disabledReason : undefined}
           onClick={backUp}
         >
@@ -101,7 +101,7 @@ export function CodeBackupControl(props: CodeBackupControlProps) {
     <button
       type="button"
       className="u-git-context-bar__control u-git-context-bar__backup"
-      aria-disabled={isOff}
+      aria-disabled={isDisabled}
       onClick={backUp}
     >
       {isWorking ? <BusyRing /> : <Icon icon={CloudCheck} size={14} />}

@@ -77,7 +77,7 @@ async function open(facts: Partial<CodeBackupInputs> = {}, route = 'forge') {
   };
 }
 
-it('backs up when the chat opens and when asked', async () => {
+it('backs up the project when a chat opens and when the user clicks the button, but not while an agent is running', async () => {
   const { custodyRequestBackup, rerender, tell, wait } = await open();
   expect(custodyRequestBackup).toHaveBeenCalledExactlyOnceWith({
     projectId: project.id,
@@ -96,7 +96,7 @@ it('backs up when the chat opens and when asked', async () => {
   expect(custodyRequestBackup).toHaveBeenCalledTimes(2);
 });
 
-it('looks again for the place of the backups where nobody could tell it', async () => {
+it('checks again where the project is stored if the first check failed, and then backs it up', async () => {
   const { custodyProbe, custodyRequestBackup, rerender, wait } = await open();
   custodyProbe.mockResolvedValueOnce({ success: false } as never);
   const moved = { ...project, path: '/moved' };
@@ -108,7 +108,7 @@ it('looks again for the place of the backups where nobody could tell it', async 
   expect(custodyProbe).toHaveBeenCalledTimes(3);
 });
 
-it('tries again after ever longer times, and begins anew after a success', async () => {
+it('retries a failed backup after increasing delays, and begins with the shortest delay again after a success', async () => {
   const { custodyRequestBackup, tell, wait } = await open();
   const failed = { kind: 'failed', reason: 'offline', willRetry: true } as const;
   const delays = [15, 30, 60, 120, 240, 300, 300];
@@ -135,11 +135,16 @@ it('tries again after ever longer times, and begins anew after a success', async
 });
 
 it.each<[string, Partial<CodeBackupInputs>, string, number]>([
-  ['kept on GitHub', { project: { ...project, repository_full_name: 'ann/p' } }, 'forge', 0],
-  ['of somebody else', { project: { ...project, access_role: 'member' } }, 'forge', 0],
-  ['worked on elsewhere', { runsOnThisDevice: false }, 'forge', 0],
-  ['that stays on this computer', {}, 'local', 1],
-])('leaves a project alone that is %s', async (_, facts, route, probes) => {
+  [
+    'that is stored on GitHub',
+    { project: { ...project, repository_full_name: 'ann/p' } },
+    'forge',
+    0,
+  ],
+  ['that belongs to another user', { project: { ...project, access_role: 'member' } }, 'forge', 0],
+  ['whose chat works on another computer', { runsOnThisDevice: false }, 'forge', 0],
+  ['that is stored only on this computer', {}, 'local', 1],
+])('requests no backup of a project %s', async (_, facts, route, probes) => {
   const { custodyProbe, custodyRequestBackup, tell } = await open(facts, route);
   await tell({ kind: 'backed-up', at: Date.now(), excluded: 0 });
   expect(custodyProbe).toHaveBeenCalledTimes(probes);
@@ -148,7 +153,7 @@ it.each<[string, Partial<CodeBackupInputs>, string, number]>([
   expect(screen.queryByRole('button')?.textContent).toBe(sync);
 });
 
-it('leads to the settings where nobody is signed in on GitHub', async () => {
+it('offers to open the GitHub settings until the user has signed in to GitHub', async () => {
   const onOpenGitHubSettings = vi.fn();
   const { custodyProbe, wait } = await open({ onOpenGitHubSettings }, 'prompt-gh');
   screen.getByRole('button', { name: 'Connect GitHub' }).click();

@@ -12,7 +12,7 @@ it.each([
   [90, '2 min ago'],
   [3570, '1 hr ago'],
   [26 * 3600, '1 d ago'],
-])('tells an age of %s seconds as "%s"', (seconds, text) => {
+])('formats the age of a backup from %s seconds ago as "%s"', (seconds, text) => {
   expect(formatBackupAge(ago(seconds), now)).toBe(text);
 });
 
@@ -20,7 +20,7 @@ it.each([
   [0.2, 'in about 1 sec'],
   [59, 'in about 59 sec'],
   [61, 'in about 2 min'],
-])('counts %s seconds down as "%s"', (seconds, text) => {
+])('formats a retry in %s seconds as "%s"', (seconds, text) => {
   expect(formatRetryCountdown(now + seconds * 1000, now)).toBe(text);
 });
 
@@ -35,11 +35,11 @@ it.each<[ManagedCustodyState, string | null]>([
     { kind: 'backed-up', at: now, excluded: 0, unreadable: ['data'] },
     'Backed up · just now · 1 unreadable',
   ],
-])('shows %o as %s', (state, label) => {
+])('shows the backup state %o as %s', (state, label) => {
   expect(custodyStatusView(state, now, null)).toEqual({ label });
 });
 
-it('says why a backup failed, and what comes next', () => {
+it('explains why a backup failed, and whether it will be retried', () => {
   const failed = { kind: 'failed', reason: 'push' } as const;
   expect(
     custodyStatusView({ ...failed, willRetry: true, lastBackedUpAt: ago(720) }, now, now + 30_000),

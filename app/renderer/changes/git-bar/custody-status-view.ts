@@ -4,11 +4,11 @@ import type {
 } from '../../../features/project-source/contract/custody';
 import { formatBackupAge, formatRetryCountdown } from './backup-age';
 
-/** How the bar tells of a project's backup. */
+/** What the bar under the prompt shows about a project's backup. */
 export interface CustodyChipView {
-  /** Null while there is nothing to tell. */
+  /** Null if there is nothing to show. */
   label: string | null;
-  /** What went wrong, and what happens next. */
+  /** Explains what went wrong and what happens next. */
   tooltip?: string;
   action?: 'retry';
 }
@@ -24,10 +24,10 @@ const REASONS: Record<CustodyFailureReason, string> = {
   offline: 'no internet connection',
 };
 
-/** What the user can do about a snapshot that fails each time. */
+/** The explanation for the user if saving a local snapshot keeps failing. */
 const BLOCKED_SNAPSHOT = 'A merge waits for its end, in the project’s folder or in that of a chat.';
 
-function failureSentence(failure: Failure, now: number, nextRetryAt: number | null): string {
+function describeFailure(failure: Failure, now: number, nextRetryAt: number | null): string {
   const { reason, willRetry, lastBackedUpAt } = failure;
   const last =
     lastBackedUpAt === undefined
@@ -68,7 +68,7 @@ export function custodyStatusView(
           last === undefined
             ? 'Backup pending'
             : `Changes pending · backed up ${formatBackupAge(last, now)}`,
-        tooltip: failureSentence(state, now, nextRetryAt),
+        tooltip: describeFailure(state, now, nextRetryAt),
         action: 'retry',
       };
     }

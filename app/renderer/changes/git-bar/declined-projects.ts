@@ -1,6 +1,6 @@
 const KEY = 'custody.declinedProjects';
 
-/** The projects of which the user wants no backup. */
+/** Returns the IDs of the projects for which the user has declined backups. */
 export function readDeclinedProjects(): string[] {
   try {
     const kept: unknown = JSON.parse(localStorage.getItem(KEY) ?? '[]');

@@ -67,7 +67,7 @@ function open(facts: Partial<GitContextBarInputs> = {}, first: object = missing)
   return { result, moveConversationToWorktree, refreshGitActionView, onConversationUpdated };
 }
 
-it('brings a lost worktree back, and says why it could not', async () => {
+it('restores a missing worktree, or shows why that failed', async () => {
   const { result, moveConversationToWorktree, onConversationUpdated } = open();
   await waitFor(() => expect(result.current.worktreeRepair?.disabled).toBe(false));
   moveConversationToWorktree.mockResolvedValueOnce({ success: false, error: 'fatal: no space' });
@@ -91,20 +91,17 @@ it('brings a lost worktree back, and says why it could not', async () => {
 it.each([
   ['work', 'Its earlier folder stays.'],
   ['other', 'Its earlier branch is gone.'],
-])(
-  'says what became of the earlier place of a chat that goes on in branch %s',
-  async (branch, rest) => {
-    const told = vi.spyOn(toast, 'info');
-    const { result, moveConversationToWorktree } = open();
-    await waitFor(() => expect(result.current.worktreeRepair?.disabled).toBe(false));
-    const context = { resolvedProjectPath: '/v', branch };
-    moveConversationToWorktree.mockResolvedValueOnce({ success: true, conversation, context });
-    await act(async () => result.current.worktreeRepair?.onClick());
-    expect(told).toHaveBeenLastCalledWith(`This chat now works in /v. ${rest}`);
-  },
-);
+])('tells the user where a chat works after its repair on branch %s: %s', async (branch, rest) => {
+  const told = vi.spyOn(toast, 'info');
+  const { result, moveConversationToWorktree } = open();
+  await waitFor(() => expect(result.current.worktreeRepair?.disabled).toBe(false));
+  const context = { resolvedProjectPath: '/v', branch };
+  moveConversationToWorktree.mockResolvedValueOnce({ success: true, conversation, context });
+  await act(async () => result.current.worktreeRepair?.onClick());
+  expect(told).toHaveBeenLastCalledWith(`This chat now works in /v. ${rest}`);
+});
 
-it('says what to do when the project was moved as well, until its folder is back', async () => {
+it('tells the user to link the project folder if that is missing as well, until the worktree is back', async () => {
   const { result, moveConversationToWorktree } = open();
   await waitFor(() => expect(result.current.worktreeRepair?.disabled).toBe(false));
   const answer = {
@@ -122,14 +119,14 @@ it('says what to do when the project was moved as well, until its folder is back
 const onHost = async () => ({ success: true, snapshot: missing }) as never;
 
 it.each<[string, Partial<GitContextBarInputs>, boolean | undefined]>([
-  ['while the agent works', { isAgentBusy: true }, true],
-  ['while the project is looked for', { isProjectResolving: true }, true],
+  ['while the agent is working', { isAgentBusy: true }, true],
+  ['while the project is being located', { isProjectResolving: true }, true],
   [
     'to a collaborator',
     { conversation: { ...conversation, access_role: 'collaborator' }, remoteConversationId: 'c' },
     undefined,
   ],
-])('offers no repair %s', async (_, facts, disabled) => {
+])('disables or hides the repair button %s', async (_, facts, disabled) => {
   vi.spyOn(hostOperationClient, 'readGitActionView').mockImplementation(onHost);
   const { result } = open(facts);
   await act(async () => {});
@@ -139,24 +136,27 @@ it.each<[string, Partial<GitContextBarInputs>, boolean | undefined]>([
 it.each([
   ['INVALID_PATH', 'Resolving project…'],
   [null, 'Git bisect is at work here.'],
-])('looks at the checkout again when it could not be read (%s)', async (errorCode, notice) => {
-  const commitDisabledReason = 'Git bisect is at work here.';
-  const unread = { git: null, errorCode, commitDisabledReason };
-  const { result, refreshGitActionView } = open({}, unread);
-  await act(async () => {});
-  render(result.current.bar);
-  screen.getByText('Running on this device');
-  await act(async () => screen.getByRole('button', { name: 'Retry' }).click());
-  expect(refreshGitActionView).toHaveBeenCalledOnce();
-  expect(result.current.notice).toBe(notice);
-});
+])(
+  'reads the checkout again when the user clicks “Retry” (error code: %s)',
+  async (errorCode, notice) => {
+    const commitDisabledReason = 'Git bisect is at work here.';
+    const unread = { git: null, errorCode, commitDisabledReason };
+    const { result, refreshGitActionView } = open({}, unread);
+    await act(async () => {});
+    render(result.current.bar);
+    screen.getByText('Running on this device');
+    await act(async () => screen.getByRole('button', { name: 'Retry' }).click());
+    expect(refreshGitActionView).toHaveBeenCalledOnce();
+    expect(result.current.notice).toBe(notice);
+  },
+);
 
-it('says what to do about a project whose folder was moved', async () => {
+it('tells the user to link the folder of a project that was moved', async () => {
   const { result } = open({}, { git: null, errorCode: 'WORKTREE_MISSING' });
   await waitFor(() => expect(result.current.notice).toContain('Link existing folder'));
 });
 
-it('says that there is no project, and looks for it again', async () => {
+it('says that the project is unavailable, and looks for it again when the user clicks “Retry”', async () => {
   const onProjectRetry = vi.fn();
   const noProject = { projectPath: null, areGitActionsDisabled: true };
   const { result } = open({ ...noProject, onProjectRetry });

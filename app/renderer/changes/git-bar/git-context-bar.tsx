@@ -8,22 +8,22 @@ import './git-context-bar.css';
 
 interface GitContextBarProps {
   conversation: Conversation | null;
-  /** A folder or another computer is known. */
+  /** Whether it is known in which folder or on which computer the chat works. */
   hasPlace: boolean;
   isRemoteProject: boolean;
-  /** Where the chat works is being asked for. */
+  /** Whether the window is still finding out where the chat works. */
   locationPending: boolean;
-  /** Its work is in the cloud. */
+  /** Whether the chat works in the cloud. */
   isCloudActive: boolean;
-  /** Absent where nothing runs in the cloud that could be shown. */
+  /** Opens the preview that runs in the cloud. Absent if there is none. */
   onOpenPreview?(): void;
   handoffStatus?: ReactNode;
-  /** Absent where looking again can't help. */
+  /** Looks for the project again. Absent if that can't help. */
   onProjectRetry?(): void;
   isProjectRetryDisabled: boolean;
   onGitRetry?(): void;
   isGitRetryDisabled: boolean;
-  /** After the bar's own. */
+  /** Shown after the bar's own controls. */
   trailingControls?: ReactNode;
 }
 
@@ -35,7 +35,7 @@ function RetryButton({ onClick, disabled }: { onClick(): void; disabled: boolean
   );
 }
 
-/** Tells under the prompt where the chat works. */
+/** Shows under the prompt where the chat works. */
 export const GitContextBar = memo(function GitContextBar(props: GitContextBarProps) {
   const { conversation, hasPlace, isRemoteProject, locationPending, isCloudActive } = props;
   const { onProjectRetry, onGitRetry, onOpenPreview } = props;

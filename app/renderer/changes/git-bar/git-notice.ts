@@ -1,6 +1,6 @@
 import type { BannerAction } from '../../kit';
 
-/** Something about the chat's checkout that is said over the prompt. */
+/** A message about the chat's checkout, which is shown above the composer. */
 export interface GitNotice {
   message: string;
   tone: 'error' | 'warning' | 'info';

@@ -5,7 +5,7 @@ import { formatBackupAge } from './backup-age';
 import { useCurrentTime } from './use-current-time';
 import { type GitHubSyncInputs, useGitHubSync } from './use-github-sync';
 
-/** Brings the work of a project that is kept on GitHub there. */
+/** Shows the button that sends a project's work to GitHub, and when that last succeeded. */
 export function GitHubSyncControl({
   disabledReason,
   ...inputs

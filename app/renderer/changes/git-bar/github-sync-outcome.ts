@@ -9,15 +9,15 @@ export type SyncWish = Pick<
   'repositoryName' | 'mergeNewer' | 'ownFiles' | 'sendsOwnCommits'
 >;
 
-/** What a model is told of the chat whose work it describes. */
+/** The chat's title and model, which are used to write the commit message. */
 export type DescribedChat = Pick<GitHubSyncRequest, 'conversationTitle' | 'modelSelection'>;
 
 export const SYNC_FAILED = 'Could not sync this project to GitHub.';
 
-/** What the user can do after a failed sync. Absent where the window has no way there. */
+/** What the user can do after a failed sync. An action is absent if the window doesn't offer it. */
 export interface SyncRemedies {
   retry(wish?: SyncWish): void;
-  /** Lets the chat go on without what the user has taken back, and tries again. */
+  /** Removes the commits from the chat's branch that the user has removed from their own branch, and syncs again. */
   leaveTakenBack?(): void;
   askAgent?(prompt: string): void;
   manageRepositories?(): void;
@@ -63,7 +63,7 @@ function remedyFor(
   return retryable ? { label: 'Retry', onClick: () => retry() } : undefined;
 }
 
-/** What is said over the prompt when a sync has ended. */
+/** Creates the message that is shown above the composer after a sync. */
 export function githubSyncNotice(answer: GitHubSyncAnswer, remedies: SyncRemedies): GitNotice {
   if (answer.success) {
     const place = answer.branch ? ` on ${answer.branch}` : '';

@@ -1,12 +1,12 @@
 const running = new Map<string, number>();
 const listeners = new Set<() => void>();
 
-function add(projectId: string, difference: number): void {
+function changeRunningCount(projectId: string, difference: number): void {
   running.set(projectId, (running.get(projectId) ?? 0) + difference);
   for (const listener of listeners) listener();
 }
 
-/** Whether the project's work is on its way to GitHub: no turn should change it then. */
+/** Returns whether the project is being synced to GitHub. No agent should change it in the meantime. */
 export const isGitHubSyncInFlight = (projectId: string | null | undefined): boolean =>
   (running.get(projectId ?? '') ?? 0) > 0;
 
@@ -15,13 +15,13 @@ export function subscribeGitHubSyncInFlight(listener: () => void): () => void {
   return () => listeners.delete(listener);
 }
 
-/** Answers what ends it; only the first call counts. */
+/** Marks a project as being synced to GitHub. Returns a function that removes the mark. */
 export function markGitHubSyncInFlight(projectId: string): () => void {
-  let isOver = false;
-  add(projectId, 1);
+  let isRemoved = false;
+  changeRunningCount(projectId, 1);
   return () => {
-    if (isOver) return;
-    isOver = true;
-    add(projectId, -1);
+    if (isRemoved) return;
+    isRemoved = true;
+    changeRunningCount(projectId, -1);
   };
 }

@@ -48,7 +48,7 @@ function open(answer: () => Promise<GitHubSyncAnswer>, facts: Partial<Project> =
   };
 }
 
-it('brings the work to GitHub once, and says so for a while', async () => {
+it('sends the work to GitHub once despite two clicks, and shows the result for a while', async () => {
   let finish = (_: GitHubSyncAnswer) => {};
   const { syncGitHubRepo, onNotice, click } = open(() => new Promise((done) => (finish = done)));
   await click();
@@ -73,7 +73,7 @@ it('brings the work to GitHub once, and says so for a while', async () => {
   screen.getByText('Sync GitHub');
 });
 
-it('tells the project of its new repository', async () => {
+it('updates the project after its repository was created on GitHub, or warns if that fails', async () => {
   const linked = { ...project, repository_full_name: 'Ann/P' };
   vi.spyOn(checkouts, 'refreshProjectCheckout').mockResolvedValue('checkout');
   const getProject = vi.spyOn(cloudApi, 'getProject').mockResolvedValue(linked);
@@ -91,7 +91,7 @@ it('tells the project of its new repository', async () => {
   );
 });
 
-it('drops what it hears of a project that was left, and can be tried again', async () => {
+it('ignores the result of a sync after the user has switched to another chat, and can be started again', async () => {
   let fail = (_: Error) => {};
   const { onNotice, click, goTo } = open(() => new Promise((_, refuse) => (fail = refuse)));
   await click();
@@ -114,13 +114,13 @@ it.each([
   ['GITHUB_PUSH_REJECTED', false, 'Merge them and sync'],
   ['OWN_COMMITS', false, 'Send them, too'],
   ['TAKEN_BACK', false, 'Go on without it'],
-])('offers for %s (retryable: %s) "%s"', (code, retryable, label) => {
+])('offers for the error %s (retryable: %s) the action "%s"', (code, retryable, label) => {
   const remedies = { retry() {}, leaveTakenBack() {}, manageRepositories() {}, openSettings() {} };
   const answer = { success: false as const, error: 'No.', code, retryable };
   expect(githubSyncNotice(answer, remedies).action?.label).toBe(label);
 });
 
-it('asks the agent once to go on without what was taken back', async () => {
+it('asks the agent once to drop the commits that the user has removed, if that causes conflicts', async () => {
   const answer = { success: false as const, error: 'Taken back.', code: 'TAKEN_BACK' };
   const { onAskAgent, onNotice, click, goTo } = open(async () => answer);
   const conflict = { success: false as const, error: 'Go on.', code: 'TAKEN_BACK_CONFLICTS' };
@@ -133,7 +133,7 @@ it('asks the agent once to go on without what was taken back', async () => {
   });
   expect(onAskAgent).toHaveBeenCalledExactlyOnceWith('Go on.');
   expect(run).toHaveBeenCalledOnce();
-  // Another chat's agent has nothing to do with it.
+  // The agent of another chat must not be asked.
   await act(async () => {
     action?.onClick();
     goTo('/q');
@@ -141,7 +141,7 @@ it('asks the agent once to go on without what was taken back', async () => {
   expect(onAskAgent).toHaveBeenCalledOnce();
 });
 
-it('makes a repository of another name where the first is taken', async () => {
+it('offers to create a repository with another name if the first name is taken', async () => {
   const answer = { success: false as const, error: 'Taken.', otherName: 'p-2' };
   const { syncGitHubRepo, onNotice, click } = open(async () => answer);
   await click();
@@ -153,7 +153,7 @@ it('makes a repository of another name where the first is taken', async () => {
   );
 });
 
-it("sends the user's own files only after his yes", async () => {
+it("sends the user's own files only after the user has agreed", async () => {
   const ownFiles = ['todo.txt'];
   const answers = [
     {
@@ -178,14 +178,14 @@ it("sends the user's own files only after his yes", async () => {
   expect(onNotice).toHaveBeenLastCalledWith(notice('Synced to GitHub on work.', 'info'));
 });
 
-it('has the agent merge what git could not', () => {
+it('asks the agent to merge commits that git could not merge', () => {
   const askAgent = vi.fn();
   const answer = { success: false as const, error: 'No.', unmerged: 'origin/main' };
   githubSyncNotice(answer, { retry() {}, askAgent }).action?.onClick();
   expect(askAgent).toHaveBeenCalledWith(expect.stringContaining('Merge origin/main'));
 });
 
-it('counts the syncs of all controls, each end once', () => {
+it('treats a project as being synced until all of its syncs have ended', () => {
   const ends = [markGitHubSyncInFlight('proj_2'), markGitHubSyncInFlight('proj_2')];
   ends[0]?.();
   ends[0]?.();

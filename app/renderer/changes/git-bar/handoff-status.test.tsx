@@ -25,7 +25,7 @@ it.each<[Partial<RuntimeHandoffView>, own: string | null, expected: string | nul
   [{ ...failed, direction: 'to_cloud' }, null, null],
   [{ phase: 'idle', localPreviewError: 'No port' }, null, 'Local preview: No port'],
   [{ phase: 'active_cloud', localPreviewError: 'No port' }, null, null],
-])('says of %j beside %j: %j', (handoff, own, expected) => {
+])('shows for the handoff %j and the message %j of the bar: %j', (handoff, own, expected) => {
   expect(handoffNotice({ ...IDLE_HANDOFF_VIEW, ...handoff }, own)).toBe(expected);
 });
 
@@ -36,7 +36,7 @@ it.each<[Partial<RuntimeHandoffView>, text: string]>([
   [{ ...returning, statusMessage: null }, ''],
   [failed, ''],
   [{ ...failed, recoveryRequired: true }, 'Recovery neededRetry recovery'],
-])('shows of %j: %j', (handoff, text) => {
+])('shows for the handoff %j the text %j', (handoff, text) => {
   const onRetryRecovery = vi.fn();
   const facts = { ...IDLE_HANDOFF_VIEW, ...handoff };
   const bar = <HandoffStatus handoff={facts} hasNotice={false} {...{ onRetryRecovery }} />;
@@ -46,7 +46,7 @@ it.each<[Partial<RuntimeHandoffView>, text: string]>([
   expect(onRetryRecovery).toHaveBeenCalledTimes(handoff.recoveryRequired ? 1 : 0);
 });
 
-it('opens each preview once, and again when that failed', async () => {
+it('opens each preview once, and again if that failed', async () => {
   const open = vi.fn(async (_url: string) => {});
   const offer = (cloudPreviewUrl: string | null, previewAutoOpen = true, place = 'chat') => ({
     offer: { ...IDLE_HANDOFF_VIEW, cloudPreviewUrl, previewAutoOpen },

@@ -29,11 +29,11 @@ const LABELS: Partial<Record<RuntimeHandoffPhase, string>> = {
   resuming_local: 'Resuming locally',
 };
 
-/** What is said over the prompt; `own` is what the bar has to say besides. */
-export function handoffNotice(handoff: HandoffFacts, own: string | null): string | null {
+/** Returns the message to show above the composer, which is either about the handoff or the bar's own message. */
+export function handoffNotice(handoff: HandoffFacts, barNotice: string | null): string | null {
   const { phase, direction, failureReason, localPreviewError } = handoff;
   if (handoff.migrationMessage) return handoff.migrationMessage;
-  if (own) return own;
+  if (barNotice) return barNotice;
   if (direction === 'to_local' && phase === 'failed' && failureReason) {
     return `VM handoff failed: ${failureReason}`;
   }
@@ -42,12 +42,12 @@ export function handoffNotice(handoff: HandoffFacts, own: string | null): string
 
 interface HandoffStatusProps {
   handoff: HandoffFacts;
-  /** Something else is said over the prompt. */
+  /** Whether another message is already shown above the composer. */
   hasNotice: boolean;
   onRetryRecovery(): void;
 }
 
-/** How far a chat is on its way back, and what keeps it in the cloud. */
+/** Shows the progress of a chat's return to this computer, or that the chat needs recovery. */
 export function HandoffStatus({ handoff, hasNotice, onRetryRecovery }: HandoffStatusProps) {
   const { phase, direction, isBusy, statusMessage, failureReason } = handoff;
   if (handoff.recoveryRequired) {

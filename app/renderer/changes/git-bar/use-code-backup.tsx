@@ -14,7 +14,7 @@ const AGENT_RUNS = 'The agent is running. Wait for it to finish before backing u
 export interface CodeBackupInputs {
   project: Project | null;
   conversationId: string | null;
-  /** Where the chat works: the project's folder, or a worktree of it. */
+  /** The folder in which the chat works: the project folder or a worktree. */
   chatPath: string | null;
   runsOnThisDevice: boolean;
   isAgentBusy: boolean;
@@ -26,7 +26,10 @@ export interface CodeBackupInputs {
   onAskAgent(prompt: string): void;
 }
 
-/** Backs the chat's project up, and tells of it at the end of the bar under the prompt. */
+/**
+ * Backs up the chat's project, and returns the controls for that, which are shown at the end of the bar under the
+ * prompt.
+ */
 export function useCodeBackup(inputs: CodeBackupInputs): ReactNode {
   const { project, conversationId, runsOnThisDevice, isAgentBusy } = inputs;
   const latest = useLatest(inputs);
@@ -47,7 +50,7 @@ export function useCodeBackup(inputs: CodeBackupInputs): ReactNode {
     existingGitHubRepo;
   const syncPath = inputs.chatPath ?? path;
   const disabled = inputs.areGitActionsDisabled || isAgentBusy;
-  // The same element as long as it says the same: the composer is not drawn anew for it.
+  // Memoized, so that the composer isn't rendered again while the controls stay the same.
   return useMemo(() => {
     if (!project || !runsOnThisDevice) return null;
     if (needsGitHub && !project.repository_full_name) {

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 
 const REFRESH_MS = 30_000;
 
-/** The time as of the last drawing, which comes at least twice a minute while ages are shown. */
+/** Returns the current time. While `isShown` is true, the component renders every 30 seconds to keep it up to date. */
 export function useCurrentTime(isShown: boolean): number {
   const [, redraw] = useState(0);
   useEffect(() => {

@@ -8,36 +8,40 @@ import { readDeclinedProjects } from './declined-projects';
 
 export interface BackedUpProject {
   projectId: string | null;
-  /** The project's own folder. */
+  /** The project folder itself, not a chat's worktree. */
   projectPath: string | null;
-  /** Whoever made it keeps it on GitHub. */
+  /** Whether the project is linked to a GitHub repository. */
   isOnGitHub: boolean;
   accessRole: string | undefined;
   sourceProvider: string | null | undefined;
   runsOnThisDevice: boolean;
 }
 
-interface Found {
+interface RouteResult {
   route: CustodyRoute | null;
-  /** The repository that the folder belongs to; absent when nobody looked. */
+  /** The GitHub repository that the folder belongs to. Absent if that wasn't checked. */
   existingGitHubRepo?: string | null;
-  /** It is to go to GitHub, where nobody is signed in. */
+  /** Whether the project should be stored on GitHub, but no GitHub account is signed in. */
   needsGitHub?: boolean;
-  /** Nobody could tell: the application may not know the folder yet. */
+  /** Whether the place could not be determined, for example because the application doesn't know the folder yet. */
   isUnknown?: boolean;
 }
 
-const NOTHING: Found = { route: null };
-const UNKNOWN: Found = { route: null, isUnknown: true };
-const AGAIN_MS = 10_000;
+const NOTHING: RouteResult = { route: null };
+const UNKNOWN: RouteResult = { route: null, isUnknown: true };
+const RETRY_INTERVAL_MS = 10_000;
 
-/** The last answers: the next chat of a project shows them until there is a new one. */
-const lastFound = new Map<string, Found>();
+/** The last result for each project. The next chat of the project shows it until there is a new one. */
+const lastResults = new Map<string, RouteResult>();
 
 const asProvider = (provider: unknown): SourceStorageProvider | undefined =>
   provider === 'vostrel' || provider === 'github' ? provider : undefined;
 
-async function probe(projectId: string, projectPath: string, provider: unknown): Promise<Found> {
+async function probe(
+  projectId: string,
+  projectPath: string,
+  provider: unknown,
+): Promise<RouteResult> {
   const sourceProvider = asProvider(provider);
   const answer = await codeBackups()?.custodyProbe?.(projectPath, {
     declined: readDeclinedProjects().includes(projectId),
@@ -49,15 +53,15 @@ async function probe(projectId: string, projectPath: string, provider: unknown):
   return { route, existingGitHubRepo, needsGitHub: route === 'prompt-gh' && !ghAccount };
 }
 
-/** Where the project's code is kept, looked up anew when the user chooses another place for it. */
+/** Determines where the project's code is stored, and does so again when the user chooses another place. */
 export function useCustodyRoute(project: BackedUpProject) {
   const { projectId, projectPath, accessRole, sourceProvider, runsOnThisDevice } = project;
   const [providerChanges, setProviderChanges] = useState(0);
-  const [answer, setAnswer] = useState<{ key: string; found: Found } | null>(null);
-  const isAsked =
+  const [answer, setAnswer] = useState<{ key: string; found: RouteResult } | null>(null);
+  const isRelevant =
     runsOnThisDevice && projectId && projectPath && !project.isOnGitHub && accessRole !== 'member';
-  /** How often the answer may have become another one: the user may have signed in on GitHub. */
-  const [returns, setReturns] = useState(0);
+  /** Counts the occasions on which the result may have changed, such as signing in to GitHub. */
+  const [checks, setChecks] = useState(0);
   const key = JSON.stringify([projectId, projectPath, sourceProvider, providerChanges]);
 
   useEffect(
@@ -69,29 +73,29 @@ export function useCustodyRoute(project: BackedUpProject) {
   );
 
   const isTold = answer?.key === key;
-  const found = (isAsked && (isTold ? answer.found : lastFound.get(key))) || NOTHING;
+  const found = (isRelevant && (isTold ? answer.found : lastResults.get(key))) || NOTHING;
   const { needsGitHub } = found;
   useEffect(() => {
     if (!needsGitHub) return;
-    // From the settings, a terminal or the browser.
-    const notice = ({ relatedTarget }: FocusEvent) => {
-      if (!relatedTarget) startTransition(() => setReturns((count) => count + 1));
+    // The user may have signed in to GitHub in the settings, a terminal or the browser.
+    const checkAfterReturn = ({ relatedTarget }: FocusEvent) => {
+      if (!relatedTarget) startTransition(() => setChecks((count) => count + 1));
     };
-    // Also where nothing on the page gets the focus back.
-    window.addEventListener('focus', notice, true);
-    return () => window.removeEventListener('focus', notice, true);
+    // The window receives this event even if no element on the page gets the focus back.
+    window.addEventListener('focus', checkAfterReturn, true);
+    return () => window.removeEventListener('focus', checkAfterReturn, true);
   }, [needsGitHub]);
 
-  // Else the project would have no backups until the next start.
+  // Without this, the project would have no backups until the next start of the application.
   useEffect(() => {
     if (!found.isUnknown) return;
-    const timer = setInterval(() => setReturns((count) => count + 1), AGAIN_MS);
+    const timer = setInterval(() => setChecks((count) => count + 1), RETRY_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [found.isUnknown]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: who returns may have signed in
   useEffect(() => {
-    if (!isAsked) return;
+    if (!isRelevant) return;
     let isCurrent = true;
     probe(projectId, projectPath, sourceProvider)
       .catch((error) => {
@@ -99,13 +103,13 @@ export function useCustodyRoute(project: BackedUpProject) {
         return UNKNOWN;
       })
       .then((found) => {
-        lastFound.set(key, found);
+        lastResults.set(key, found);
         if (isCurrent) setAnswer({ key, found });
       });
     return () => {
       isCurrent = false;
     };
-  }, [isAsked, projectId, projectPath, sourceProvider, key, returns]);
+  }, [isRelevant, projectId, projectPath, sourceProvider, key, checks]);
 
   return { providerChanges, isTold, ...found };
 }

@@ -15,7 +15,7 @@ import { GitContextBar } from './git-context-bar';
 import { HandoffStatus, handoffNotice } from './handoff-status';
 import { usePreviewOpening } from './use-preview-opening';
 
-/** A way back to a chat's folder that has gone. */
+/** The button that restores a chat's missing worktree. */
 export interface WorktreeRepairAction {
   disabled: boolean;
   onClick(): void;
@@ -28,21 +28,23 @@ export interface GitContextBarInputs {
   runtimeHandoff: RuntimeHandoffView;
   isProjectResolving: boolean;
   onProjectRetry?(): void;
-  /** The window may not work with the project now. */
+  /** Whether the window currently can't run git actions in the project. */
   areGitActionsDisabled: boolean;
   isAgentBusy: boolean;
   onConversationUpdated(conversation: Conversation): void;
-  /** Shows a page in the browser beside the chat; answers false when the chat has none. */
+  /** Shows a page in the browser of the side panel. Resolves to false if the chat has no browser. */
   openPage(url: string): Promise<boolean>;
-  /** After the bar's own controls; the same element as long as it says the same. */
+  /** Shown after the bar's own controls. It should be the same element while it shows the same. */
   trailingControls?: ReactNode;
-  /** Reads messages and placement anew. */
+  /** Reads the chat's messages and placement again. */
   onMessagesChanged(): Promise<unknown>;
 }
 
 const NOT_REPAIRED = 'Failed to repair worktree.';
 
-/** The bar under the prompt, and what has to be said over it about the chat's checkout. */
+/**
+ * Returns the bar under the prompt, the message above the composer, and the button that restores a missing worktree.
+ */
 export function useGitContextBar(inputs: GitContextBarInputs) {
   const { conversation, projectPath, runtimeHandoff, isProjectResolving } = inputs;
   const platform = usePlatform();
@@ -52,11 +54,11 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const place = [conversation?.id, projectPath, remoteId].join('\n');
   const [isBusy, setIsBusy] = useState(false);
   const isMissing = git?.mode === 'worktree' && errorCode === 'WORKTREE_MISSING';
-  // Why a folder could not be repaired is of no interest once it is back.
+  // The reason for a failed repair is no longer relevant once the folder is back.
   const subject = `${place}\n${isMissing}`;
-  const [said, setSaid] = useState<{ subject: string; notice: string } | null>(null);
+  const [lastNotice, setLastNotice] = useState<{ subject: string; notice: string } | null>(null);
 
-  // Until the checkout has been looked at again.
+  // True from a successful repair until the checkout has been read again.
   const [isRepaired, setIsRepaired] = useState(false);
   if (isRepaired && !isMissing) setIsRepaired(false);
   const isCloudActive =
@@ -66,12 +68,12 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const isRepairable =
     isMissing && !isRepaired && git.repo_root && conversation?.access_role !== 'collaborator';
 
-  /** Only one thing at a time; what goes wrong is said over the prompt. */
+  /** Disables the buttons while an action runs, and then shows the message that the action returns. */
   async function run(work: () => Promise<string | null>): Promise<void> {
     setIsBusy(true);
-    setSaid(null);
+    setLastNotice(null);
     const notice = await work().catch(messageOf);
-    if (notice) setSaid({ subject, notice });
+    if (notice) setLastNotice({ subject, notice });
     setIsBusy(false);
   }
 
@@ -134,8 +136,12 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const { onProjectRetry, trailingControls } = inputs;
   const { locationPending, isWaking, cloudPreviewUrl } = runtimeHandoff;
   const isFolderGone = !git && errorCode === 'WORKTREE_MISSING' && remoteId === null;
-  const own = isFolderGone ? FOLDER_GONE : said?.subject === subject ? said.notice : null;
-  const notice = handoffNotice(runtimeHandoff, own);
+  const ownNotice = isFolderGone
+    ? FOLDER_GONE
+    : lastNotice?.subject === subject
+      ? lastNotice.notice
+      : null;
+  const notice = handoffNotice(runtimeHandoff, ownNotice);
   usePreviewOpening(runtimeHandoff, place, inputs.openPage);
 
   const wasMoving = useRef(runtimeHandoff.isBusy);
@@ -154,11 +160,11 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
     const url = await handoff.refreshPreview();
     if (url && !(await openPage(url))) openExternal(url);
   }, [latestInputs, openExternal]);
-  const isPreviewOffered = !own && isCloudActive && cloudPreviewUrl !== null;
+  const isPreviewOffered = !ownNotice && isCloudActive && cloudPreviewUrl !== null;
   const hasPlace = Boolean(projectPath ?? remoteId);
   const isRemoteProject = remoteId !== null;
   const isGitRetryOffered = mayRetry && !isBusy;
-  // The same element as long as it says the same: the composer is not drawn anew for it.
+  // Memoized, so that the composer isn't rendered again while the bar stays the same.
   const bar = useMemo(
     () => (
       <GitContextBar
@@ -168,7 +174,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
         handoffStatus={
           <HandoffStatus
             handoff={runtimeHandoff}
-            hasNotice={own !== null}
+            hasNotice={ownNotice !== null}
             onRetryRecovery={() => void runtimeHandoff.retryRecovery()}
           />
         }
@@ -193,7 +199,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
       isPreviewOffered,
       openPreview,
       runtimeHandoff,
-      own,
+      ownNotice,
     ],
   );
   return { notice, worktreeRepair, bar };

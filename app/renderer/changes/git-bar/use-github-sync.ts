@@ -27,15 +27,15 @@ export interface GitHubSyncInputs {
   projectPath: string;
   disabled: boolean;
   describeChat(): DescribedChat;
-  /** Gets the record that knows the repository. */
+  /** Receives the project with its new GitHub repository. */
   onProjectUpdated(project: Project): void;
   onNotice(notice: GitNotice | null): void;
   onOpenGitHubSettings?(): void;
-  /** Sends it as a prompt of the chat. */
+  /** Sends the text to the chat's agent as a prompt. */
   onAskAgent?(prompt: string): void;
 }
 
-/** Brings the project's work to GitHub when asked, and tells how that went. */
+/** Sends the project's work to GitHub on request, and shows the result in a notice. */
 export function useGitHubSync(inputs: GitHubSyncInputs) {
   const { project, projectPath } = inputs;
   const latest = useLatest(inputs);
@@ -45,7 +45,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
   );
   const [syncedAt, setSyncedAt] = useState<number | null>(null);
   const { ask: askAboutOwnFiles, dialog } = useOwnFilesQuestion();
-  /** Another number: nobody waits for earlier answers any more. */
+  /** The number of the current request. Results of earlier requests are ignored. */
   const request = useRef(0);
   const dismissal = useRef<ReturnType<typeof setTimeout>>(undefined);
 
@@ -60,7 +60,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     [project.id, projectPath, latest],
   );
 
-  async function sync(wish: SyncWish = {}): Promise<void> {
+  async function sync(options: SyncWish = {}): Promise<void> {
     if (latest().disabled || isGitHubSyncInFlight(project.id)) return;
     const bridge = codeBackups();
     if (!bridge?.syncGitHubRepo) {
@@ -68,23 +68,27 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
       onNotice({ message, tone: 'warning' });
       return;
     }
-    const own = ++request.current;
-    const isCurrent = () => request.current === own;
+    const requestId = ++request.current;
+    const isCurrent = () => request.current === requestId;
     const release = markGitHubSyncInFlight(project.id);
     clearTimeout(dismissal.current);
     onNotice(null);
-    // After a failure the earlier success would speak for work that is not there.
+    // The time of the last success would be misleading if this sync fails.
     setSyncedAt(null);
     try {
       const place = { projectId: project.id, projectPath };
-      const answer = await bridge.syncGitHubRepo({ ...place, ...latest().describeChat(), ...wish });
+      const answer = await bridge.syncGitHubRepo({
+        ...place,
+        ...latest().describeChat(),
+        ...options,
+      });
       if (!isCurrent()) return;
       if (!answer.success && answer.ownFiles) {
-        // Turns may begin while the user thinks.
+        // The agent may start a turn while the user decides.
         release();
         const { ownCommits } = answer;
         const ownFiles = await askAboutOwnFiles({ ...answer, ownFiles: answer.ownFiles });
-        const said = { ...wish, ownFiles, ...(ownCommits && { sendsOwnCommits: true }) };
+        const said = { ...options, ownFiles, ...(ownCommits && { sendsOwnCommits: true }) };
         if (ownFiles && isCurrent()) await sync({ ...said, ownFiles });
         return;
       }
@@ -92,7 +96,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
       onNotice(notice);
       if (!answer.success) return;
       setSyncedAt(answer.at ?? Date.now());
-      // What is missing on GitHub must not pass unseen.
+      // A warning stays visible, because it says what is missing on GitHub.
       if (notice.tone === 'info') {
         dismissal.current = setTimeout(() => isCurrent() && onNotice(null), SUCCESS_SHOWN_MS);
       }
@@ -114,21 +118,21 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     }
   }
 
-  async function leaveTakenBack(): Promise<void> {
+  async function dropRemovedCommits(): Promise<void> {
     if (latest().disabled || isGitHubSyncInFlight(project.id)) return;
-    const own = ++request.current;
+    const requestId = ++request.current;
     const release = markGitHubSyncInFlight(project.id);
     onNotice(null);
     const operation = 'leave-taken-back';
-    const left = await platformService
+    const result = await platformService
       .runGitAction({ operation, projectPath })
       .finally(() => release());
-    if (request.current !== own) return;
-    if (left.success) return sync();
-    const isForAgent = left.code === 'TAKEN_BACK_CONFLICTS';
-    const message = isForAgent ? CONFLICTS_WITH_CHAT : (left.error ?? SYNC_FAILED);
+    if (request.current !== requestId) return;
+    if (result.success) return sync();
+    const isForAgent = result.code === 'TAKEN_BACK_CONFLICTS';
+    const message = isForAgent ? CONFLICTS_WITH_CHAT : (result.error ?? SYNC_FAILED);
     onNotice({ message, tone: isForAgent ? 'warning' : 'error' });
-    if (isForAgent) latest().onAskAgent?.(left.error ?? '');
+    if (isForAgent) latest().onAskAgent?.(result.error ?? '');
   }
 
   function remedies(): SyncRemedies {
@@ -136,7 +140,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     const manage = codeBackups()?.githubIntegration?.manageRepositories;
     return {
       retry: (wish) => void sync(wish),
-      leaveTakenBack: () => void leaveTakenBack(),
+      leaveTakenBack: () => void dropRemovedCommits(),
       askAgent:
         onAskAgent &&
         ((prompt) => {

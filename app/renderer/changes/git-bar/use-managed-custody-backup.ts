@@ -16,7 +16,7 @@ const IDLE: ManagedCustodyState = { kind: 'idle' };
 const retryDelay = (attempts: number) =>
   Math.min(FIRST_RETRY_MS * 2 ** Math.min(attempts, DOUBLINGS), LONGEST_RETRY_MS);
 
-/** Each failure is told as a state by whoever makes the backup. */
+/** Requests a backup. Failures also arrive as a custody state, so they are only logged here. */
 export async function requestBackup(
   request: BackupRequest,
   occasion = 'requestBackup',
@@ -28,7 +28,7 @@ export async function requestBackup(
   }
 }
 
-/** Of each place: the next chat there shows it until it is told anew. */
+/** The last known state of each project folder. The next chat there shows it until a newer one arrives. */
 const lastStates = new Map<string, ManagedCustodyState>();
 
 function useCustodyState(place: string | null): ManagedCustodyState {
@@ -37,20 +37,20 @@ function useCustodyState(place: string | null): ManagedCustodyState {
     if (!place) return;
     const [projectId] = JSON.parse(place) as [string];
     let isCurrent = true;
-    let hasNews = false;
-    const hear = (state: ManagedCustodyState) => {
+    let hasChanged = false;
+    const update = (state: ManagedCustodyState) => {
       lastStates.set(place, state);
       setTold({ place, state });
     };
     const end = codeBackups()?.onCustodyStateChanged?.((change) => {
       if (change.projectId !== projectId) return;
-      hasNews = true;
-      hear(change.state);
+      hasChanged = true;
+      update(change.state);
     });
     Promise.resolve(codeBackups()?.custodyGetState?.(projectId))
       .then((state) => {
-        // What was told meanwhile is newer.
-        if (isCurrent && !hasNews && state) hear(state);
+        // A state that has arrived in the meantime is newer.
+        if (isCurrent && !hasChanged && state) update(state);
       })
       .catch((error) => {
         console.error('[managed-custody] custodyGetState threw; ignoring:', error);
@@ -65,8 +65,8 @@ function useCustodyState(place: string | null): ManagedCustodyState {
 }
 
 /**
- * Follows the backups of a project, and asks for them: when a chat opens on it, and again some time
- * after one has failed. The main process sees itself when an agent's turn is over.
+ * Follows the backups of a project. Requests one when a chat opens, and again some time after one has failed. The main
+ * process itself starts a backup after each turn of an agent.
  */
 export function useManagedCustodyBackup(
   project: BackedUpProject & { conversationId: string | null },

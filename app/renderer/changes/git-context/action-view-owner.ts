@@ -11,7 +11,7 @@ import { defaultGitActionView } from './default-git-action-view';
 const REMOTE_RETRY_DELAYS_MS: readonly number[] = [750, 1500, 3000];
 
 interface HeldView {
-  /** Null until the first one is there. */
+  /** Null until the first view has been read. */
   view: GitActionView | null;
   isReading: boolean;
 }
@@ -19,27 +19,27 @@ interface HeldView {
 const isWorthRetrying = ({ success, code, retryable }: ActionViewAnswer): boolean =>
   !success && retryable !== false && isTransientCode(code);
 
-/** Holds what can be done with one checkout, and keeps it current while it is followed. */
+/** Holds which git actions are possible in a checkout, and keeps that up to date while it is observed. */
 export function createActionViewOwner(
   source: ChangeSource,
   onConversation: (conversation: Conversation) => void,
   retryDelaysMs = REMOTE_RETRY_DELAYS_MS,
 ) {
   const store = createSnapshotStore<HeldView>({ view: null, isReading: true });
-  let asked: AbortController | undefined;
-  let isFollowed = false;
+  let refreshing: AbortController | undefined;
+  let isObserved = false;
 
-  const hold = (change: Partial<HeldView>) => store.publish((held) => withChanges(held, change));
+  const update = (change: Partial<HeldView>) => store.publish((held) => withChanges(held, change));
   const fail = (reason: string, code?: string) =>
-    hold({ view: defaultGitActionView(code, reason) });
+    update({ view: defaultGitActionView(code, reason) });
 
-  function take({ snapshot, conversation }: ActionViewNews): void {
+  function applyNews({ snapshot, conversation }: ActionViewNews): void {
     const { view: shown } = store.getSnapshot();
     const view = { ...defaultGitActionView(), ...snapshot };
-    // While the files are looked at, what was seen before says more.
+    // While git reads the changed files, the previous view contains more.
     const isProgress = view.isReadingPublishState && shown?.publishState;
     const { freshness } = view;
-    hold({
+    update({
       view: isProgress
         ? { ...shown, freshness, isRefreshing: true, isReadingPublishState: true }
         : view,
@@ -47,7 +47,7 @@ export function createActionViewOwner(
     if (conversation) onConversation(conversation);
   }
 
-  async function readPatiently(signal: AbortSignal): Promise<ActionViewAnswer> {
+  async function readWithRetries(signal: AbortSignal): Promise<ActionViewAnswer> {
     const delays = source.isRemote ? retryDelaysMs : [];
     for (const delay of delays) {
       const answer = await source.readActionView();
@@ -58,13 +58,13 @@ export function createActionViewOwner(
     return source.readActionView();
   }
 
-  /** Nothing that comes after the signal counts. */
+  /** Reads the view once. Results that arrive after the signal has been aborted are ignored. */
   async function read(signal: AbortSignal): Promise<void> {
-    hold({ isReading: true });
+    update({ isReading: true });
     try {
-      const answer = await readPatiently(signal);
+      const answer = await readWithRetries(signal);
       if (signal.aborted) return;
-      if (answer.snapshot) take(answer);
+      if (answer.snapshot) applyNews(answer);
       else {
         fail(answer.error ?? '', answer.code);
         if (answer.conversation) onConversation(answer.conversation);
@@ -72,15 +72,18 @@ export function createActionViewOwner(
     } catch (error) {
       if (!signal.aborted) fail(messageOf(error));
     }
-    if (!signal.aborted) hold({ isReading: false });
+    if (!signal.aborted) update({ isReading: false });
   }
 
-  function follow(follower: NonNullable<ChangeSource['followActionView']>, signal: AbortSignal) {
-    hold({ isReading: true });
-    follower((news) => {
+  function subscribeToSource(
+    followActionView: NonNullable<ChangeSource['followActionView']>,
+    signal: AbortSignal,
+  ) {
+    update({ isReading: true });
+    followActionView((news) => {
       if (signal.aborted) return;
-      take(news);
-      hold({ isReading: false });
+      applyNews(news);
+      update({ isReading: false });
     }).then(
       (unsubscribe) => {
         if (signal.aborted) unsubscribe();
@@ -89,7 +92,7 @@ export function createActionViewOwner(
       () => {
         if (signal.aborted) return;
         if (!store.getSnapshot().view) fail('Git action view subscription failed.');
-        hold({ isReading: false });
+        update({ isReading: false });
       },
     );
   }
@@ -98,25 +101,25 @@ export function createActionViewOwner(
     subscribe: store.subscribe,
     getSnapshot: store.getSnapshot,
 
-    /** Answers what ends it. */
+    /** Starts to observe the checkout. Returns a function that ends it. */
     begin(): () => void {
       const following = new AbortController();
-      isFollowed = true;
-      if (source.followActionView) follow(source.followActionView, following.signal);
+      isObserved = true;
+      if (source.followActionView) subscribeToSource(source.followActionView, following.signal);
       else void read(following.signal);
       return () => {
-        isFollowed = false;
+        isObserved = false;
         following.abort();
-        asked?.abort();
+        refreshing?.abort();
       };
     },
 
-    /** Looks anew, and answers what is known of the checkout then; null when it can't be read. */
+    /** Reads the view again. Returns its git state, or null if that can't be read. */
     async refresh(): Promise<GitActionView['git']> {
-      asked?.abort();
-      if (!isFollowed) return null;
-      asked = new AbortController();
-      const { signal } = asked;
+      refreshing?.abort();
+      if (!isObserved) return null;
+      refreshing = new AbortController();
+      const { signal } = refreshing;
       await read(signal);
       return signal.aborted ? null : (store.getSnapshot().view?.git ?? null);
     },

@@ -1,12 +1,12 @@
 import { Textarea } from '../../kit';
 
-/** The user's own words for the next commit. */
+/** The message that the user writes for the next commit. */
 export interface CommitMessage {
   message: string;
   setMessage(message: string): void;
 }
 
-/** Enter commits, as in a field of one line; with Shift it begins another. */
+/** Shows the text field for a commit message. Enter submits the form, and Shift+Enter begins a new line. */
 export function CommitMessageField({
   message,
   setMessage,

@@ -2,7 +2,7 @@ import type { GitActionView } from '../../../features/project-source/contract/gi
 
 const STATUS_UNAVAILABLE = 'Git status is unavailable.';
 
-/** Shown while nothing is known of a checkout, with what has kept it from being read. */
+/** Creates the view that is shown while the state of a checkout is unknown. `reason` says why it can't be read. */
 export function defaultGitActionView(errorCode?: string, reason?: string): GitActionView {
   return {
     freshness: 'fresh',

@@ -4,12 +4,12 @@ import type { Consent, GitActionOutcome } from './use-git-actions';
 
 interface GitActionResultProps {
   outcome: GitActionOutcome;
-  /** The user agrees to what has kept the action from being done. */
+  /** Called when the user agrees to what the action needs in order to continue. */
   onGoOn(operation: GitOperation, consent: Consent): void;
   onDismiss(): void;
 }
 
-/** Says how an action in the checkout has ended. */
+/** Shows how a git action has ended. */
 export function GitActionResult({ outcome, onGoOn, onDismiss }: GitActionResultProps) {
   const { ok, wayOn, hasMoreToDo, message } = outcome;
   const tone = hasMoreToDo || wayOn ? 'warning' : ok ? 'success' : 'error';

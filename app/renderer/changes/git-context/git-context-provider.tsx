@@ -17,13 +17,13 @@ import { type CheckoutPlace, useChangeSource } from '../source/change-source';
 import { type ActionViewOwner, createActionViewOwner } from './action-view-owner';
 
 interface GitContextValue {
-  /** Null until it is known, and where no checkout is open. */
+  /** Null until it is known, and if no checkout is open. */
   actionView: GitActionView | null;
   git: GitActionView['git'];
   isRefreshing: boolean;
   errorCode: string | null;
   notARepo: boolean;
-  /** Looks anew; null when there is nothing to be read. */
+  /** Reads the git state again. Resolves to null if there is nothing to read. */
   refreshGitContext(): Promise<GitActionView['git']>;
 }
 
@@ -36,17 +36,17 @@ export function useGitContext(): GitContextValue {
 }
 
 interface OpenCheckout {
-  /** Whether the window may work with the project at all. */
+  /** Whether the window can currently work with the project. */
   enabled?: boolean;
   conversation: Conversation | null;
   projectPath: string | null;
-  /** Under which the chat's work is reached on another computer. */
+  /** The ID with which another computer finds the chat's files. Null if the chat works on this computer. */
   remoteConversationId: string | null;
 }
 
 const NOWHERE: CheckoutPlace = { projectPath: null, remoteConversationId: null };
 
-/** Whose state is shown: a folder's only while the chat works here. */
+/** Returns the checkout whose git state is shown. A local folder only counts if the chat works on this computer. */
 export function placeOfGitContext(open: OpenCheckout): CheckoutPlace {
   const { enabled = true, conversation, projectPath } = open;
   if (!enabled) return NOWHERE;
@@ -57,8 +57,8 @@ export function placeOfGitContext(open: OpenCheckout): CheckoutPlace {
   return { projectPath, remoteConversationId, conversationId: conversation?.id ?? null };
 }
 
-/** A folder that can't be read is often one that the application does not know yet. */
-const AGAIN_MS = 5_000;
+/** The interval at which an unreadable folder is read again. Often the application doesn't know the folder yet. */
+const RETRY_INTERVAL_MS = 5_000;
 
 const nothingHeld = { view: null, isReading: false };
 const noOwner: Pick<ActionViewOwner, 'subscribe' | 'getSnapshot' | 'refresh'> = {
@@ -72,7 +72,7 @@ interface GitContextRefreshProviderProps extends OpenCheckout {
   children: ReactNode;
 }
 
-/** Keeps current what can be done with the open chat's checkout. */
+/** Provides the git state of the open chat's checkout, and keeps it up to date. */
 export function GitContextRefreshProvider({
   onConversationUpdated,
   children,
@@ -89,31 +89,31 @@ export function GitContextRefreshProvider({
   const { subscribe, getSnapshot, refresh } = owner ?? noOwner;
   const { view, isReading } = useSyncExternalStore(subscribe, getSnapshot);
   const isFolderMissing = view?.errorCode === 'WORKTREE_MISSING';
-  // Another computer says nothing by itself: each step of the chat may have changed something there.
-  const chatNews = source?.followActionView ? null : open.conversation?.updated_at;
-  // An agent or a terminal can bring back a folder that has gone: nothing there could tell of it.
+  // Other computers don't report changes by themselves, but files may have changed there whenever the chat was updated.
+  const chatUpdatedAt = source?.followActionView ? null : open.conversation?.updated_at;
+  // A missing folder can't report that an agent or a terminal has restored it, so it is read again regularly.
   const isKnown = view?.git && !isFolderMissing;
   const isFinal = isKnown || view?.notARepo || view?.errorCode === 'FORBIDDEN';
-  const isUnread = view !== null && !isFinal && !view.isReadingPublishState && !view.isRefreshing;
+  const needsRetry = view !== null && !isFinal && !view.isReadingPublishState && !view.isRefreshing;
   const [attempt, setAttempt] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what has come back is followed anew
-  useEffect(() => owner?.begin(), [owner, hostRuntimeKey, isFolderMissing, chatNews, attempt]);
+  useEffect(() => owner?.begin(), [owner, hostRuntimeKey, isFolderMissing, chatUpdatedAt, attempt]);
   useEffect(() => {
-    if (!isUnread || !source?.followActionView) return;
-    const timer = window.setInterval(() => setAttempt((count) => count + 1), AGAIN_MS);
+    if (!needsRetry || !source?.followActionView) return;
+    const timer = window.setInterval(() => setAttempt((count) => count + 1), RETRY_INTERVAL_MS);
     return () => window.clearInterval(timer);
-  }, [isUnread, source]);
+  }, [needsRetry, source]);
 
   const { number, state } = (open.conversation?.metadata?.pull_request ??
     {}) as Partial<PullRequestMetadata>;
-  const lookUnlessShown = useEffectEvent(() => {
+  const refreshIfOutdated = useEffectEvent(() => {
     const shown = view?.scopedPrInfo;
     if (view && (shown?.number !== number || shown?.state !== state)) void refresh();
   });
-  // Others may have opened or merged it, of which nothing in the folder tells.
+  // Another user may have opened or merged the pull request, which changes nothing in the folder.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the news are that it is another one
   useEffect(() => {
-    if (number) lookUnlessShown();
+    if (number) refreshIfOutdated();
   }, [number, state]);
 
   const value = useMemo<GitContextValue>(

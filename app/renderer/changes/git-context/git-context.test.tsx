@@ -36,7 +36,7 @@ const git = {
 };
 const publishState = { changedFiles: [] };
 
-it('shows a folder only while the chat works here', () => {
+it('shows the state of a folder only if the chat works on this computer', () => {
   const open = { conversation: chat(), projectPath: '/p', remoteConversationId: null };
   const here = { projectPath: '/p', remoteConversationId: null, conversationId: 'chat' };
   const cloud = chat({ host_runtime: { location: 'cloud' } });
@@ -50,10 +50,10 @@ it('shows a folder only while the chat works here', () => {
   expect(placeOfGitContext({ ...open, enabled: false })).toEqual(nowhere);
 });
 
-describe('the view of a checkout', () => {
+describe('the git state of a checkout', () => {
   const sourceOf = (source: Partial<ChangeSource>) => source as ChangeSource;
 
-  it('is read again while the other computer is away, and no longer after a change of chat', async () => {
+  it('is requested again while the other computer is offline, until the chat is closed', async () => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
     const answers = [
@@ -88,7 +88,7 @@ describe('the view of a checkout', () => {
     expect(onConversation).not.toHaveBeenCalled();
   });
 
-  it('stays on screen while the files are looked at', async () => {
+  it('keeps the known changes while git reads them again', async () => {
     let tell = (_news: ActionViewNews) => {};
     const unsubscribe = vi.fn();
     const owner = createActionViewOwner(
@@ -116,7 +116,7 @@ describe('the view of a checkout', () => {
   });
 });
 
-it('is looked at anew on another computer when the chat has gone on', async () => {
+it('reads the git state again when a chat on another computer was updated', async () => {
   const read = vi
     .spyOn(hostOperationClient, 'readGitActionView')
     .mockResolvedValue({ success: true, snapshot: { git }, conversation: null } as never);
@@ -142,8 +142,8 @@ it('is looked at anew on another computer when the chat has gone on', async () =
 
 it.each([
   ['the application knows the folder', null],
-  ['the folder is there again', { git, errorCode: 'WORKTREE_MISSING' }],
-])('is followed by itself once %s', async (_when, first) => {
+  ['the missing folder has been restored', { git, errorCode: 'WORKTREE_MISSING' }],
+])('retries until %s, and then shows the git state', async (_when, first) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   let isThere = false;
@@ -178,7 +178,7 @@ it.each([
   expect(subscribeGitActionView).not.toHaveBeenCalled();
 });
 
-it('is looked at anew here when somebody else has opened or merged the pull request', async () => {
+it('reads the git state again when another user has opened or merged the pull request', async () => {
   const scopedPrInfo = { number: 1, url: '', state: 'OPEN' };
   const refreshGitActionView = vi.fn(
     async () => ({ success: true, snapshot: { git, publishState, scopedPrInfo } }) as never,
@@ -212,7 +212,7 @@ it('is looked at anew here when somebody else has opened or merged the pull requ
   expect(looks).toEqual([1, 1, 2]);
 });
 
-describe('an action', () => {
+describe('a git action', () => {
   const runGitAction = vi.fn();
   const onAskAgent = vi.fn();
   const isAgentBusy = vi.fn(() => false);
@@ -264,7 +264,7 @@ describe('an action', () => {
     return result;
   };
 
-  it('runs once however fast one clicks, on the branch that was seen', async () => {
+  it('runs once despite a double click, and names the branch that the user saw', async () => {
     const result = await renderActions(chat(), ` ${'x'.repeat(9000)}`);
     runGitAction.mockResolvedValue({ success: true, message: 'Committed.' });
     const outcomes = await act(() =>
@@ -284,7 +284,7 @@ describe('an action', () => {
     });
   });
 
-  it("asks before the user's own files are committed", async () => {
+  it("asks before it commits the user's own files", async () => {
     const result = await renderActions(chat());
     runGitAction.mockResolvedValueOnce({ success: false, error: 'Ask.', ownFiles: ['mine.md'] });
     runGitAction.mockResolvedValueOnce({ success: true, message: 'Committed.' });
@@ -302,7 +302,7 @@ describe('an action', () => {
     });
   });
 
-  it("says which action waits for a yes to the user's own commits, and hands it on", async () => {
+  it("offers to send the user's own commits along, and does so once the user agrees", async () => {
     const result = await renderActions(chat());
     const refusal = { success: false, error: 'Your main has a commit.', code: 'OWN_COMMITS' };
     runGitAction.mockResolvedValueOnce(refusal);
@@ -315,7 +315,7 @@ describe('an action', () => {
     expect(runGitAction.mock.lastCall?.[0]).toMatchObject({ sendsOwnCommits: true });
   });
 
-  it('goes on without what the user has taken back only on his word, and while no agent works there', async () => {
+  it('drops commits that the user has removed only after the user agrees, and while no agent is working', async () => {
     const result = await renderActions(chat());
     const run = (wish = {}) => act(() => result.current.actions.runGitAction('push', wish));
     runGitAction.mockResolvedValueOnce({ success: false, error: 'Still.', code: 'TAKEN_BACK' });
@@ -336,7 +336,7 @@ describe('an action', () => {
     expect(onAskAgent).toHaveBeenCalledWith(conflict.error);
   });
 
-  it('is done where the chat works, and says why it could not be, beside what has changed there', async () => {
+  it('runs on the computer where the chat works, and reads the changes there again if it fails', async () => {
     const onHost = vi
       .spyOn(hostOperationClient, 'runGitAction')
       .mockResolvedValue({ success: false, error: 'fatal: index.lock exists' });
@@ -352,58 +352,61 @@ describe('an action', () => {
 });
 
 it.each([
-  ['a guest', 'collaborator', 2],
-  ['the host on another computer of his', 'host', 0],
-] as const)('tells %s that the host is asked, or not', async (_, access_role, notices) => {
-  const told = vi.spyOn(toast, 'loading').mockClear();
-  let end = (_answer: { success: true }) => {};
-  const ending = new Promise<{ success: true }>((resolve) => {
-    end = resolve;
-  });
-  const run = vi.spyOn(hostOperationClient, 'runGitAction').mockClear().mockReturnValue(ending);
-  const revert = vi
-    .spyOn(hostOperationClient, 'revertFile')
-    .mockReturnValue(ending.then(() => ({ success: false, error: undefined })));
-  const readAgain = vi
-    .spyOn(hostOperationClient, 'readGitDiff')
-    .mockClear()
-    .mockResolvedValue({ success: true, diff: '', untrackedPaths: [] });
-  const conversation = chat({ access_role, host_runtime: { device_id: 'other' } });
-  const inputs = { conversation, projectPath: null, latestUserText: () => null };
-  const wrapper = ({ children }: { children: ReactNode }) => (
-    <PlatformProvider service={platformService}>
-      <GitContextRefreshProvider
-        {...inputs}
-        remoteConversationId={null}
-        onConversationUpdated={() => {}}
-      >
-        {children}
-      </GitContextRefreshProvider>
-    </PlatformProvider>
-  );
-  const place = { conversation, projectPath: null, remoteConversationId: 'chat' };
-  const { result } = renderHook(
-    () => ({
-      ...useGitActions(inputs),
-      ...useWorkingTreeDiff({ ...place, isPanelActive: false }),
-    }),
-    { wrapper },
-  );
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  await act(async () => {
-    const { runGitAction, runFileAction } = result.current;
-    const file = { status: 'modified', newPath: 'a.txt' } as WorkingTreeDiffFile;
-    const actions = [runGitAction('create-pr'), runFileAction(file, 'revert')];
-    await vi.advanceTimersByTimeAsync(5000);
-    for (const asked of [run, revert]) expect(asked).toHaveBeenCalled();
-    end({ success: true });
-    await Promise.all(actions);
-  });
-  expect(told).toHaveBeenCalledTimes(notices);
-  // What could not be reverted may have changed there.
-  expect(readAgain).toHaveBeenCalledOnce();
-});
+  ['a collaborator', 'collaborator', 2],
+  ['the host on another computer', 'host', 0],
+] as const)(
+  'shows %s (%s) %i notices that the host may have to allow a change',
+  async (_, access_role, notices) => {
+    const told = vi.spyOn(toast, 'loading').mockClear();
+    let end = (_answer: { success: true }) => {};
+    const ending = new Promise<{ success: true }>((resolve) => {
+      end = resolve;
+    });
+    const run = vi.spyOn(hostOperationClient, 'runGitAction').mockClear().mockReturnValue(ending);
+    const revert = vi
+      .spyOn(hostOperationClient, 'revertFile')
+      .mockReturnValue(ending.then(() => ({ success: false, error: undefined })));
+    const readAgain = vi
+      .spyOn(hostOperationClient, 'readGitDiff')
+      .mockClear()
+      .mockResolvedValue({ success: true, diff: '', untrackedPaths: [] });
+    const conversation = chat({ access_role, host_runtime: { device_id: 'other' } });
+    const inputs = { conversation, projectPath: null, latestUserText: () => null };
+    const wrapper = ({ children }: { children: ReactNode }) => (
+      <PlatformProvider service={platformService}>
+        <GitContextRefreshProvider
+          {...inputs}
+          remoteConversationId={null}
+          onConversationUpdated={() => {}}
+        >
+          {children}
+        </GitContextRefreshProvider>
+      </PlatformProvider>
+    );
+    const place = { conversation, projectPath: null, remoteConversationId: 'chat' };
+    const { result } = renderHook(
+      () => ({
+        ...useGitActions(inputs),
+        ...useWorkingTreeDiff({ ...place, isPanelActive: false }),
+      }),
+      { wrapper },
+    );
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    await act(async () => {
+      const { runGitAction, runFileAction } = result.current;
+      const file = { status: 'modified', newPath: 'a.txt' } as WorkingTreeDiffFile;
+      const actions = [runGitAction('create-pr'), runFileAction(file, 'revert')];
+      await vi.advanceTimersByTimeAsync(5000);
+      for (const asked of [run, revert]) expect(asked).toHaveBeenCalled();
+      end({ success: true });
+      await Promise.all(actions);
+    });
+    expect(told).toHaveBeenCalledTimes(notices);
+    // The revert may have failed because the file has changed on the host.
+    expect(readAgain).toHaveBeenCalledOnce();
+  },
+);
 
 it.each([
   ['', 'Failed.'],
@@ -421,4 +424,6 @@ it.each([
     'That branch name is not valid. Use a normal Git branch name and try again.',
   ],
   ['fatal: broken', 'broken'],
-])('%j is said as %j', (text, said) => expect(rewordGitError(text, 'Failed.')).toBe(said));
+])('turns the git error %j into %j', (text, said) =>
+  expect(rewordGitError(text, 'Failed.')).toBe(said),
+);

@@ -3,7 +3,7 @@ const WOULD_OVERWRITE =
   /would be overwritten by checkout|please commit your changes or stash them/i;
 const BAD_NAME = /invalid reference|check-ref-format|not a valid (?:branch|ref|object) name/i;
 
-/** What git has said, for people. */
+/** Turns an error message from git into a sentence for the user. */
 export function rewordGitError(message: string, fallback: string): string {
   const text = message.trim();
   if (!text) return fallback;

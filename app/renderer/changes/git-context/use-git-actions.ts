@@ -16,27 +16,27 @@ import { useGitContext } from './git-context-provider';
 import { rewordGitError } from './reword-git-error';
 import { useOwnFilesQuestion } from './use-own-files-question';
 
-const LONGEST_USER_TEXT = 8000;
+const MAX_USER_TEXT_LENGTH = 8000;
 const FAILED = 'Git action failed.';
 export const CONFLICTS_WITH_CHAT =
   'That conflicts with this chat’s work. Its agent has been asked to go on without it.';
 
-/** How an action has ended, in a sentence for the user. */
+/** The result of a git action, with a sentence for the user. */
 export interface GitActionOutcome {
   ok: boolean;
   message: string;
-  /** Something is left to the user. */
+  /** Whether the user still has to do something. */
   hasMoreToDo?: boolean;
-  /** How it can go on, once the user says so. */
+  /** How the action can continue if the user agrees. */
   wayOn?: WayOn;
-  /** The one that the action was about, as it is now. */
+  /** The current state of the pull request that the action was about. */
   pullRequest?: PullRequestInfo;
 }
 
-/** What he says where his own commits keep an action from being done. */
+/** What the user has agreed to after their own commits have prevented an action. */
 export interface Consent {
   sendsOwnCommits?: boolean;
-  /** The chat goes on without what he has taken back on his branch. */
+  /** Whether to drop the commits from the chat's branch that the user has removed from their own branch. */
   leavesTakenBack?: boolean;
 }
 
@@ -45,26 +45,26 @@ export interface WayOn extends Consent {
   operation: GitOperation;
 }
 
-const LEAVE = { label: 'Go on without it', leavesTakenBack: true };
-const WAYS_ON = new Map<string | undefined, Consent & { label: string }>([
+const DROP_REMOVED_COMMITS = { label: 'Go on without it', leavesTakenBack: true };
+const NEXT_STEPS = new Map<string | undefined, Consent & { label: string }>([
   ['OWN_COMMITS', { label: 'Send them, too', sendsOwnCommits: true }],
-  ['TAKEN_BACK', LEAVE],
+  ['TAKEN_BACK', DROP_REMOVED_COMMITS],
 ]);
 
-type ActionWish = Pick<GitActionRequest, 'prHeadSha' | 'commitMessage'> & Consent;
+type ActionOptions = Pick<GitActionRequest, 'prHeadSha' | 'commitMessage'> & Consent;
 
 interface GitActionInputs {
   conversation: Conversation | null;
   projectPath: string | null;
-  /** What the user has asked for last: a pull request may be called after it. */
+  /** Returns the user's last prompt, which may be used for the title of a pull request. */
   latestUserText(): string | null;
   onAskAgent?(prompt: string): void;
   isAgentBusy?(): boolean;
-  /** Reads the lists of changes anew: whoever hears that all is done must not see what was before. */
+  /** Reads the lists of changes again, so that they are up to date when the action ends. */
   relist?(): Promise<unknown>;
 }
 
-/** What can be done with the chat's checkout, and the doing; one action at a time. */
+/** Returns which git actions are possible in the chat's checkout, and a function that runs one of them at a time. */
 export function useGitActions(inputs: GitActionInputs) {
   const { conversation, projectPath, latestUserText, relist } = inputs;
   const context = useGitContext();
@@ -80,10 +80,10 @@ export function useGitActions(inputs: GitActionInputs) {
   const [unknownView] = useState(defaultGitActionView);
   const actionView = context.actionView ?? unknownView;
 
-  /** Null when nothing was done: another action is running, or the user has thought better of it. */
+  /** Runs a git action. Returns null if nothing was done because another action is running or the user has canceled. */
   async function runGitAction(
     operation: GitOperation,
-    { prHeadSha, commitMessage, sendsOwnCommits, leavesTakenBack }: ActionWish = {},
+    { prHeadSha, commitMessage, sendsOwnCommits, leavesTakenBack }: ActionOptions = {},
   ): Promise<GitActionOutcome | null> {
     if (isRunning.current || !source) return null;
     const prNumber = actionView.scopedPrInfo?.number;
@@ -92,7 +92,7 @@ export function useGitActions(inputs: GitActionInputs) {
     }
     if (leavesTakenBack && inputs.isAgentBusy?.()) {
       const message = 'The agent is still working here. Wait until it has finished.';
-      return { ok: false, message, wayOn: { ...LEAVE, operation } };
+      return { ok: false, message, wayOn: { ...DROP_REMOVED_COMMITS, operation } };
     }
     isRunning.current = true;
     setActiveAction(operation);
@@ -105,7 +105,7 @@ export function useGitActions(inputs: GitActionInputs) {
         ...(sendsOwnCommits && { sendsOwnCommits }),
         conversationTitle: conversation?.title ?? null,
         expectedBranch: actionView.git?.branch || undefined,
-        latestUserText: latestUserText()?.trim().slice(0, LONGEST_USER_TEXT) || undefined,
+        latestUserText: latestUserText()?.trim().slice(0, MAX_USER_TEXT_LENGTH) || undefined,
         defaultModelSelection:
           conversation?.model_selection ?? preferences?.default_model_selection,
       });
@@ -114,28 +114,28 @@ export function useGitActions(inputs: GitActionInputs) {
       return whileHostIsAsked(conversation, running, patience);
     };
     try {
-      const left = leavesTakenBack && (await run(undefined, 'leave-taken-back'));
-      if (left && !left.success && left.code === 'TAKEN_BACK_CONFLICTS') {
-        inputs.onAskAgent?.(left.error ?? '');
+      const removal = leavesTakenBack && (await run(undefined, 'leave-taken-back'));
+      if (removal && !removal.success && removal.code === 'TAKEN_BACK_CONFLICTS') {
+        inputs.onAskAgent?.(removal.error ?? '');
         return { ok: false, message: CONFLICTS_WITH_CHAT };
       }
-      let answer = left && !left.success ? left : await run();
+      let answer = removal && !removal.success ? removal : await run();
       while (!answer.success && answer.ownFiles) {
-        const said = await ask({ ...answer, ownFiles: answer.ownFiles });
-        if (!said) return null;
-        answer = await run(said);
+        const ownFilesAnswer = await ask({ ...answer, ownFiles: answer.ownFiles });
+        if (!ownFilesAnswer) return null;
+        answer = await run(ownFilesAnswer);
       }
       if (!answer.success) {
-        // Nobody tells what has changed there meanwhile, which may be why it failed.
+        // The other computer doesn't report changes, and a change there may be the reason for the failure.
         if (source.isRemote) {
           void context.refreshGitContext();
           void relist?.();
         }
         const message = rewordGitError(answer.error ?? '', FAILED);
-        const wayOn = WAYS_ON.get(answer.code);
+        const wayOn = NEXT_STEPS.get(answer.code);
         return { ok: false, message, ...(wayOn && { wayOn: { ...wayOn, operation } }) };
       }
-      // Also brings the chat's record as it is now.
+      // This also updates the chat's record.
       void context.refreshGitContext();
       await relist?.();
       const message = answer.message || 'Git action completed.';

@@ -32,14 +32,14 @@ it.each([
   ['Take along', { names, takesAlong: true }],
   ['Leave out', { names, takesAlong: false }],
   ['Cancel', null],
-])("names the user's own files, and hears “%s”", async (label, said) => {
+])("lists the user's own files, and returns the answer for “%s”", async (label, said) => {
   const { heard } = ask();
   screen.getByText(/hasn't changed them: logo\.png, notes-mine\.md\. What you leave out/);
   fireEvent.click(screen.getByRole('button', { name: label }));
   await vi.waitFor(() => expect(heard).toHaveBeenCalledExactlyOnceWith(said));
 });
 
-it("leaves nothing out of the project's own folder, and ends with its place", async () => {
+it("doesn't offer to leave out files of the project folder, and returns null if the component is removed", async () => {
   const { heard, unmount } = ask({ isProjectFolder: true });
   screen.getByText(/in your project folder: logo\.png, notes-mine\.md\.$/);
   expect(screen.queryByRole('button', { name: 'Leave out' })).toBeNull();
@@ -47,7 +47,7 @@ it("leaves nothing out of the project's own folder, and ends with its place", as
   await vi.waitFor(() => expect(heard).toHaveBeenCalledExactlyOnceWith(null));
 });
 
-it('says what the chat has made of files, and which commits go along', () => {
+it('lists the files that the chat has changed, and the commits that will be sent along', () => {
   ask({ reworkedFiles: ['notes-mine.md'] });
   screen.getByText(
     /hasn't changed them: logo\.png\. You have never committed these, and .* moved them: notes-mine\.md\. What you leave out/,

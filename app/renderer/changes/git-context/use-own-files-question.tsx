@@ -7,24 +7,24 @@ import type { FolderQuestion } from '../../../features/project-source/contract/g
 import { ConfirmDialog } from '../../kit';
 import { useLastShown } from '../../kit/use-last-shown';
 
-/** So many names can be read; git itself has taken more along than anybody reads. */
-const MOST_NAMES = 60;
+/** The number of file names that are listed. More would be hard to read. */
+const MAX_NAMES = 60;
 
 type AskedFiles = { ownFiles: string[] } & OwnFilesQuestion & FolderQuestion;
 
 type Question = AskedFiles & {
-  /** Null when the user wants nothing to happen. */
+  /** Called with null if the user cancels. */
   answer(said: OwnFilesAnswer | null): void;
 };
 
 function listNames(names: readonly string[]): string {
-  const others = names.length - MOST_NAMES;
-  const shown = names.slice(0, MOST_NAMES).join(', ');
+  const others = names.length - MAX_NAMES;
+  const shown = names.slice(0, MAX_NAMES).join(', ');
   return others > 0 ? `${shown} and ${others} more` : shown;
 }
 
-/** In the project's own folder all is his. */
-function tellOfFolder({ ownFiles, ownCommits }: AskedFiles): string {
+/** Describes the user's changes in the project folder. They can only be committed together. */
+function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
   const files = `This chat has changed nothing yet. Syncing commits and sends what you have changed in your project folder: ${listNames(ownFiles)}.`;
   if (!ownCommits) return files;
   const { branch, subjects } = ownCommits;
@@ -32,8 +32,8 @@ function tellOfFolder({ ownFiles, ownCommits }: AskedFiles): string {
   return `${files} It also sends what you have committed on ${branch} and GitHub lacks: ${named}.`;
 }
 
-/** With a chat's work come files from there. */
-function tellOfFiles({ ownFiles, reworkedFiles = [] }: AskedFiles): string {
+/** Describes files that were copied from the project folder to the chat's worktree. */
+function describeFiles({ ownFiles, reworkedFiles = [] }: AskedFiles): string {
   const isReworked = new Set(reworkedFiles);
   const untouched = ownFiles.filter((name) => !isReworked.has(name));
   return [
@@ -47,12 +47,12 @@ function tellOfFiles({ ownFiles, reworkedFiles = [] }: AskedFiles): string {
     .join(' ');
 }
 
-/** Asks before files that the user himself has begun are committed for others. */
+/** Asks the user whether their own files should be committed along with a chat's work. */
 export function useOwnFilesQuestion() {
   const [question, setQuestion] = useState<Question | null>(null);
   const shown = useLastShown(question ?? undefined);
   const waiting = useRef<Question | null>(null);
-  // Whoever asked for a place that is left must not wait for ever.
+  // If the component is removed while the question is open, its promise resolves to null.
   useEffect(() => () => waiting.current?.answer(null), []);
 
   const ask = (files: AskedFiles): Promise<OwnFilesAnswer | null> =>
@@ -72,27 +72,27 @@ export function useOwnFilesQuestion() {
   const asked: AskedFiles = shown ?? { ownFiles: [] };
   const { ownFiles: names } = asked;
   const answer = shown?.answer;
-  const say = (takesAlong: boolean) => () => answer?.({ names, takesAlong });
+  const answerWith = (takesAlong: boolean) => () => answer?.({ names, takesAlong });
   const common = { open: question !== null, intent: 'primary' as const };
   const dialog = asked.isProjectFolder ? (
     <ConfirmDialog
       {...common}
       title="Commit your project folder first?"
-      description={tellOfFolder(asked)}
+      description={describeFolder(asked)}
       confirmLabel="Commit and sync"
       onCancel={() => answer?.(null)}
-      onConfirm={say(true)}
+      onConfirm={answerWith(true)}
     />
   ) : (
     <ConfirmDialog
       {...common}
       title="Take your own files along?"
-      description={tellOfFiles(asked)}
+      description={describeFiles(asked)}
       secondaryActionLabel="Leave out"
-      onSecondaryAction={say(false)}
+      onSecondaryAction={answerWith(false)}
       confirmLabel="Take along"
       onCancel={() => answer?.(null)}
-      onConfirm={say(true)}
+      onConfirm={answerWith(true)}
     />
   );
   return { ask, dialog: shown ? dialog : null };

@@ -18,8 +18,8 @@ async function openCheckout() {
   return { ...checkout, source, listed };
 }
 
-describe('the changes of a checkout', () => {
-  it('stand in the section of their state, and lead to their diffs', async () => {
+describe('the lists of changes', () => {
+  it('contain each file in the section of its state, and lead to its diff', async () => {
     const { write, git, source, listed } = await openCheckout();
     await git('checkout', '-qb', 'work');
     await write('done.txt', 'done\n');
@@ -55,11 +55,11 @@ describe('the changes of a checkout', () => {
     const readList = vi.spyOn(source, 'readList');
     await lists.refreshUncommitted(listed);
     expect(lists.getSnapshot()).toBe(before);
-    // Each reading costs several git commands.
+    // Reading a list takes several git commands.
     expect(readList).toHaveBeenCalledOnce();
   });
 
-  it('are always in one of the lists while they are committed', async () => {
+  it('always contain a file while it is being committed', async () => {
     const { write, git, source, listed } = await openCheckout();
     await git('checkout', '-qb', 'work');
     await write('a.txt', 'a\n');
@@ -82,7 +82,7 @@ describe('the changes of a checkout', () => {
     expect(counts).toEqual([2, 1]);
   });
 
-  it('are whole where each list has to be asked for', async () => {
+  it('contain the staged files even if these have to be requested separately', async () => {
     const { write, git, source, listed } = await openCheckout();
     await write('a.txt', 'a\n');
     await git('add', '.');
@@ -96,7 +96,7 @@ describe('the changes of a checkout', () => {
     expect(lists.find(listed).uncommitted.changes?.staged).toHaveLength(1);
   });
 
-  it('stay when they cannot be read again, with the reason beside them', async () => {
+  it("keep the last known changes if they can't be read again, and contain the error", async () => {
     const { write, source, listed } = await openCheckout();
     const lists = createChangeLists();
     await write('a.txt', 'a\n');
@@ -130,7 +130,7 @@ describe('the diffs of single files', () => {
     return { source, readFile, diffs: createFileDiffs() };
   };
 
-  it('are read once for all who ask, and anew for another version', async () => {
+  it('are read once for simultaneous requests, and again for another version of a file', async () => {
     const { source, readFile, diffs } = open();
     await Promise.all([diffs.load(source, entry('a')), diffs.load(source, entry('a'))]);
     await diffs.load(source, entry('a'));
@@ -140,7 +140,7 @@ describe('the diffs of single files', () => {
     expect(readFile).toHaveBeenCalledTimes(3);
   });
 
-  it('are forgotten when there are many, or large ones', async () => {
+  it('are cached only up to a certain number and size', async () => {
     const { source, readFile, diffs } = open();
     for (let index = 0; index < 33; index++) await diffs.load(source, entry(`${index}`));
     await diffs.load(source, entry('1'));
@@ -154,7 +154,7 @@ describe('the diffs of single files', () => {
     expect(large.readFile).toHaveBeenCalledTimes(2);
   });
 
-  it('can be asked for again when no answer comes', async () => {
+  it('can be requested again after a request has timed out', async () => {
     vi.useFakeTimers();
     const { source, readFile, diffs } = open();
     readFile.mockReturnValueOnce(new Promise(() => {}));

@@ -10,11 +10,14 @@ import {
 } from './change-sets';
 import { timeChangesLoad } from './changes-performance';
 
-/** What could be read last, and what is wrong since then. Both missing: it is being read. */
+/**
+ * The changes that were read last, and an error if reading them again has failed. Both are absent during the first
+ * reading.
+ */
 export interface ListedChanges<Changes> {
   changes?: Changes;
   error?: string;
-  /** There is no such folder any more. */
+  /** Whether the folder no longer exists. */
   isGone?: boolean;
 }
 
@@ -23,7 +26,7 @@ export interface CheckoutChanges {
   committed: ListedChanges<CommittedChangeSet>;
 }
 
-/** A checkout and the branch on it: another branch has other commits. */
+/** A checkout with its current branch, which determines the committed changes. */
 export interface ListedCheckout {
   source: ChangeSource;
   branch: string | null;
@@ -36,7 +39,7 @@ type AllChanges = {
   readonly [Part in keyof CheckoutChanges]: ReadonlyMap<string, CheckoutChanges[Part]>;
 };
 
-/** What both this computer and others call a folder that is not there. */
+/** The error codes with which this computer and others report a missing folder. */
 const GONE = ['WORKTREE_MISSING', 'INVALID_PATH'];
 
 class UnreadableList extends Error {
@@ -71,7 +74,7 @@ const PARTS: {
   [Part in keyof CheckoutChanges]: ListedPart<NonNullable<CheckoutChanges[Part]['changes']>>;
 } = {
   uncommitted: {
-    // It stays the same when a branch is chosen.
+    // The uncommitted changes don't depend on the branch.
     keyOf: ({ source }) => source.key,
     async read(checkout, isKnown) {
       const unstaged = await readList(checkout, 'unstaged', isKnown);
@@ -88,7 +91,7 @@ const PARTS: {
   },
 };
 
-/** Lists what has changed in checkouts, and remembers it for the next time that one looks. */
+/** Lists the changes in checkouts, and remembers them for the next time that they are shown. */
 export function createChangeLists() {
   const store = createSnapshotStore<AllChanges>({ uncommitted: new Map(), committed: new Map() });
   let lastReading = 0;
@@ -105,7 +108,7 @@ export function createChangeLists() {
   async function refresh<Part extends keyof CheckoutChanges>(
     checkout: ListedCheckout,
     part: Part,
-    others?: Promise<void>,
+    otherPart?: Promise<void>,
   ): Promise<void> {
     const { keyOf, read, failure } = PARTS[part];
     const key = keyOf(checkout);
@@ -119,13 +122,13 @@ export function createChangeLists() {
         changes: find(checkout)[part].changes,
       }),
     );
-    if (last) await others;
-    // What began earlier may end later.
+    if (last) await otherPart;
+    // A reading that began earlier may end later, and is ignored then.
     const readingKey = `${part} ${key}`;
     if ((shownReadings.get(readingKey) ?? 0) > reading) return;
     shownReadings.set(readingKey, reading);
     const held = find(checkout)[part];
-    // The same list stays the same record: then nothing is drawn anew.
+    // An unchanged list keeps the same object, so that nothing is rendered again.
     if (JSON.stringify(held) === JSON.stringify(next)) return;
     store.publish((all) => ({
       ...all,
@@ -140,7 +143,8 @@ export function createChangeLists() {
     refreshUncommitted: (checkout: ListedCheckout) => refresh(checkout, 'uncommitted'),
     async refreshAll(checkout: ListedCheckout): Promise<void> {
       const committed = refresh(checkout, 'committed');
-      // A commit moves files from one list to the other: for a moment they would be in neither.
+      // A commit moves files from one list to the other. Without waiting for both, the files would briefly be in
+      // neither.
       await refresh(checkout, 'uncommitted', committed);
       await committed;
     },

@@ -5,17 +5,17 @@ import type {
 import type { ChangedFile } from '../diff/changed-file';
 import type { ChangeList } from '../source/change-source';
 
-/** What is not committed in a checkout. */
+/** The uncommitted changes in a checkout. */
 export interface LocalChangeSet {
   staged: ChangedFile[];
-  /** Also the files in conflict. */
+  /** Includes the files with merge conflicts. */
   unstaged: ChangedFile[];
   untracked: ChangedFile[];
   conflicted: string[];
   versions: { staged?: string; unstaged?: string };
 }
 
-/** What a branch has that its trunk has not. */
+/** The commits and changed files that a branch adds to the main branch. */
 export interface CommittedChangeSet {
   files: ChangedFile[];
   commitCount: number;
@@ -24,7 +24,7 @@ export interface CommittedChangeSet {
   version?: string;
 }
 
-/** A row of the list of files, which knows where its diff is to be had. */
+/** A row in the list of changed files, with the details that are needed to read its diff. */
 export interface FileChangeEntry extends ChangedFile {
   mode: GitDiffMode;
   version?: string;
@@ -37,7 +37,7 @@ const STATUSES: Partial<Record<GitDiffFileEntry['status'], ChangedFile['status']
   deleted: 'deleted',
 };
 
-const fileOf = ({ path, oldPath, status }: GitDiffFileEntry): ChangedFile => ({
+const toChangedFile = ({ path, oldPath, status }: GitDiffFileEntry): ChangedFile => ({
   path,
   ...(oldPath !== undefined && { oldPath }),
   status: STATUSES[status] ?? 'modified',
@@ -47,16 +47,16 @@ export function localChangeSet(staged: ChangeList, unstaged: ChangeList): LocalC
   const isUntracked = ({ status }: GitDiffFileEntry) => status === 'untracked';
   const conflicts = [...staged.files, ...unstaged.files].filter((f) => f.status === 'conflicted');
   return {
-    staged: staged.files.map(fileOf),
-    unstaged: unstaged.files.filter((file) => !isUntracked(file)).map(fileOf),
-    untracked: unstaged.files.filter(isUntracked).map(fileOf),
+    staged: staged.files.map(toChangedFile),
+    unstaged: unstaged.files.filter((file) => !isUntracked(file)).map(toChangedFile),
+    untracked: unstaged.files.filter(isUntracked).map(toChangedFile),
     conflicted: [...new Set(conflicts.map(({ path }) => path))],
     versions: { staged: staged.version, unstaged: unstaged.version },
   };
 }
 
 export const committedChangeSet = (list: ChangeList): CommittedChangeSet => ({
-  files: list.files.map(fileOf),
+  files: list.files.map(toChangedFile),
   commitCount: list.commitCount ?? 0,
   baseRef: list.baseRef,
   head: list.head,

@@ -1,7 +1,7 @@
 export interface ChangesPerformanceEvent {
   scenario: 'cold-open' | 'repeat-open' | 'file-switch' | 'github-pr-diff';
   phase: 'git' | 'host' | 'render' | 'github';
-  /** The checkout, or the list of it. */
+  /** The key of the checkout, or of one of its lists. */
   source: string;
   durationMs: number;
 }
@@ -9,7 +9,7 @@ export interface ChangesPerformanceEvent {
 export const emitChangesPerformance = (detail: ChangesPerformanceEvent): void =>
   void window.dispatchEvent(new CustomEvent('vostrel:changes-performance', { detail }));
 
-/** Tells how long a reading took, however it ended. */
+/** Emits how long `load` takes, even if it fails. */
 export async function timeChangesLoad<Result>(
   facts: Omit<ChangesPerformanceEvent, 'durationMs'>,
   load: () => Promise<Result>,

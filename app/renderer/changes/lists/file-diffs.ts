@@ -6,36 +6,36 @@ import { layOutLongFile } from '../working-tree/diff-columns';
 import type { FileChangeEntry } from './change-sets';
 import { type ChangesPerformanceEvent, timeChangesLoad } from './changes-performance';
 
-const MOST_FILES = 32;
-const MOST_BYTES = 8 * 1024 * 1024;
-const PATIENCE_MS = 15_000;
+const MAX_FILES = 32;
+const MAX_BYTES = 8 * 1024 * 1024;
+const TIMEOUT_MS = 15_000;
 
 type WantedFile = Pick<FileChangeEntry, 'path' | 'oldPath' | 'status' | 'mode' | 'version'>;
 
-/** Names a file's diff, whatever it says now. */
-const identityOf = (source: ChangeSource, { mode, path, oldPath }: WantedFile): string =>
+/** Returns a key for a file's diff that stays the same when the file changes. */
+const getFileIdentity = (source: ChangeSource, { mode, path, oldPath }: WantedFile): string =>
   JSON.stringify([source.key, mode, path, oldPath ?? '']);
 
-/** Names what the diff says now. */
+/** Returns a key for the current version of a file's diff. */
 export const fileDiffKey = (source: ChangeSource, entry: WantedFile): string =>
-  `${identityOf(source, entry)} ${entry.version ?? 'unknown'}`;
+  `${getFileIdentity(source, entry)} ${entry.version ?? 'unknown'}`;
 
-const sizeOf = ({ patch, path }: FileDiff): number => 2 * (patch.length + path.length);
+const getByteSize = ({ patch, path }: FileDiff): number => 2 * (patch.length + path.length);
 
-/** Reads the diffs of single files; the last ones are kept, one version of each file. */
+/** Reads the diffs of single files, and caches the most recently used ones, with one version of each file. */
 export function createFileDiffs() {
-  /** The one that was used last stands last. */
+  /** Sorted by their last use, beginning with the oldest. */
   const kept = new Map<string, { identity: string; file: FileDiff }>();
   const underWay = new Map<string, Promise<FileDiff | null>>();
 
   function keep(key: string, identity: string, file: FileDiff): void {
     for (const [oldKey, old] of kept) if (old.identity === identity) kept.delete(oldKey);
     kept.set(key, { identity, file });
-    let bytes = [...kept.values()].reduce((sum, entry) => sum + sizeOf(entry.file), 0);
+    let bytes = [...kept.values()].reduce((sum, entry) => sum + getByteSize(entry.file), 0);
     for (const [oldKey, old] of kept) {
-      if (kept.size <= MOST_FILES && bytes <= MOST_BYTES) break;
+      if (kept.size <= MAX_FILES && bytes <= MAX_BYTES) break;
       kept.delete(oldKey);
-      bytes -= sizeOf(old.file);
+      bytes -= getByteSize(old.file);
     }
   }
 
@@ -58,7 +58,9 @@ export function createFileDiffs() {
   return {
     find,
 
-    /** All who ask for the same at one time share one reading. Null when it was given up. */
+    /**
+     * Returns a file's diff. Simultaneous requests share one reading. Resolves to null if the reading was abandoned.
+     */
     load(
       source: ChangeSource,
       entry: WantedFile,
@@ -77,7 +79,7 @@ export function createFileDiffs() {
       )
         .then((file) => {
           if (!isWanted()) return null;
-          keep(key, identityOf(source, entry), file);
+          keep(key, getFileIdentity(source, entry), file);
           return file;
         })
         .finally(() => {
@@ -87,7 +89,7 @@ export function createFileDiffs() {
       return reading;
     },
 
-    /** Whoever asks next begins anew; what still comes is dropped. */
+    /** Abandons a running reading, so that its result is ignored and the next request begins a new one. */
     abandon(source: ChangeSource, entry: WantedFile): void {
       underWay.delete(fileDiffKey(source, entry));
     },
@@ -96,6 +98,6 @@ export function createFileDiffs() {
 
 export const fileDiffs = createFileDiffs();
 
-/** Waits so long and no longer. */
+/** Rejects if the diff isn't loaded within 15 seconds. */
 export const withFileDiffTimeout = <Result>(loading: Promise<Result>): Promise<Result> =>
-  withDeadline(() => loading, PATIENCE_MS, 'The file diff timed out. Select the file to retry.');
+  withDeadline(() => loading, TIMEOUT_MS, 'The file diff timed out. Select the file to retry.');

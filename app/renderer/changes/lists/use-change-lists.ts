@@ -9,15 +9,15 @@ import {
 } from './change-lists';
 
 interface ListingOptions {
-  /** While nobody looks, nothing is read. */
+  /** Whether the lists are visible. Otherwise nothing is read. */
   isActive: boolean;
-  /** Another one says that something has changed. */
+  /** A new object whenever something in the checkout has changed. */
   publishState: GitActionView['publishState'];
 }
 
 /**
- * What has changed in these checkouts. What was seen last shows at once. The first one is watched:
- * a file that was changed before can change without any other news.
+ * Returns the changes in these checkouts. The last known ones are available immediately. The first checkout is also
+ * watched, because a file that has already changed can change again without a new `publishState`.
  */
 export function useChangeLists(
   checkouts: readonly ListedCheckout[],
@@ -40,7 +40,7 @@ export function useChangeLists(
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key names the checkout
   useEffect(() => {
-    // Before git has seen the folder there is nothing to be watched.
+    // There is nothing to watch until git has read the folder.
     if (!isActive || !firstKey || !hasState || !first.source.watch) return;
     const news = gatherChangeNews(({ isMore }: ChangeNews) => {
       if (isMore) void changeLists.refreshAll(first);
@@ -51,10 +51,10 @@ export function useChangeLists(
       () => {
         if (news.isStopped()) return;
         watched.current = firstKey;
-        // Something may have changed before the watch stood.
+        // Something may have changed before the watcher was ready.
         void changeLists.refreshAll(first);
       },
-      // Then the lists are read anew with the state of the checkout.
+      // Without a watcher, the lists are still read whenever `publishState` changes.
       () => {},
     );
     return () => {

@@ -9,20 +9,20 @@ import { emitChangesPerformance } from './changes-performance';
 import { fileDiffKey, fileDiffs, withFileDiffTimeout } from './file-diffs';
 
 const NOT_LOADED = 'Could not load this file diff.';
-/** How many of the next files are read before somebody opens them. */
+/** The number of subsequent files whose diffs are loaded in advance. */
 const READ_AHEAD = 2;
 
 export const fileSelectionKey = ({ mode, oldPath = '', path }: FileChangeEntry): string =>
   `${mode}:${oldPath}:${path}`;
 
 interface ShownDiff {
-  /** Of the row that it belongs to. */
+  /** The key of the row that the diff belongs to. */
   selectionKey: string;
   file: FileDiff | null;
   error: string | null;
 }
 
-/** The diff of the chosen file. While a newer one is read, the one before stays. */
+/** Returns the diff of the selected file. The previous version stays visible while a newer one is loading. */
 export function useFileDiff(
   source: ChangeSource,
   entries: readonly FileChangeEntry[],
@@ -30,7 +30,7 @@ export function useFileDiff(
 ) {
   const [shown, setShown] = useState<ShownDiff | null>(null);
   const [retries, setRetries] = useState(0);
-  // What could not be read from a lost folder can be, once that is back.
+  // If this changes, a missing folder may be back, and the diff is read again.
   const { errorCode } = useGitContext();
   const readings = useRef({ last: 0, shown: 0 });
   const selectionKey = selected && fileSelectionKey(selected);

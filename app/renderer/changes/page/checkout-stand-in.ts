@@ -4,7 +4,7 @@ import type {
 } from '../../../features/project-source/contract/diffs';
 import { type PlatformService, platformService } from '../../services/platform/platform-service';
 
-/** A checkout that lives in the page: its files change when somebody writes them here. */
+/** A simulated checkout for the sample page. Its files exist only in memory. */
 
 interface SampleFile {
   before: string[];
@@ -55,7 +55,7 @@ const untracked = (after: string[]): SampleFile => ({
   status: 'untracked',
 });
 
-/** One hunk for the whole file: what both have in common at its ends is context. */
+/** Creates a diff with a single hunk. Equal lines at the beginning and end of the file become context. */
 function diffOf(path: string, { before, after, status }: SampleFile): string {
   let start = 0;
   while (start < before.length && before[start] === after[start]) start++;
@@ -161,7 +161,7 @@ export function createCheckoutStandIn() {
   };
   return {
     platform,
-    /** Puts lines into a file, at its end unless it is said where. */
+    /** Inserts lines into a file, by default at its end. */
     write(path: string, lines: readonly string[], place = Number.POSITIVE_INFINITY): void {
       change(path, { after: (files.get(path)?.after ?? []).toSpliced(place, 0, ...lines) });
     },

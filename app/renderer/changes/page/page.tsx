@@ -12,8 +12,8 @@ import { conversationWithRequest, playService } from './pull-request-stand-in';
 import './page.css';
 
 /**
- * Shows the changes of a checkout. The hash "long" or "many" picks another one, "request" a pull
- * request.
+ * The sample page, which shows the changes of a simulated checkout. The hash "#long" or "#many" selects other files,
+ * and "#request" shows a pull request.
  */
 
 const { platform, write } = createCheckoutStandIn();

@@ -1,7 +1,7 @@
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { authSession } from '../../services/session/auth-session';
 
-/** A service that lives in the page, and keeps one pull request of a thousand files. */
+/** A simulated cloud service for the sample page, with one pull request that changes a thousand files. */
 
 const PROJECT = 'proj_0123456789ab';
 const URL_OF_REQUEST = `https://git.example/01/${PROJECT}/pulls/231`;
@@ -97,7 +97,7 @@ const activity = {
   ],
 };
 
-/** Answers the page's own requests, as to a user who is signed in; nothing leaves it. */
+/** Signs in a sample user, and answers all requests of the page without a network. */
 export function playService(): void {
   authSession.applyDesktopSessionSnapshot({
     status: 'authenticated',

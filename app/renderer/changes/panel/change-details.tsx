@@ -47,11 +47,11 @@ interface UncommittedChangesDetailProps {
   changes: LocalChangeSet;
   branch: string | null;
   source: ChangeSource;
-  /** Absent where nothing can be committed from here. */
+  /** Absent if the changes can't be committed from here. */
   commit?: CommitControl;
 }
 
-/** What is not committed, file by file, and the way to commit it. */
+/** Shows the uncommitted changes of a checkout by file, and the form to commit them. */
 export function UncommittedChangesDetail(props: UncommittedChangesDetailProps) {
   const { changes, branch, source, commit } = props;
   const { conflicted } = changes;
@@ -84,7 +84,7 @@ interface CommittedChangesDetailProps {
   source: ChangeSource;
 }
 
-/** What the branch's own commits have changed, file by file. */
+/** Shows by file what the commits on the branch have changed. */
 export function CommittedChangesDetail({ changes, branch, source }: CommittedChangesDetailProps) {
   const files = useMemo(() => committedEntries(changes), [changes]);
   return (

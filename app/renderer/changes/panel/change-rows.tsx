@@ -11,9 +11,9 @@ import {
 interface ChangeRowProps {
   icon: IconGlyph;
   title: string;
-  /** The whole of it, for screen readers. */
+  /** The full text for screen readers. */
   label: string;
-  /** Of the worktree, where there are several. */
+  /** The worktree's label, or null if the chat has only one checkout. */
   sectionLabel: string | null;
   onSelect(): void;
   children: ReactNode;

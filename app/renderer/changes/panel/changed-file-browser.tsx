@@ -41,11 +41,11 @@ interface ChangedFileBrowserProps {
   source: ChangeSource;
 }
 
-/** The changed files, and the diff of the chosen one. */
+/** Shows the list of changed files, and the diff of the selected one. */
 export function ChangedFileBrowser({ files, source }: ChangedFileBrowserProps) {
   const [selectedKey, setSelectedKey] = useState<string | null>(null);
   const selected = files.find((file) => fileSelectionKey(file) === selectedKey) ?? files[0];
-  // Who reads a file goes on reading it, also when another one comes before it.
+  // The selected file stays selected, even if another one is added before it.
   const shownKey = selected ? fileSelectionKey(selected) : null;
   if (shownKey !== selectedKey) setSelectedKey(shownKey);
   const { file, error, retry } = useFileDiff(source, files, selected);

@@ -4,11 +4,11 @@ import { FilePath } from '../../transcript/files/file-path';
 import type { FileChangeEntry } from '../lists/change-sets';
 import { fileSelectionKey } from '../lists/use-file-diff';
 
-/** `--row-tall` in pixels. */
+/** The height of a row in pixels, which is `--row-tall` in the style sheets. */
 const ROW_HEIGHT = 44;
 
-/** What an agent adds above the rows in sight moves none of them. */
-function useHeldRows(files: readonly FileChangeEntry[]) {
+/** Keeps the visible rows in place when an agent adds files above them. */
+function useStableScrollPosition(files: readonly FileChangeEntry[]) {
   const list = useRef<HTMLElement>(null);
   const filesBefore = useRef(files);
   useLayoutEffect(() => {
@@ -29,7 +29,7 @@ interface ChangedFileListProps {
   onSelect(file: FileChangeEntry): void;
 }
 
-/** The files to choose from. A new project may have thousands. */
+/** Lists the changed files. Only the visible rows are rendered, because a new project may have thousands of files. */
 export function ChangedFileList({ files, selected, onSelect }: ChangedFileListProps) {
   const { drawn, setFocused, onScroll } = useWindowedRows({
     count: files.length,
@@ -37,17 +37,17 @@ export function ChangedFileList({ files, selected, onSelect }: ChangedFileListPr
     onPage: 64,
     before: 8,
   });
-  const list = useHeldRows(files);
+  const list = useStableScrollPosition(files);
   const opened = fileSelectionKey(selected);
-  const [room, setRoom] = useState({ opened, rows: files.length });
-  // What an agent adds meanwhile would push away the diff that is read below the list.
-  if (room.opened !== opened) setRoom({ opened, rows: files.length });
+  const [reserved, setReserved] = useState({ opened, rows: files.length });
+  // The height stays the same until another file is opened, so that new files don't push down the diff below the list.
+  if (reserved.opened !== opened) setReserved({ opened, rows: files.length });
   return (
     <nav
       ref={list}
       className="changed-files"
       aria-label="Changed files"
-      style={{ '--rows': room.rows } as CSSProperties}
+      style={{ '--rows': reserved.rows } as CSSProperties}
       onScroll={onScroll}
     >
       <div className="changed-files__rows" style={{ height: files.length * ROW_HEIGHT }}>

@@ -15,15 +15,15 @@ import { type CheckoutState, otherPullRequests, pullRequestsOf } from './checkou
 interface ChangesListProps {
   states: readonly CheckoutState[];
   pullRequests: readonly LinkedPullRequest[];
-  /** Why their states may be old. */
+  /** Explains why the pull requests may be out of date. */
   warning: string | null;
-  /** What the user looks for among them. */
+  /** The text that the user searches for in the pull requests. */
   searched: string;
   onSearch(text: string): void;
   onSelect(key: string): void;
 }
 
-/** All that the chat has changed, and its pull requests. */
+/** Lists everything that the chat has changed, and its pull requests. */
 export function ChangesList(props: ChangesListProps) {
   const { states, pullRequests, warning, searched, onSearch, onSelect } = props;
   const surface = useRef<HTMLDivElement>(null);
@@ -32,7 +32,7 @@ export function ChangesList(props: ChangesListProps) {
   const found = searchPullRequests(pullRequests, searched);
   const isSearching = searched.trim() !== '';
 
-  const rowsOf = (entries: readonly LinkedPullRequest[]) =>
+  const renderRows = (entries: readonly LinkedPullRequest[]) =>
     entries.map((entry) => {
       const key = linkedPullRequestKey(entry);
       return <PullRequestChangeRow key={key} pullRequest={entry} onSelect={() => onSelect(key)} />;
@@ -81,7 +81,7 @@ export function ChangesList(props: ChangesListProps) {
                 key={state.id}
                 state={state}
                 pullRequestsOnly={isSearching}
-                pullRequestRows={rowsOf(linked)}
+                pullRequestRows={renderRows(linked)}
                 onSelect={onSelect}
               />
             );
@@ -90,7 +90,7 @@ export function ChangesList(props: ChangesListProps) {
             ([label, entries]) =>
               entries.length > 0 && (
                 <RailListSection key={label} label={label} count={entries.length}>
-                  {rowsOf(entries)}
+                  {renderRows(entries)}
                 </RailListSection>
               ),
           )}

@@ -1,13 +1,13 @@
 import { EmptyState, ErrorBanner, PanelSkeleton } from '../../kit';
 import type { CheckoutState } from './checkout-states';
 
-/** In place of a list without rows. */
+/** Shown instead of the list if it has no rows. */
 export function NothingListed({ state, isOpen }: { state?: CheckoutState; isOpen: boolean }) {
   const { uncommitted, committed } = state ?? {};
   if (uncommitted?.status === 'loading' || committed?.status === 'loading') {
     return <PanelSkeleton label="Loading changes" variant="list" count={5} />;
   }
-  // That there was nothing when it could be read last says nothing.
+  // After an error, the last known state doesn't tell whether there are changes now.
   const failed = uncommitted?.error === undefined ? committed : uncommitted;
   if (failed?.error !== undefined) {
     return (
@@ -31,7 +31,7 @@ export function NothingListed({ state, isOpen }: { state?: CheckoutState; isOpen
   );
 }
 
-/** What could not be read, over what could. */
+/** Shows which changes could not be read, above those that could. */
 export function ReadingFailures({ state: { uncommitted, committed } }: { state: CheckoutState }) {
   const local = uncommitted.status === 'error' ? uncommitted.error : null;
   const ofBranch = committed.status === 'error' ? committed.error : null;

@@ -23,7 +23,7 @@ import {
 } from './checkout-states';
 import { openChange } from './open-change';
 
-// Without a layout nothing would be in sight.
+// The test environment has no layout, so that no rows would be visible without this height.
 beforeEach(() => void vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600));
 afterEach(() => {
   cleanup();
@@ -43,7 +43,7 @@ const worktree = (id: string, created_at: string) => ({
 const chat = (selected_id: string | null, ...items: object[]) =>
   ({ id: 'chat', metadata: { worktrees: { selected_id, items } } }) as unknown as Conversation;
 
-it('lists the folders of a chat, the one it works in first', () => {
+it('lists the checkouts of a chat, beginning with the one in which it works', () => {
   const place = { projectPath: '/p', branch: 'main' };
   const shown = (conversation: Conversation | null) =>
     chatCheckouts({ ...place, conversation }).map(({ id, label }) => `${id} ${label}`);
@@ -77,7 +77,7 @@ const state = (id: string, facts: Partial<CheckoutState>): CheckoutState => ({
   ...facts,
 });
 
-it('opens the only thing that can be opened', () => {
+it('opens a change automatically if it is the only one', () => {
   const cases: [CheckoutState[], string | null][] = [
     [[state('local', { uncommitted: dirty })], 'local:uncommitted'],
     [[state('local', { committed: ahead })], 'local:committed'],
@@ -99,7 +99,7 @@ it('opens the only thing that can be opened', () => {
   expect(autoSelectedChangeKey([state('worktree:a', { committed: ahead })], [own])).toBeNull();
 });
 
-it('lists no commits that a pull request of the chat has brought home', () => {
+it('hides commits that were merged with a pull request of the chat', () => {
   const pull_request = { state: 'MERGED', head_sha: 'b' };
   const conversation = chat('old', { ...worktree('old', '1'), pull_request });
   const [checkout] = chatCheckouts({ conversation, projectPath: '/p', branch: 'old' });
@@ -109,11 +109,11 @@ it('lists no commits that a pull request of the chat has brought home', () => {
     return detailsOf(checkoutState(checkout as never, changes, mergedHeads(conversation)));
   };
   expect(isListed('b').committed).toBeNull();
-  // It has got another since.
+  // The branch has another commit since the merge.
   expect(isListed('c').committed).not.toBeNull();
 });
 
-it('has the pull request of a chat with the folder that the chat works in', () => {
+it('lists the pull request of a chat with the checkout in which the chat works', () => {
   const own = namedPullRequest('https://git.example/p/pulls/7', { isOwn: true });
   const other = namedPullRequest('https://git.example/p/pulls/8');
   const states = [state('worktree:a', {}), state('worktree:b', { isActive: false })];
@@ -121,7 +121,7 @@ it('has the pull request of a chat with the folder that the chat works in', () =
   expect(otherPullRequests(states, [own, other])).toEqual([other]);
 });
 
-it('keeps a change open until it has gone', () => {
+it('keeps a change open until it no longer exists', () => {
   const pullRequest = namedPullRequest('https://git.example/p/pulls/7');
   const open = (
     opened: string | null,
@@ -135,7 +135,7 @@ it('keeps a change open until it has gone', () => {
   };
   const uncommitted = { key: 'local:uncommitted', isAwaited: false, isOnlyOne: true };
   expect(open(null, { uncommitted: dirty })).toEqual(uncommitted);
-  // More has come to be listed.
+  // There is another change now, so the panel has a list to return to.
   expect(open(uncommitted.key, { uncommitted: dirty, committed: ahead })).toEqual({
     ...uncommitted,
     isOnlyOne: false,
@@ -144,7 +144,7 @@ it('keeps a change open until it has gone', () => {
     key: uncommitted.key,
     isAwaited: true,
   });
-  // A list that gives way to its only change a moment later says nothing.
+  // The list isn't shown yet if its only change may replace it a moment later.
   const partly = { uncommitted: dirty, committed: loading };
   expect(open(null, partly)).toMatchObject({ key: null, isAwaited: true });
   expect(open(null, partly, { isListed: true })).toMatchObject({ key: null, isAwaited: false });
@@ -158,7 +158,7 @@ it('keeps a change open until it has gone', () => {
     isLoaded: true,
     isListed: false,
   };
-  // One that was just made is opened by its address.
+  // A new pull request is opened by its URL.
   expect(openChange(pullRequest.linkedUrl, { ...listed, hasWarning: false })).toMatchObject({
     pullRequest,
     isOnlyOne: true,
@@ -166,7 +166,7 @@ it('keeps a change open until it has gone', () => {
   expect(openChange(null, { ...listed, hasWarning: true }).key).toBeNull();
 });
 
-/** The header's actions stand outside of the panel. */
+/** Shows the panel with its header buttons, which are rendered outside of it. */
 function PanelWithHeader(
   place: Pick<ChangesPanelProps, 'projectPath' | 'remoteConversationId' | 'conversation'>,
 ) {
@@ -221,7 +221,7 @@ async function open(conversation: Conversation | null = null) {
   return { git, write, lose, show, runGitAction, change };
 }
 
-it('shows a conflict, and does not commit it', async () => {
+it('shows merge conflicts, and does not commit them', async () => {
   const { git, write, show, runGitAction } = await open();
   const commit = async (text: string) => {
     await write('a.txt', `${text}\n`);
@@ -242,7 +242,7 @@ it('shows a conflict, and does not commit it', async () => {
   expect(runGitAction).not.toHaveBeenCalled();
 });
 
-it('says why git could not commit, and follows a file that changes again', async () => {
+it('shows why git could not commit, and updates the open file when it changes again', async () => {
   const { write, show } = await open();
   await write('new.txt', 'first\n');
   show();
@@ -256,7 +256,7 @@ it('says why git could not commit, and follows a file that changes again', async
   screen.getByRole('button', { name: /^new.txt/, current: true });
 });
 
-it('shows that a pull request is created for as long as that takes', async () => {
+it('shows that a pull request is being created until the action has ended', async () => {
   const { change, runGitAction, show, write } = await open();
   await write('new.txt', 'first\n');
   show();
@@ -281,7 +281,7 @@ it('shows that a pull request is created for as long as that takes', async () =>
   await vi.waitFor(() => expect(screen.queryByRole('button', { name: /^Creat/ })).toBeNull());
 });
 
-it('shows what a renamed file was called before', async () => {
+it('shows the previous name of a renamed file', async () => {
   const { git, write, show } = await open();
   await write('old.txt', 'text\n');
   await git('add', '.');
@@ -291,7 +291,7 @@ it('shows what a renamed file was called before', async () => {
   await screen.findByRole('button', { name: 'Collapse old.txt → new.txt' });
 });
 
-it('offers to commit what is staged alone as long as there is more', async () => {
+it('offers to commit only the staged changes as long as there are others', async () => {
   const { git, write, show, runGitAction } = await open();
   await write('chosen.txt', 'a\n');
   await write('other.txt', 'b\n');
@@ -314,7 +314,7 @@ it('offers to commit what is staged alone as long as there is more', async () =>
   screen.getByRole('button', { name: 'Commit changes' });
 });
 
-it('has the words for a commit until it is made, wherever the user looks meanwhile', async () => {
+it('keeps the commit message until the commit succeeds, even if the panel is closed in the meantime', async () => {
   const { write, show, runGitAction } = await open();
   await write('new.txt', 'first\n');
   const { unmount } = show();
@@ -332,7 +332,7 @@ it('has the words for a commit until it is made, wherever the user looks meanwhi
   await vi.waitFor(async () => expect((await field()).value).toBe(''));
 });
 
-it('does not say of a lost folder that nothing has changed in it', async () => {
+it('shows an error for a missing folder instead of saying that nothing has changed', async () => {
   const { lose, show } = await open();
   show();
   await screen.findByText('No changes yet');
@@ -342,7 +342,7 @@ it('does not say of a lost folder that nothing has changed in it', async () => {
   await screen.findByText("Couldn't load local changes");
 });
 
-it('misses nothing of an earlier worktree that was removed, and still lists its pull request', async () => {
+it('hides the removed worktrees of a chat, but still lists their pull requests', async () => {
   vi.spyOn(hostPullRequests, 'listRepositoryPullRequests').mockRejectedValue(new Error('Away.'));
   const url = 'https://git.example/p/pulls/7';
   const merged = { ...worktree('merged', '1'), pull_request: { number: 7, url, state: 'MERGED' } };
@@ -353,7 +353,7 @@ it('misses nothing of an earlier worktree that was removed, and still lists its 
   expect(screen.queryByText(/unavailable/)).toBeNull();
 });
 
-it('still has what was searched for when a pull request has been read', async () => {
+it('keeps the search text while the user reads a pull request', async () => {
   vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(1000);
   const list = vi.spyOn(hostPullRequests, 'listRepositoryPullRequests');
   list.mockRejectedValue(new Error('Away.'));

@@ -30,7 +30,7 @@ export type ChangesPanelProps = Omit<
 
 interface DetailProps {
   title: string;
-  /** Absent where there is no list to go back to. */
+  /** Absent if there is no list to return to. */
   onBack?: () => void;
   children: ReactNode;
 }
@@ -55,7 +55,7 @@ function ChangeDetail({ title, onBack, children }: DetailProps) {
 
 function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: string }) {
   const { conversationId, projectPath, isPanelActive, onHeaderActionsChange } = props;
-  // Until it is loaded, the record is that of the chat before.
+  // While a chat is loading, `props.conversation` is still the previous one.
   const conversation = props.conversation?.id === conversationId ? props.conversation : null;
   const git = useGitActions({ ...props, relist });
   const { actionView, activeAction, runGitAction } = git;
@@ -63,7 +63,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   const states = checkouts.map(({ state }) => state);
   const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
   const [message, setMessage] = useKeptText('commit', place);
-  /** The key of a change, or the address of a pull request. */
+  /** The open change: its key, or the URL of a pull request. */
   const [opened, setOpened] = useState<string | null>(null);
   const [hasList, setHasList] = useState(false);
   const [isListed, setIsListed] = useState(false);
@@ -111,20 +111,21 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   }
   async function run(operation: GitOperation, consent: Consent = {}) {
     setOutcome(null);
-    const wish = { commitMessage: message.trim(), ...consent };
-    const next = await runGitAction(operation, wish);
+    const options = { commitMessage: message.trim(), ...consent };
+    const next = await runGitAction(operation, options);
     if (next?.ok && operation !== 'push-base') setMessage('');
     const created = next?.ok && operation === 'create-pr' && next.pullRequest;
     if (created) linked.showCreated(created);
     if (!created || next?.hasMoreToDo) setOutcome(next);
   }
 
-  // The button outlives many drawings, and the words that are typed meanwhile.
+  // The button isn't rendered again while the user types a commit message, so it calls the latest version of `run`.
   const latestRun = useLatest(run);
   const isOffered = offersPullRequest(actionView, ofBranch?.commitCount ?? 0);
   const [wasOffered, setWasOffered] = useState(isOffered);
   if (activeAction === null && wasOffered !== isOffered) setWasOffered(isOffered);
-  // The same action sends commits to one that is open. What is offered changes with each step of it.
+  // `create-pr` also sends commits to an existing pull request. Only the state before the action tells the two apart,
+  // because `isOffered` changes while it runs.
   const isCreating = activeAction === 'create-pr' && wasOffered;
   const offersCreation = isCreating || isOffered;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the button is drawn anew for these
@@ -162,7 +163,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     </>
   );
   const { pullRequest } = open;
-  // What an action adds to the list pushes nothing aside while it runs.
+  // The link to the list doesn't appear while an action runs, so that nothing moves.
   if (activeAction === null && hasList === open.isOnlyOne) setHasList(!open.isOnlyOne);
   const onBack = hasList ? () => go(null) : undefined;
 
@@ -245,7 +246,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   );
 }
 
-/** What has changed in a chat's checkouts. Another chat is another panel. */
+/** Shows the changes in a chat's checkouts. The key creates a new panel for each chat. */
 export function ChangesPanel(props: ChangesPanelProps) {
   const { conversationId, projectPath, remoteConversationId } = props;
   const place = conversationId ?? remoteConversationId ?? projectPath ?? '';

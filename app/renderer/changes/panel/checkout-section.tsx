@@ -8,7 +8,7 @@ interface SectionProps {
   onSelect(key: string): void;
 }
 
-/** The changes of a chat that works in a single folder. */
+/** Shows the changes of a chat that has only one checkout. */
 export function LocalChangesSections({ state, onSelect }: SectionProps) {
   const { uncommitted, committed } = detailsOf(state);
   const place = { branch: state.branch, sectionLabel: null };
@@ -38,11 +38,11 @@ export function LocalChangesSections({ state, onSelect }: SectionProps) {
 
 interface WorktreeSectionProps extends SectionProps {
   pullRequestRows: readonly ReactNode[];
-  /** Somebody searches for these. */
+  /** Whether the user is searching for pull requests, so that everything else is hidden. */
   pullRequestsOnly: boolean;
 }
 
-/** One of the folders of a chat that has several. */
+/** Shows one of the checkouts of a chat that has several. */
 export function WorktreeChangesSection({
   state,
   pullRequestRows,

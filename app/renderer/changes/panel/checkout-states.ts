@@ -14,26 +14,26 @@ import {
   readPullRequestState,
 } from '../pull-requests/linked-pull-requests';
 
-/** A folder in which the chat works, or has worked. */
+/** A checkout in which the chat works or has worked. */
 interface ChatCheckout {
-  /** "local" for the folder itself, "worktree:" and its id for a worktree. */
+  /** "local" for the project folder, or "worktree:" followed by the worktree's ID. */
   id: string;
-  /** Null where there is only one. */
+  /** Null if the chat has only one checkout. */
   label: string | null;
   path: string | null;
   branch: string | null;
-  /** The chat works in it now. */
+  /** Whether the chat currently works in it. */
   isActive: boolean;
 }
 
 interface ChatPlace {
   conversation: Conversation | null;
   projectPath: string | null;
-  /** As git says it. */
+  /** The current branch according to git. */
   branch: string | null;
 }
 
-/** The folders of a chat: first the one in which it works, then the others, the newest first. */
+/** Lists the checkouts of a chat: first the one in which it works, then the others, beginning with the newest. */
 export function chatCheckouts({ conversation, projectPath, branch }: ChatPlace): ChatCheckout[] {
   const { worktrees, git } = (conversation?.metadata ?? {}) as {
     worktrees?: ConversationWorktrees | null;
@@ -57,7 +57,10 @@ export function chatCheckouts({ conversation, projectPath, branch }: ChatPlace):
   return [folder, ...checkouts];
 }
 
-/** The last commits of the chat's merged pull requests: the trunk has their work, though maybe as another commit. */
+/**
+ * Returns the last commits of the chat's merged pull requests. The main branch contains their changes, but possibly as
+ * different commits.
+ */
 export function mergedHeads(conversation: Conversation | null): string[] {
   const { worktrees, pull_request } = (conversation?.metadata ?? {}) as {
     worktrees?: ConversationWorktrees | null;
@@ -70,18 +73,18 @@ export function mergedHeads(conversation: Conversation | null): string[] {
 
 type LoadState<Changes> =
   | { status: 'loading' }
-  /** With an error these are the last ones that could be read. */
+  /** If there is an error, these are the last changes that could be read. */
   | { status: 'ready'; changes: Changes; error?: string }
   | { status: 'error'; error: string };
 
 export interface CheckoutState extends ChatCheckout {
-  /** The chat works elsewhere now, and somebody has removed the folder: there is nothing to be missed. */
+  /** Whether the folder was removed after the chat had moved to another one. This isn't an error. */
   isTidiedUp?: boolean;
   uncommitted: LoadState<LocalChangeSet>;
   committed: LoadState<CommittedChangeSet>;
 }
 
-/** Where the chat works, what was seen last says more than why it can't be read just now. */
+/** For the checkout in which the chat works, the last known changes are more useful than the error. */
 function loadState<Changes>(
   { changes, error }: ListedChanges<Changes>,
   isActive: boolean,
@@ -99,16 +102,16 @@ export const checkoutState = (
 ): CheckoutState => {
   const { changes } = committed;
   const isMerged = changes?.head !== undefined && merged.includes(changes.head);
-  const left = isMerged ? { ...committed, changes: { files: [], commitCount: 0 } } : committed;
+  const unmerged = isMerged ? { ...committed, changes: { files: [], commitCount: 0 } } : committed;
   return {
     ...checkout,
     isTidiedUp: !checkout.isActive && uncommitted.isGone === true,
     uncommitted: loadState(uncommitted, checkout.isActive),
-    committed: loadState(left, checkout.isActive),
+    committed: loadState(unmerged, checkout.isActive),
   };
 };
 
-/** What can be opened of a checkout. */
+/** The changes of a checkout that can be opened. */
 interface ChangeDetails {
   uncommitted: { key: string; changes: LocalChangeSet } | null;
   committed: { key: string; changes: CommittedChangeSet } | null;
@@ -137,13 +140,13 @@ const isOfCheckout = (
   { worktreeId, isOwn }: LinkedPullRequest,
 ): boolean => (worktreeId === null ? isOwn && isActive : id === `worktree:${worktreeId}`);
 
-/** Those that stand with the checkout in the list. */
+/** Returns the pull requests that are listed with the checkout. */
 export const pullRequestsOf = (
   state: CheckoutState,
   pullRequests: readonly LinkedPullRequest[],
 ): LinkedPullRequest[] => pullRequests.filter((entry) => isOfCheckout(state, entry));
 
-/** Those that came from none of the chat's checkouts. */
+/** Returns the pull requests that belong to none of the chat's checkouts. */
 export const otherPullRequests = (
   states: readonly CheckoutState[],
   pullRequests: readonly LinkedPullRequest[],
@@ -152,7 +155,7 @@ export const otherPullRequests = (
     (entry) => entry.worktreeId === null && !states.some((state) => isOfCheckout(state, entry)),
   );
 
-/** The keys of what can be opened, and how many rows the checkout has in the list. */
+/** Returns the keys of everything that can be opened in a checkout, and the number of its rows in the list. */
 function worktreeDetailKeys(
   state: CheckoutState,
   pullRequests: readonly LinkedPullRequest[],
@@ -162,13 +165,16 @@ function worktreeDetailKeys(
     ...[uncommitted, committed].flatMap((detail) => detail?.key ?? []),
     ...pullRequestsOf(state, pullRequests).map(linkedPullRequestKey),
   ];
-  // The worktrees of a chat that has several say also that there is nothing in them.
-  const saysNothing = state.label !== null && keys.length === 0 && !state.isTidiedUp;
-  const hasStatus = isLoading(state) || errorsOf(state).length > 0 || saysNothing;
+  // If a chat has several worktrees, those without changes get a row that says so.
+  const hasCleanRow = state.label !== null && keys.length === 0 && !state.isTidiedUp;
+  const hasStatus = isLoading(state) || errorsOf(state).length > 0 || hasCleanRow;
   return { keys, rowCount: keys.length + Number(hasStatus) };
 }
 
-/** A list of a single row is no list: what it leads to is shown at once. */
+/**
+ * Returns the key of the only change if the list would consist of a single row. The change is shown instead of the list
+ * then.
+ */
 export function autoSelectedChangeKey(
   states: readonly CheckoutState[],
   pullRequests: readonly LinkedPullRequest[],

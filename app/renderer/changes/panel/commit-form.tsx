@@ -8,13 +8,13 @@ type CommitOperation = Extract<GitOperation, 'commit' | 'commit-staged'>;
 export interface CommitControl extends CommitMessage {
   disabled: boolean;
   disabledReason?: string;
-  /** What is under way. */
+  /** The action that is currently running. */
   running: GitOperation | null;
   run(operation: CommitOperation): void;
 }
 
-/** Only while something is staged and something else is not do the two differ. */
-const commitsOf = ({
+/** Returns the possible commits with their labels. The staged changes can be committed alone if there are others. */
+const getCommitOptions = ({
   staged,
   unstaged,
   untracked,
@@ -30,11 +30,11 @@ interface CommitFormProps {
   commit: CommitControl;
 }
 
-/** What the commit is to be called, and the ways to make it. */
+/** Shows the field for the commit message, and a button for each possible commit. */
 export function CommitForm({ changes, commit }: CommitFormProps) {
   const { disabled, disabledReason, message, running, run, setMessage } = commit;
   const hasConflicts = changes.conflicted.length > 0;
-  const commits = commitsOf(changes);
+  const commits = getCommitOptions(changes);
   const isDisabled = disabled || running !== null || hasConflicts;
   return (
     <form
@@ -42,7 +42,7 @@ export function CommitForm({ changes, commit }: CommitFormProps) {
       onSubmit={(event) => {
         event.preventDefault();
         const [[operation] = ['commit'] as const, other] = commits;
-        // With two ways, the user says which.
+        // If there are two possible commits, the user has to choose one with its button.
         if (!other && !isDisabled) run(operation);
       }}
     >

@@ -12,27 +12,27 @@ import {
 interface KnownChanges {
   states: readonly CheckoutState[];
   pullRequests: readonly LinkedPullRequest[];
-  /** The chat may have more pull requests than these. */
+  /** Whether the chat may have more pull requests than these. */
   hasWarning: boolean;
-  /** Until the chat itself is loaded, nothing has gone. */
+  /** Whether the chat has been loaded. Before that, no change counts as removed. */
   isLoaded: boolean;
-  /** The list was on screen: it stays there while it is read anew. */
+  /** Whether the list has been visible. It stays visible while it is read again. */
   isListed: boolean;
 }
 
 interface OpenChange {
-  /** The key of a change, or the address of a pull request; null for the list. */
+  /** The key of a change, the URL of a pull request, or null for the list. */
   key: string | null;
-  /** The checkout to which the change belongs. */
+  /** The checkout that contains the change. */
   state?: CheckoutState;
   pullRequest?: LinkedPullRequest;
-  /** It may still come. */
+  /** Whether the change or the list is still being read. */
   isAwaited: boolean;
-  /** There is no list to go back to. */
+  /** Whether there is no list to return to. */
   isOnlyOne: boolean;
 }
 
-/** Which change of a chat is open, after the user has opened one or none. */
+/** Determines which change of a chat is shown. `opened` is the one that the user has opened, if any. */
 export function openChange(
   opened: string | null,
   { states, pullRequests, hasWarning, isLoaded, isListed }: KnownChanges,
@@ -49,12 +49,12 @@ export function openChange(
   });
   const { state, pullRequest } = find(opened);
   const isLoading = states.some(({ uncommitted }) => uncommitted.status === 'loading');
-  // What was open can go, with a commit for one. Else who reads it goes on reading.
+  // An open change disappears, for example, when it is committed. Otherwise it stays open.
   const hasGone = !state && !pullRequest && !isLoading && isLoaded;
   const key = (hasGone ? null : opened) ?? only;
   const found = find(key);
   const shownKey = found.pullRequest ? linkedPullRequestKey(found.pullRequest) : key;
-  // The first of several changes would show as the only one.
+  // While other changes may still arrive, the first one would look like the only one.
   const isListAwaited = !isListed && states.length === 1 && states.some(isCheckoutLoading);
   const isAwaited = key === null ? isListAwaited : isLoading;
   return { key, ...found, isAwaited, isOnlyOne: shownKey === only };

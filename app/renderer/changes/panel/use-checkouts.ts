@@ -6,7 +6,7 @@ import { useChangeLists } from '../lists/use-change-lists';
 import { type ChangeSource, createChangeSource } from '../source/change-source';
 import { type CheckoutState, chatCheckouts, checkoutState, mergedHeads } from './checkout-states';
 
-/** One of the chat's checkouts, with what is known of its changes. */
+/** One of the chat's checkouts, with the known state of its changes. */
 interface ShownCheckout {
   source: ChangeSource;
   state: CheckoutState;

@@ -6,7 +6,7 @@ import { Button, Icon, ShortcutTooltip } from '../../kit';
 interface CreatePullRequestButtonProps {
   view: GitActionView;
   isCreating: boolean;
-  /** Something else is under way in the checkout. */
+  /** Whether another action is running in the checkout. */
   isBusy: boolean;
   onCreate(): void;
 }

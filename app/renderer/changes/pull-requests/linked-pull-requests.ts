@@ -7,19 +7,19 @@ import type {
 import { matchConversationPullRequest } from '../../pull-requests/pull-request-url';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
-/** A pull request of a chat, as the chat remembers it and its host has told since. */
+/** A pull request of a chat, with details from the chat's record and from the pull request's host. */
 export interface LinkedPullRequest extends Omit<RepositoryPullRequestSummary, 'urlAliases'> {
-  /** The chat's title stands in for its own, for which its host is asked. */
+  /** Whether the host is still being asked for the title. Until then, `title` is that of the chat. */
   isTitleAwaited: boolean;
-  /** As the chat has it; together with the worktree it names the entry. */
+  /** The URL in the chat's record. Together with `worktreeId`, it identifies the entry. */
   linkedUrl: string;
   urlAliases?: string[];
-  /** The earlier checkout of the chat that it came from. */
+  /** The worktree of the chat from which the pull request was created. */
   worktreeId: string | null;
-  /** It came from where the chat works now. */
+  /** Whether it was created from the checkout in which the chat works. */
   isOwn: boolean;
   branch: string | null;
-  /** Its host has said that it is there. */
+  /** Whether the host has confirmed that the pull request exists. */
   isConfirmed: boolean;
 }
 
@@ -37,7 +37,7 @@ export function readPullRequestState(state: string): PullRequestState {
 export const isMerged = ({ state }: LinkedPullRequest): boolean =>
   readPullRequestState(state) === 'Merged';
 
-const entryOf = (
+const createEntry = (
   { number, url, state, updated_at }: PullRequestMetadata,
   conversation: Conversation,
   place: { id: string; context: string; branch: string } | null,
@@ -58,20 +58,25 @@ const entryOf = (
   branch: place?.branch ?? null,
 });
 
-/** Each once: the one of its worktree before the chat's own. */
+/**
+ * Returns the pull requests in a chat's record without duplicates. Those of worktrees take precedence over the chat's
+ * own.
+ */
 export function linkedPullRequestsOf(conversation: Conversation): LinkedPullRequest[] {
   const { worktrees, pull_request: own } = (conversation.metadata ?? {}) as {
     worktrees?: ConversationWorktrees | null;
     pull_request?: PullRequestMetadata | null;
   };
   const ofWorktrees = (worktrees?.items ?? []).flatMap((item) =>
-    item.pull_request?.url ? entryOf(item.pull_request, conversation, item) : [],
+    item.pull_request?.url ? createEntry(item.pull_request, conversation, item) : [],
   );
   const isKnown = own && ofWorktrees.some(({ url }) => url === own.url);
-  return own?.url && !isKnown ? [...ofWorktrees, entryOf(own, conversation, null)] : ofWorktrees;
+  return own?.url && !isKnown
+    ? [...ofWorktrees, createEntry(own, conversation, null)]
+    : ofWorktrees;
 }
 
-/** One that something else than the chat's record has named. */
+/** Creates an entry for a pull request that isn't in the chat's record yet. */
 export const namedPullRequest = (
   url: string,
   facts: Partial<LinkedPullRequest> = {},
@@ -93,9 +98,12 @@ export const namedPullRequest = (
   ...facts,
 });
 
-const hostOf = (url: string) => (URL.canParse(url) ? new URL(url).hostname : null);
+const getHostname = (url: string) => (URL.canParse(url) ? new URL(url).hostname : null);
 
-/** What the host says of a chat's pull request. Another repository may have the same number. */
+/**
+ * Finds the host's details of a chat's pull request. The number alone isn't enough, because each repository has its
+ * own.
+ */
 function findSummary(
   { linkedUrl, number }: LinkedPullRequest,
   summaries: readonly RepositoryPullRequestSummary[],
@@ -107,14 +115,14 @@ function findSummary(
   const { url, urlAliases = [] } = candidate;
   const isSame =
     matchConversationPullRequest(linkedUrl, [url], new Map([[url, urlAliases]])) !== null ||
-    // A host that has moved: only the port is another.
-    (hostOf(url) === hostOf(linkedUrl) &&
+    // The host may have moved to another port.
+    (getHostname(url) === getHostname(linkedUrl) &&
       URL.canParse(url) &&
       new URL(url).pathname.toLowerCase() === new URL(linkedUrl).pathname.toLowerCase());
   return isSame ? candidate : undefined;
 }
 
-/** The entries as their host has them now; the others stay as the chat remembers them. */
+/** Adds the host's details to the entries. Those without details stay as they are in the chat's record. */
 export const withSummaries = (
   entries: readonly LinkedPullRequest[],
   summaries: readonly RepositoryPullRequestSummary[],
@@ -126,7 +134,7 @@ export const withSummaries = (
     return { ...entry, ...summary, updatedAt, isTitleAwaited: false, isConfirmed: true };
   });
 
-/** The newest first; merged ones after all others. */
+/** Returns the matching pull requests, beginning with the newest. Merged ones come last. */
 export function searchPullRequests(
   entries: readonly LinkedPullRequest[],
   searched: string,

@@ -4,12 +4,14 @@ import type { PullRequestDetails } from './use-pull-request';
 
 export interface CheckoutFacts {
   view: GitActionView;
-  /** The worktree in which the chat works now. */
+  /** The worktree in which the chat currently works. */
   activeWorktreeId: string | null;
   hasUncommittedChanges: boolean;
 }
 
-/** What the checkout has and the pull request lacks, when the pull request is the checkout's own. */
+/**
+ * Returns whether the pull request belongs to the checkout, and what the checkout contains that the pull request lacks.
+ */
 export function missingFromPullRequest(
   { number, linkedUrl, url, worktreeId }: LinkedPullRequest,
   { view, activeWorktreeId, hasUncommittedChanges }: CheckoutFacts,
@@ -22,13 +24,13 @@ export function missingFromPullRequest(
   if (!isOfCheckout || !publishState) return { isOfCheckout, missing: null };
   if (hasUncommittedChanges) return { isOfCheckout, missing: 'changes' };
   const { ahead, hasUpstream, localHeadSha } = publishState;
-  // Git counts from the branch that it follows, which may be the base.
+  // `ahead` counts from the upstream branch, which may be the base branch.
   if (own?.headSha && own.headSha === localHeadSha) return { isOfCheckout, missing: null };
   const isAhead = hasUpstream ? ahead > 0 : Boolean(own?.headSha);
   return { isOfCheckout, missing: isAhead ? 'commits' : null };
 }
 
-/** The base has changed so that the two can't be joined. */
+/** Returns whether the pull request has conflicts with its base branch. */
 export const needsPullRequestSync = ({
   state,
   mergeable,
@@ -36,7 +38,7 @@ export const needsPullRequestSync = ({
 }: Pick<PullRequestDetails, 'state' | 'mergeable' | 'mergeableState'>): boolean =>
   state === 'Open' && (mergeable === false || mergeableState === 'dirty');
 
-/** Whether there is something on the chat's branch that no pull request has. */
+/** Returns whether the chat's branch has changes that no pull request contains. */
 export function offersPullRequest(view: GitActionView, commitCount: number): boolean {
   const { git, publishState, scopedPrInfo: own } = view;
   if (!git?.branch || !publishState || git.branch === git.base_branch) return false;

@@ -20,11 +20,11 @@ import { PullRequestDetailView } from './view/pull-request-view';
 
 const NOT_FOUND = 'This pull request can’t be read from here. Open it in your code host.';
 
-/** What the agent is asked to do. */
+/** The prompt for the agent if the pull request has conflicts with its base branch. */
 const SYNC_PROMPT =
   'Sync this pull request with its base branch and address the remaining changes.';
 
-/** Else the changes would not be part of the pull request. */
+/** Without the second action, the commit would not become part of the pull request. */
 const COMMIT: GitOperation[] = ['commit', 'create-pr'];
 
 function PullRequestSyncNotice({ onSync }: { onSync?: () => void }) {
@@ -54,22 +54,22 @@ interface PullRequestDetailProps
     CommitMessage {
   conversationId: string;
   pullRequest: LinkedPullRequest;
-  /** Given when Vostrel itself keeps it. */
+  /** Set if the pull request is on Vostrel Git. */
   activityProjectId: string | null;
-  /** Its host is asked whether it is the one that the chat means. */
+  /** Whether the host hasn't confirmed yet that the pull request exists. */
   isLoading: boolean;
   git: ReturnType<typeof useGitActions>;
   onRetry(): void;
 }
 
-/** One pull request of the chat, with what can be done with it from the chat's checkout. */
+/** Shows one of the chat's pull requests, and what can be done with it from the chat's checkout. */
 export function PullRequestDetail(props: PullRequestDetailProps) {
   const { conversationId, pullRequest, isPanelActive, git, viewer, onPrefillPrompt } = props;
   const { message, setMessage } = props;
   const { number, url, isConfirmed } = pullRequest;
   const { actionView: view, activeAction, runGitAction } = git;
   const place = { conversationId, url: pullRequest.linkedUrl, number };
-  // Another repository may have one of the same number.
+  // An unconfirmed pull request could be one with the same number in another repository.
   const loaded = usePullRequestDetails(place, isPanelActive && isConfirmed);
   const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
   const picture = useAccountAvatar(viewer?.picture);
@@ -79,10 +79,10 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
     ...(isConfirmed && isMerged(pullRequest) && { state: 'Merged' as const }),
   };
   const { refresh, isFresh } = loaded;
-  // An agent may have sent more commits meanwhile.
+  // An agent may have sent more commits in the meantime.
   const sentHead = view.scopedPrInfo?.number === number ? view.scopedPrInfo.headSha : undefined;
   const hasNewHead = Boolean(sentHead && details?.headSha && sentHead !== details.headSha);
-  // Or somebody may have closed it, or opened it again.
+  // Another user may have closed or reopened the pull request.
   const listed = isConfirmed && readPullRequestState(pullRequest.state);
   const isOutdated = hasNewHead || Boolean(details && listed && listed !== details.state);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each change that is seen
@@ -116,11 +116,11 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   const { isOfCheckout, missing } = missingFromPullRequest(pullRequest, { ...props, view });
   const needsSync = needsPullRequestSync(details);
   const isOpen = details.state === 'Open';
-  // Whatever has failed is of no more use to one that is merged.
+  // Earlier failures no longer matter once the pull request is merged.
   const shownOutcome = outcome?.ok || details.state !== 'Merged' ? outcome : null;
 
   async function run(operations: GitOperation[], consent: Consent = {}): Promise<void> {
-    // What went well stays until there is more to say: else the page would jump up, and back.
+    // A success message stays visible until the next result, so that the page doesn't jump.
     setOutcome((shown) => (shown?.ok ? shown : null));
     let last: GitActionOutcome | null = null;
     for (const operation of operations) {
@@ -132,13 +132,13 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       });
       if (!next) break;
       if (isCommit && next.ok) setMessage('');
-      // What was done first is what the user has asked for.
+      // If several actions succeed, the user sees the result of the first one, which they have asked for.
       last = next.ok && last ? last : next;
       if (operation === 'merge-pr' && next.pullRequest?.state === 'MERGED') loaded.markMerged();
       if (!next.ok) break;
     }
     setOutcome(last);
-    // Also what has kept it from being merged.
+    // This also updates what prevents a merge.
     refresh();
   }
 
@@ -202,10 +202,10 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
           </>
         )
       }
-      // Also while it conflicts: what resolves that may be what is missing.
+      // Also shown if there are conflicts, because the missing changes may resolve them.
       actions={isOpen && missing ? actions[missing]() : undefined}
       merge={{
-        // The checkout knows of a merge before its end.
+        // The state of the checkout already changes while the merge is still running.
         available:
           isOpen &&
           (isMerging ||

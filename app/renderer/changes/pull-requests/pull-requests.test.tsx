@@ -24,7 +24,7 @@ afterEach(() => {
 const URL = 'https://git.example/01/proj_0123456789ab/pulls/7';
 const linked = namedPullRequest(URL, { title: 'Mine', state: 'OPEN' });
 
-it('takes the word of a host only for the very pull request of the chat', () => {
+it("uses the details from a host only if they belong to the chat's pull request", () => {
   const summary = (url: string, urlAliases: string[] = []): RepositoryPullRequestSummary => ({
     number: 7,
     url,
@@ -70,7 +70,7 @@ const view = (
     scopedPrInfo: own && { number: 7, url: URL, state: 'OPEN', ...own },
   }) as GitActionView;
 
-it('offers what the branch has and its pull request lacks', () => {
+it('finds changes on the branch that its pull request lacks, or that no pull request contains', () => {
   const missing = (shown: GitActionView, hasUncommittedChanges = false) =>
     missingFromPullRequest(linked, { view: shown, activeWorktreeId: 'w', hasUncommittedChanges });
   expect(missing(view({}), true)).toEqual({ isOfCheckout: true, missing: 'changes' });
@@ -142,7 +142,7 @@ function open(
   return { runGitAction, show: (...place: Parameters<typeof shown>) => rerender(shown(...place)) };
 }
 
-it('keeps what was seen while the host is away, merges nothing then, and notices its return', async () => {
+it('keeps showing a pull request while its host is offline, but offers no merge until the host is back', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true });
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
   read.mockResolvedValue({ success: true, pullRequest: details });
@@ -163,7 +163,7 @@ it('keeps what was seen while the host is away, merges nothing then, and notices
   expect(screen.queryByText('This pull request may be out of date')).toBeNull();
 });
 
-it('promises no merge that GitHub does not allow, and offers it once its checks have ended', async () => {
+it('offers no merge while GitHub blocks it, and checks regularly whether that has changed', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true });
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
   read.mockResolvedValue({
@@ -177,13 +177,13 @@ it('promises no merge that GitHub does not allow, and offers it once its checks 
   read.mockResolvedValue({ success: true, pullRequest: details });
   await vi.advanceTimersByTimeAsync(30_000);
   await screen.findByRole('button', { name: 'Squash and merge' });
-  // Nobody waits for anything now.
+  // Nothing blocks the merge now, so no more requests are needed.
   read.mockClear();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(read).not.toHaveBeenCalled();
 });
 
-it('stays as the reader has left it when the host gets another address', async () => {
+it('keeps a comment collapsed when the address of the host changes', async () => {
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
   read.mockResolvedValue({ success: true, pullRequest: details });
   const { show } = open();
@@ -192,18 +192,18 @@ it('stays as the reader has left it when the host gets another address', async (
   screen.getByRole('button', { name: /Ada/, expanded: false });
 });
 
-it('notices that somebody has closed it', async () => {
+it('shows that another user has closed the pull request', async () => {
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
   read.mockResolvedValue({ success: true, pullRequest: details });
   const { show } = open();
   await screen.findByText(/You can squash and merge/);
   read.mockResolvedValue({ success: true, pullRequest: { ...details, state: 'closed' } });
-  // The list of the chat's pull requests hears of it first.
+  // The list of the chat's pull requests is updated first.
   show('first', URL, 'CLOSED');
   await screen.findByText('Pull request closed without merging');
 });
 
-it('sends what resolves a conflict', async () => {
+it('can send commits that resolve a conflict', async () => {
   const pullRequest = { ...details, mergeable: false, mergeableState: 'dirty' };
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
   read.mockResolvedValue({ success: true, pullRequest });
@@ -212,7 +212,7 @@ it('sends what resolves a conflict', async () => {
   expect(runGitAction).toHaveBeenCalledWith('create-pr', { prHeadSha: 'b' });
 });
 
-it("commits with the user's own words what the pull request is to get", async () => {
+it("commits changes with the user's message, and then adds them to the pull request", async () => {
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
   read.mockResolvedValue({ success: true, pullRequest: details });
   const setMessage = vi.fn();
@@ -229,7 +229,7 @@ it("commits with the user's own words what the pull request is to get", async ()
 });
 
 it.each(['create-pr', 'commit'] as const)(
-  'neither offers a merge nor tells of one during another action: %s',
+  'disables the merge button during the action %s',
   async (action) => {
     const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
     read.mockResolvedValue({ success: true, pullRequest: details });
@@ -239,7 +239,7 @@ it.each(['create-pr', 'commit'] as const)(
   },
 );
 
-it('shows nothing of a chat that was left while its pull request loaded', async () => {
+it('ignores the details of a pull request if the user has opened another chat in the meantime', async () => {
   let answer = (_title: string) => {};
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
   read.mockImplementationOnce(

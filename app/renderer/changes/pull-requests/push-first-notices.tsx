@@ -9,7 +9,7 @@ interface MissingPush {
   button: string;
 }
 
-/** What has to be pushed before a pull request is created, and why. */
+/** Returns what has to be pushed before a pull request can be created, with the reasons. */
 function findMissingPushes(view: GitActionView): MissingPush[] {
   const missing: MissingPush[] = [];
   if (view.unpushedBase) {
@@ -28,7 +28,7 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
       button: `Push ${branch} first`,
     });
   }
-  // The repository's host creates pull requests on its own pages.
+  // These pull requests are created on the website of the repository's host.
   if (view.needsPushForPr) {
     missing.push({
       operation: 'push',
@@ -43,7 +43,7 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
 
 interface PushFirstNoticesProps {
   view: GitActionView;
-  /** What is under way in the checkout. */
+  /** The action that is currently running in the checkout. */
   running: string | null;
   onPush(operation: MissingPush['operation']): void;
 }

@@ -36,7 +36,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it("is still loading while the host is asked about a chat's next pull request", async () => {
+it('reports that it is loading while the host is asked about another pull request of the chat', async () => {
   let answer = () => {};
   vi.spyOn(hostPullRequests, 'listRepositoryPullRequests').mockImplementation((_chat, numbers) => {
     const pullRequests = numbers.map(summaryOf);
@@ -63,7 +63,7 @@ it("is still loading while the host is asked about a chat's next pull request", 
   expect(result.current.entries).toHaveLength(2);
 });
 
-it("names a pull request by the chat's title only where its host doesn't answer", async () => {
+it("uses the chat's title for a pull request only if its host doesn't answer", async () => {
   let fail = () => {};
   vi.spyOn(hostPullRequests, 'listRepositoryPullRequests').mockImplementation(
     () => new Promise((_, reject) => (fail = () => reject(new Error('Away')))),

@@ -27,17 +27,17 @@ async function readSummaries(
 
 interface LinkedPullRequests {
   entries: LinkedPullRequest[];
-  /** Some of them may be out of date. */
+  /** Says that some of the pull requests may be out of date, or why. */
   warning: string | null;
-  /** Their host is asked for the first time, if only about one of them. */
+  /** Whether the host is being asked about one of them for the first time. */
   isLoading: boolean;
   refresh(): void;
 }
 
-/** The pull requests of a chat, with what their host says of them while somebody looks. */
+/** Returns the pull requests of a chat. While `isActive` is true, their details are read from their host. */
 export function useLinkedPullRequests(
   conversation: Conversation | null,
-  /** That the chat's record doesn't know yet. */
+  /** A pull request that isn't in the chat's record yet. */
   named: LinkedPullRequest | null,
   isActive: boolean,
 ): LinkedPullRequests {
@@ -46,7 +46,7 @@ export function useLinkedPullRequests(
     if (!named) return linked;
     const known = linked.find(({ linkedUrl }) => linkedUrl === named.linkedUrl);
     if (!known) return [...linked, named];
-    // The chat's record doesn't know the title with which it was made.
+    // The chat's record doesn't contain the title with which the pull request was created.
     const { title, isTitleAwaited } = named.isTitleAwaited ? known : named;
     return linked.map((entry) => (entry === known ? { ...entry, title, isTitleAwaited } : entry));
   }, [conversation, named]);
@@ -56,7 +56,7 @@ export function useLinkedPullRequests(
   const conversationId = conversation?.id ?? '';
   const isRead = isActive && numbers.length > 0;
   const { data, error, isPending, isPlaceholderData, isFetched, isFetching, refetch } = useQuery({
-    // A state that the chat has noted may be newer than what its host has said.
+    // A state in the chat's record may be newer than the last answer from the host.
     queryKey: ['linked-pull-requests', conversationId, numbers, storedStates],
     queryFn: ({ signal }) => readSummaries(conversationId, numbers, signal),
     enabled: isRead,
@@ -65,7 +65,7 @@ export function useLinkedPullRequests(
     placeholderData: keepPreviousData,
   });
 
-  // A merge may have been done whose answer was lost with the connection.
+  // A merge may have succeeded even if its response was lost with the connection.
   useEffect(
     () => (isRead ? onRuntimeConnected(() => void refetch()) : undefined),
     [isRead, refetch],

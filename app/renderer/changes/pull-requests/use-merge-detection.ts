@@ -4,7 +4,7 @@ import { useLatest } from '../../kit/use-latest';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
 import { toolCallArguments } from '../../transcript/turn/tool-call-arguments';
 
-/** The id of a call by which an agent has merged a pull request; null for everything else. */
+/** Returns the ID of a tool call with which an agent has merged a pull request, or null for any other call. */
 function readMergeCall(toolCall: unknown): string | null {
   if (!isRecord(toolCall)) return null;
   if (toolCall.tool_name !== 'repository' || toolCall.status !== 'completed') return null;
@@ -15,7 +15,7 @@ function readMergeCall(toolCall: unknown): string | null {
   return typeof id === 'string' && isKnown && isMerge ? id : null;
 }
 
-/** Tells each time when an agent of the chat has merged a pull request. */
+/** Calls `onMerge` each time that an agent of the chat has merged a pull request. */
 export function usePullRequestMergeDetection(
   conversationId: string | null,
   isActive: boolean,

@@ -12,11 +12,11 @@ import { type LinkedPullRequest, namedPullRequest } from './linked-pull-requests
 import { useLinkedPullRequests } from './use-linked-pull-requests';
 import { usePullRequestMergeDetection } from './use-merge-detection';
 
-/** The chat's pull requests, also the one that was just made or that a link has named. */
+/** Returns the chat's pull requests, including one that was just created or that a link refers to. */
 export function usePanelPullRequests(
   conversation: Conversation | null,
   isActive: boolean,
-  /** Shows the pull request with this address. */
+  /** Called with the URL of a pull request that should be shown. */
   onRequest: (url: string) => void,
 ) {
   const client = useQueryClient();
@@ -40,13 +40,13 @@ export function usePanelPullRequests(
 
   return {
     ...linked,
-    /** The project's id for one that Vostrel itself keeps. */
+    /** Returns the project's ID if the pull request is on Vostrel Git, and null otherwise. */
     managedProjectOf: (url: string): string | null =>
       isManagedPullRequestUrl(url, projectId, links?.managedBaseUrl ?? null) ? projectId : null,
     showCreated({ url, number, title, state }: PullRequestInfo) {
       setNamed(namedPullRequest(url, { number, state, isOwn: true, ...(title && { title }) }));
       onRequest(url);
-      // With its first one the project has got a home.
+      // The first pull request may also have given the project its repository.
       void client.invalidateQueries({ queryKey: projectQueryKey(projectId) });
     },
   };

@@ -7,26 +7,26 @@ import type { UserChannelEvents } from '../../services/realtime/user-channel-eve
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { againAfterFailure, type PullRequestPlace } from './use-pull-request';
 
-interface Written {
+interface Authored {
   author: string;
   authorEmail: string | null;
   avatarUrl: string | null;
   createdAt: string | null;
 }
 
-export interface PullRequestComment extends Written {
+export interface PullRequestComment extends Authored {
   id: number | string;
   /** In Markdown. */
   body: string;
   updatedAt: string | null;
 }
 
-export interface PullRequestCommit extends Written {
+export interface PullRequestCommit extends Authored {
   sha: string;
   message: string;
 }
 
-/** What was said of a pull request, and what it is made of. */
+/** The comments and commits of a pull request. */
 interface PullRequestActivity {
   comments: PullRequestComment[];
   commentsHasMore: boolean;
@@ -34,7 +34,10 @@ interface PullRequestActivity {
   commitsHasMore: boolean;
 }
 
-/** Only Vostrel's own host has it: without a project there is none. */
+/**
+ * Reads the comments and commits of a pull request, and posts comments. Only Vostrel Git offers that; `projectId` is
+ * null for other hosts.
+ */
 export function usePullRequestActivity(
   projectId: string | null,
   { number }: PullRequestPlace,
@@ -45,17 +48,17 @@ export function usePullRequestActivity(
     queryFn: ({ signal }) =>
       pullRequestActivityApi.read(projectId ?? '', number, signal) as Promise<PullRequestActivity>,
     enabled: projectId !== null,
-    // Of the same pull request, before its latest commits.
+    // Keeps showing the previous activity of the pull request after new commits.
     placeholderData: keepPreviousData,
     refetchOnWindowFocus: 'always',
     refetchInterval: againAfterFailure,
   });
   useEffect(() => {
-    const hear = (change: UserChannelEvents['pullRequestCommented'][0]) => {
+    const refetchIfAffected = (change: UserChannelEvents['pullRequestCommented'][0]) => {
       if (change.projectId === projectId && change.number === number) void refetch();
     };
-    userRealtimeChannel.on('pullRequestCommented', hear);
-    return () => void userRealtimeChannel.off('pullRequestCommented', hear);
+    userRealtimeChannel.on('pullRequestCommented', refetchIfAffected);
+    return () => void userRealtimeChannel.off('pullRequestCommented', refetchIfAffected);
   }, [projectId, number, refetch]);
   const isSending = useRef(false);
   const post = useMutation({
@@ -74,7 +77,7 @@ export function usePullRequestActivity(
     isPosting: post.isPending,
     isPosted: post.isSuccess,
     refresh: () => void refetch(),
-    /** False for one that was not sent. */
+    /** Returns false if the comment was not sent. */
     async postComment(text: string): Promise<boolean> {
       if (!projectId || !text.trim() || isSending.current) return false;
       isSending.current = true;

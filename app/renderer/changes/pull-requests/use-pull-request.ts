@@ -16,7 +16,7 @@ export interface PullRequestDetails extends Omit<RepositoryPullRequestDetails, '
 const NO_DETAILS = 'PR details are unavailable. Open the pull request in your code host.';
 const NO_FILES = 'Code changes could not be loaded.';
 
-/** Which pull request, and the chat through whose computer it is read. */
+/** Identifies a pull request, and the chat whose host reads it. */
 export interface PullRequestPlace {
   conversationId: string;
   url: string;
@@ -43,20 +43,22 @@ async function readDetails(
   return { ...answer.pullRequest, state: readPullRequestState(answer.pullRequest.state) };
 }
 
-const AGAIN_MS = 30_000;
-/** The cloud service lies near, and is soon back. */
-const SERVICE_AGAIN_MS = 4000;
+const RETRY_INTERVAL_MS = 30_000;
+/** The cloud service is usually reachable again soon. */
+const SERVICE_RETRY_INTERVAL_MS = 4000;
 
-/** Asks again what got no answer, so that it comes back with the connection. */
+/** Returns the interval at which a failed query is repeated, or false if it hasn't failed. */
 export const againAfterFailure = ({ state }: { state: { error: Error | null } }) =>
   state.error !== null &&
-  (failureText(state.error, '') === SERVICE_UNREACHABLE ? SERVICE_AGAIN_MS : AGAIN_MS);
+  (failureText(state.error, '') === SERVICE_UNREACHABLE
+    ? SERVICE_RETRY_INTERVAL_MS
+    : RETRY_INTERVAL_MS);
 
-/** Checks end, and people review, while the user looks at what they keep from being merged. */
+/** Returns whether the pull request can't be merged yet, but may be soon, for example after its checks or a review. */
 const isWaiting = (details: PullRequestDetails | undefined): boolean =>
   details?.state === 'Open' && (details.mergeable === null || details.mergeableState === 'blocked');
 
-/** One pull request. What was seen of it stays while its host is away. */
+/** Reads the details of a pull request. The last known ones stay available while its host is offline. */
 export function usePullRequestDetails(place: PullRequestPlace, enabled: boolean) {
   const client = useQueryClient();
   const query = useQuery({
@@ -64,12 +66,13 @@ export function usePullRequestDetails(place: PullRequestPlace, enabled: boolean)
     queryFn: ({ signal }) => readDetails(place, signal),
     enabled,
     refetchOnWindowFocus: 'always',
-    refetchInterval: (read) => againAfterFailure(read) || (isWaiting(read.state.data) && AGAIN_MS),
+    refetchInterval: (read) =>
+      againAfterFailure(read) || (isWaiting(read.state.data) && RETRY_INTERVAL_MS),
   });
   return {
     details: query.data ?? null,
     error: query.error && failureText(query.error, NO_DETAILS),
-    /** Else they are what was seen before. */
+    /** Whether the last request succeeded. Otherwise, the details are from an earlier one. */
     isFresh: query.isSuccess,
     refresh: () => void query.refetch(),
     markMerged: () =>
@@ -88,7 +91,7 @@ interface PullRequestFiles {
   retry(): void;
 }
 
-/** The changed files, which are read once for each commit. */
+/** Reads the changed files of a pull request, once for each head commit. */
 export function usePullRequestFiles(
   { conversationId, number }: PullRequestPlace,
   headSha: string | null,
@@ -106,7 +109,7 @@ export function usePullRequestFiles(
       return answer;
     },
     staleTime: headSha ? Number.POSITIVE_INFINITY : 0,
-    // The largest of all that is read: those of another commit are not kept.
+    // The files can be large, so those of an earlier commit are soon removed from the cache.
     gcTime: 60_000,
     refetchOnWindowFocus: false,
     refetchInterval: false,

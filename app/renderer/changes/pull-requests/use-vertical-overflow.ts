@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useState } from 'react';
 import { observeSize } from '../../kit';
 
-/** Whether the content is taller than what holds it. */
+/** Returns whether the content is taller than its container. */
 export function useVerticalOverflow(
   container: RefObject<HTMLElement | null>,
   content: RefObject<HTMLElement | null>,

@@ -22,13 +22,13 @@ import type { PlatformService } from '../../services/platform/platform-service';
 
 export interface ChangeList extends CommittedDiffFacts {
   files: GitDiffFileEntry[];
-  /** Another text whenever something in the list is another. */
+  /** A text that changes whenever something in the list changes. */
   version?: string;
-  /** Comes along with the unstaged changes, except from computers with an older version. */
+  /** Included in the list of unstaged changes, except by computers with an older version of Vostrel. */
   staged?: ChangeList;
 }
 
-/** What can be done with a checkout now, with the chat's record where that has changed. */
+/** The git actions that are possible in a checkout, with the chat's record if that has changed. */
 export interface ActionViewNews {
   snapshot?: Partial<GitActionView> | null;
   conversation?: Conversation | null;
@@ -58,20 +58,20 @@ type ActionAnswer = ActionViewNews &
 
 type Unsubscribe = () => void;
 
-/** Where a chat's files are: in a folder of this computer, or with the chat's work on another. */
+/** The location of a chat's files: a folder on this computer, or another computer. */
 export interface CheckoutPlace {
   projectPath: string | null;
-  /** Set when the work is done elsewhere: then the path says nothing here. */
+  /** Set if the chat works on another computer. `projectPath` is ignored then. */
   remoteConversationId: string | null;
-  /** Of one of the other computer's worktrees; by default the one that the chat works in. */
+  /** A worktree on the other computer; by default the one in which the chat works. */
   workspacePath?: string | null;
-  /** The chat whose record goes with the checkout. */
+  /** The chat whose record belongs to the checkout. */
   conversationId?: string | null;
 }
 
-/** All that the window asks of a checkout, wherever it is. */
+/** Everything that the window can read and change in a checkout, on this computer or another one. */
 export interface ChangeSource {
-  /** Names the checkout. */
+  /** Identifies the checkout. */
   readonly key: string;
   readonly isRemote: boolean;
   readDiff(mode: GitDiffMode): Promise<IpcResult<GitDiffText>>;
@@ -83,15 +83,15 @@ export interface ChangeSource {
   ): Promise<IpcResult<Omit<GitDiffFileStatus, 'status'> & { status?: string }>>;
   stage(path: string): Promise<{ success: boolean; error?: string }>;
   revert(path: string, mode: GitRevertMode): Promise<{ success: boolean; error?: string }>;
-  /** Looks anew. */
+  /** Reads the current state instead of a cached one. */
   readActionView(): Promise<ActionViewAnswer>;
   runAction(request: ActionRequest): Promise<ActionAnswer>;
-  /** Only this computer tells of changes by itself. */
+  /** Only available on this computer, because others don't report changes by themselves. */
   watch?(onChange: (path: string | null) => void): Promise<Unsubscribe>;
   followActionView?(onNews: (news: ActionViewNews) => void): Promise<Unsubscribe>;
 }
 
-function changesHere(
+function createLocalSource(
   platform: PlatformService,
   projectPath: string,
   conversationId: string | null,
@@ -117,7 +117,7 @@ function changesHere(
   };
 }
 
-function changesOnHost(conversationId: string, workspacePath?: string): ChangeSource {
+function createHostSource(conversationId: string, workspacePath?: string): ChangeSource {
   const host = hostOperationClient;
   return {
     key: `remote:${conversationId}:${workspacePath ?? ''}`,
@@ -134,16 +134,17 @@ function changesOnHost(conversationId: string, workspacePath?: string): ChangeSo
   };
 }
 
-/** Null where no checkout is known. */
+/** Returns null if the checkout's location is unknown. */
 export function createChangeSource(
   platform: PlatformService,
   { projectPath, remoteConversationId, workspacePath, conversationId }: CheckoutPlace,
 ): ChangeSource | null {
-  if (remoteConversationId) return changesOnHost(remoteConversationId, workspacePath ?? undefined);
-  return projectPath ? changesHere(platform, projectPath, conversationId ?? null) : null;
+  if (remoteConversationId)
+    return createHostSource(remoteConversationId, workspacePath ?? undefined);
+  return projectPath ? createLocalSource(platform, projectPath, conversationId ?? null) : null;
 }
 
-/** The same source as long as the place is the same. */
+/** Returns the same source as long as the location stays the same. */
 export function useChangeSource(place: CheckoutPlace): ChangeSource | null {
   const platform = usePlatform();
   const { projectPath, remoteConversationId, workspacePath, conversationId } = place;

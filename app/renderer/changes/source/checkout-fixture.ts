@@ -24,7 +24,7 @@ import type { IpcResult } from '../../../shared/ipc-result';
 import '../../node-timers-fixture';
 import { type PlatformService, platformService } from '../../services/platform/platform-service';
 
-async function answer<Data extends object>(reading: Promise<Data>): Promise<IpcResult<Data>> {
+async function toIpcResult<Data extends object>(reading: Promise<Data>): Promise<IpcResult<Data>> {
   try {
     return { success: true, ...(await reading) };
   } catch (error) {
@@ -32,22 +32,22 @@ async function answer<Data extends object>(reading: Promise<Data>): Promise<IpcR
   }
 }
 
-/** A new repository, and a platform that works in it as the main process does. */
+/** Creates a repository, and a platform service that reads and changes it with the functions of the main process. */
 export async function makeCheckout() {
   const folder = await makeFolder(onTestFinished);
   await makeRepository(folder);
   const roots = [readProjectRoot(folder) as TrustedProjectRoot];
   const platform: PlatformService = {
     ...platformService,
-    getGitDiff: (root, mode) => answer(readGitDiff(root, mode, roots)),
+    getGitDiff: (root, mode) => toIpcResult(readGitDiff(root, mode, roots)),
     getGitDiffList: async (root, mode) => {
       const error = findCheckoutProblem(root);
       if (error) return { success: false, code: 'WORKTREE_MISSING', error };
-      return answer(readGitDiffList(root, mode, roots));
+      return toIpcResult(readGitDiffList(root, mode, roots));
     },
     getGitDiffFile: (root, path, mode, oldPath) =>
-      answer(readGitDiffFile(root, path, mode, roots, oldPath)),
-    getGitDiffStatus: (root, path, mode) => answer(readGitDiffStatus(root, path, mode, roots)),
+      toIpcResult(readGitDiffFile(root, path, mode, roots, oldPath)),
+    getGitDiffStatus: (root, path, mode) => toIpcResult(readGitDiffStatus(root, path, mode, roots)),
     stageFile: stageProjectFile,
     revertFile: revertProjectFile,
     watchProject: (root, onChange) =>

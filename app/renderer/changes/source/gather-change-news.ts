@@ -1,17 +1,17 @@
 import { normaliseWatchPath } from '../../../features/project-source/contract/project-watch';
 
 const QUIET_MS = 350;
-/** A file that is written without a pause is shown nevertheless. */
+/** The longest delay of a notification, for files that are written without a pause. */
 const LONGEST_WAIT_MS = 1000;
 
 export interface ChangeNews {
   paths: string[];
-  /** Something has changed that concerns more than these files. */
+  /** Whether more than these files may have changed, such as git's own files. */
   isMore: boolean;
 }
 
-/** Makes one piece of news of many changes that come at once. */
-export function gatherChangeNews(tell: (news: ChangeNews) => void) {
+/** Combines changes in quick succession into one notification. */
+export function gatherChangeNews(onChanges: (news: ChangeNews) => void) {
   const paths = new Set<string>();
   let isMore = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -23,7 +23,7 @@ export function gatherChangeNews(tell: (news: ChangeNews) => void) {
     paths.clear();
     isMore = false;
     waitingSince = undefined;
-    tell(news);
+    onChanges(news);
   }
 
   return {

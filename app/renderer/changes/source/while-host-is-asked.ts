@@ -1,12 +1,15 @@
 import { tellIfLate } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
-/** Longer than a model takes to word a commit: the host is seldom asked about one. */
+/**
+ * The delay for commits. It exceeds the time that a model needs for the commit message, because the host is rarely
+ * asked about commits.
+ */
 export const AFTER_WORDING_MS = 10_000;
 
 /**
- * The host decides about some changes of others: a guest who waits for that learns why. On another
- * computer of his own, nobody asks the user.
+ * Tells a collaborator who waits for an answer that the host may have to allow the change first. Users don't have to
+ * allow their own changes on another computer.
  */
 export const whileHostIsAsked = <Answer>(
   conversation: Conversation | null | undefined,

@@ -2,23 +2,23 @@ import { columnsOf, type DiffColumns, type DiffViewMode, followRow } from './dif
 import type { FoundLine } from './search-matches';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 
-/** In pixels, as in the style sheet: with them every place is known without measuring. */
+/** Heights in pixels, as in the style sheet. With them, all positions can be calculated instead of measured. */
 export const ROW_HEIGHT = 24;
 export const HEADER_HEIGHT = 36;
 const NOTE_HEIGHT = 32;
-/** Below the lines, for the scrollbar of long ones. */
-const FOOT_HEIGHT = 12;
+/** The space below the lines for a horizontal scrollbar. */
+const FOOTER_HEIGHT = 12;
 
 export interface DiffCard {
   file: WorkingTreeDiffFile;
-  /** Absent where no lines are shown. */
+  /** Null if the card shows no lines. */
   columns: DiffColumns | null;
   isCollapsed: boolean;
   top: number;
   height: number;
 }
 
-/** The changed files one below the other. */
+/** The positions of the cards for all changed files, one below the other. */
 export interface CardLayout {
   cards: readonly DiffCard[];
   height: number;
@@ -34,7 +34,7 @@ export function layoutCards(
     const isCollapsed = collapsedFiles.has(file.displayPath);
     const hasLines = !isCollapsed && !file.isBinary && file.hunks.length > 0;
     const columns = hasLines ? columnsOf(file.hunks, viewMode) : null;
-    const body = columns ? (columns[0]?.length ?? 0) * ROW_HEIGHT + FOOT_HEIGHT : NOTE_HEIGHT;
+    const body = columns ? (columns[0]?.length ?? 0) * ROW_HEIGHT + FOOTER_HEIGHT : NOTE_HEIGHT;
     const card = {
       file,
       columns,
@@ -48,34 +48,37 @@ export function layoutCards(
   return { cards, height: top };
 }
 
-/** The first card that reaches below this height. */
-function cardAt({ cards }: CardLayout, height: number): number {
+/** Returns the index of the first card that extends below this position. */
+function findCardIndex({ cards }: CardLayout, position: number): number {
   let low = 0;
   let high = Math.max(0, cards.length - 1);
   while (low < high) {
     const middle = (low + high) >> 1;
     const card = cards[middle];
-    if (card && card.top + card.height > height) high = middle;
+    if (card && card.top + card.height > position) high = middle;
     else low = middle + 1;
   }
   return low;
 }
 
-/** What is in sight of the surface. */
+/** The visible part of the list. */
 export interface ScrollWindow {
   top: number;
   height: number;
 }
 
-/** The cards in sight, with one more on either side for the keyboard; the last is left out. */
+/** Returns the range of visible cards, with one more on either side for keyboard navigation. The end is exclusive. */
 export function cardsInSight(layout: CardLayout, { top, height }: ScrollWindow): [number, number] {
-  const last = cardAt(layout, top + height);
-  return [Math.max(0, cardAt(layout, top) - 1), Math.min(layout.cards.length, last + 2)];
+  const last = findCardIndex(layout, top + height);
+  return [Math.max(0, findCardIndex(layout, top) - 1), Math.min(layout.cards.length, last + 2)];
 }
 
 const STEP = 8;
 
-/** The rows in sight, in steps: few of the pixels that one scrolls bring new ones. */
+/**
+ * Returns the range of visible rows. It changes in steps of 8 rows, so that scrolling a few pixels rarely renders new
+ * ones.
+ */
 export function rowsInSight(
   { top, height }: ScrollWindow,
   rowsTop: number,
@@ -89,7 +92,7 @@ export function rowsInSight(
   ];
 }
 
-/** Where a line begins; in a closed file, where the file does. */
+/** Returns the position of a line, or that of its file if the file is collapsed. */
 export function topOfLine({ cards }: CardLayout, { fileKey, line }: FoundLine): number {
   const card = cards.find(({ file }) => file.key === fileKey);
   const rows = card?.columns?.map((column) => column.indexOf(line)).filter((row) => row >= 0);
@@ -97,9 +100,9 @@ export function topOfLine({ cards }: CardLayout, { fileKey, line }: FoundLine): 
   return (card?.top ?? 0) + within;
 }
 
-/** How far to scroll so that the reader sees the same line at the same height as before. */
+/** Returns the scroll position at which the same line stays in place after the layout has changed. */
 export function keepPlace(before: CardLayout, after: CardLayout, top: number): number {
-  const first = cardAt(before, top);
+  const first = findCardIndex(before, top);
   const card = before.cards[first];
   if (!card || top <= 0) return top;
   const places = new Map(after.cards.map((next) => [next.file.key, next]));
@@ -108,12 +111,12 @@ export function keepPlace(before: CardLayout, after: CardLayout, top: number): n
     const next = before.cards.slice(first).find(({ file }) => places.has(file.key));
     return (next && places.get(next.file.key)?.top) ?? Math.min(top, after.height);
   }
-  // Under the file's own header, which stays in sight, stands the first line that can be read.
-  const inRows = top - card.top;
+  // The file's header stays visible at the top, and the first readable line is right below it.
+  const scrolledBy = top - card.top;
   if (!card.columns || !stayed.columns) {
-    return stayed.top + (card.height === stayed.height ? inRows : 0);
+    return stayed.top + (card.height === stayed.height ? scrolledBy : 0);
   }
-  const row = Math.floor(inRows / ROW_HEIGHT);
+  const row = Math.floor(scrolledBy / ROW_HEIGHT);
   const moved = followRow(card.columns, stayed.columns, row) - row;
-  return stayed.top + inRows + moved * ROW_HEIGHT;
+  return stayed.top + scrolledBy + moved * ROW_HEIGHT;
 }

@@ -57,7 +57,7 @@ async function answer(question: RegExp, label: string): Promise<void> {
   fireEvent.click(dialog.getByRole('button', { name: label }));
 }
 
-it('stages and reverts just the one file, whatever it is called', async () => {
+it('stages and reverts only the chosen file, even if its name has unusual characters', async () => {
   const { git, actOn, read, folder } = await open();
   actOn('[ab] "é".txt', 'Revert file');
   await answer(/^Its changes, .* line/, 'Cancel');
@@ -77,7 +77,7 @@ it('stages and reverts just the one file, whatever it is called', async () => {
 });
 
 it.each(['Stage file', 'Revert file'])(
-  '%s takes both names of a file that was moved',
+  '%s applies to both paths of a renamed file',
   async (action) => {
     const { git, actOn, read } = await open({}, async ({ folder, git, write }) => {
       await write('a.txt', 'a');
@@ -93,7 +93,7 @@ it.each(['Stage file', 'Revert file'])(
   },
 );
 
-it('says what keeps git from it, and loses nothing', async () => {
+it("shows why git can't stage a file, and loses no changes", async () => {
   const { actOn, read, folder } = await open();
   const kill = await startUnfinishedCommit(folder);
   actOn('a.txt', 'Stage file');
@@ -102,7 +102,7 @@ it('says what keeps git from it, and loses nothing', async () => {
   screen.getByText('3 files');
   fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));
   await kill();
-  // As long as any git runs that began before the killed one, the lock that this left may be its own.
+  // While a git process runs that began before the killed one, the remaining lock may belong to it.
   await waitFor(() => {
     const isStaged = screen.queryByText('2 files') !== null;
     if (!isStaged) actOn('a.txt', 'Stage file');
@@ -110,14 +110,14 @@ it('says what keeps git from it, and loses nothing', async () => {
   });
 });
 
-it('shows nothing of the former checkout', async () => {
+it('removes the files of the previous checkout', async () => {
   const { page, drawn } = await open();
   page.rerender(drawn(null));
   await waitFor(() => expect(screen.queryByText('3 files')).toBeNull());
   screen.getByText('No active project. Diff requires a checked-out repository.');
 });
 
-it('says of a new file that it is not shown among so many, never that it is empty', async () => {
+it('says that there are too many new files to show one, instead of calling the file empty', async () => {
   const section = (path: string, rest: string) =>
     `diff --git a/${path} b/${path}\nnew file mode 100644\n${rest}`;
   const untrackedPaths = ['empty', 'packages.js', 'others.js'];

@@ -39,7 +39,7 @@ function saveAsFile(text: string): void {
   URL.revokeObjectURL(link.href);
 }
 
-/** What stands in place of the files while there are none to show; null when there are. */
+/** Shown instead of the files if there are none. */
 function DiffNotice({ tree }: { tree: WorkingTreeDiffState }) {
   const { diff, isNotARepo, loadError, mode, load } = tree;
   if (isNotARepo) {
@@ -90,7 +90,7 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
   const { result: matches } = useInPieces(search);
   const matchCount = matches?.count ?? 0;
 
-  /** The user is asked whether this one shall be reverted. */
+  /** The file for which the user is asked whether to revert it. */
   const [reverted, setReverted] = useState<WorkingTreeDiffFile | null>(null);
   const asked = useLastShown(reverted);
   const question = asked && revertQuestion(asked, tree.mode);
@@ -148,7 +148,7 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
   );
 }
 
-/** All changes of a chat's checkout that are not committed. Another checkout is another panel. */
+/** Shows all uncommitted changes in a chat's checkout. The key creates a new panel for each checkout. */
 export function CodeDiffPanel(props: CodeDiffPanelProps) {
   const { projectPath, remoteConversationId } = props;
   if (!projectPath && !remoteConversationId) {

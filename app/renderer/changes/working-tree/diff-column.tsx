@@ -9,7 +9,7 @@ import type { FileColours } from './use-file-colours';
 
 const MARKS: Partial<Record<HunkLine['kind'], string>> = { add: '+', remove: '−' };
 
-const kindOf = (row: DiffRow | undefined): string =>
+const getRowKind = (row: DiffRow | undefined): string =>
   row ? (isHunk(row) ? 'hunk' : row.kind) : 'empty';
 
 interface RowProps {
@@ -25,7 +25,7 @@ const Row = memo(function Row({ row, index, colours, searched }: RowProps) {
   const side = place && colours.texts[place.side];
   return (
     <div
-      className={`diff-row diff-row--${kindOf(row)}`}
+      className={`diff-row diff-row--${getRowKind(row)}`}
       style={{ top: index * ROW_HEIGHT }}
       {...{ [ROW_ATTRIBUTE]: index }}
     >
@@ -51,12 +51,12 @@ interface RowRunsProps extends RowRange {
   textOf(row: DiffRow): string;
 }
 
-/** Rows that follow each other on one ground, as one text: nothing is drawn faster. */
+/** Shows consecutive rows of the same kind as one text, which is the fastest way to render them. */
 function RowRuns({ rows, from, to, className, textOf }: RowRunsProps) {
   const runs: { start: number; kind: string; lines: string[] }[] = [];
   for (let index = from; index < to; index++) {
     const row = rows[index] ?? null;
-    const kind = kindOf(row);
+    const kind = getRowKind(row);
     let run = runs.at(-1);
     if (run?.kind !== kind) {
       run = { start: index, kind, lines: [] };
@@ -80,7 +80,7 @@ interface GutterProps extends RowRange {
   digits: number;
 }
 
-/** The numbers and marks of the lines, which stay where they are while long lines are scrolled. */
+/** Shows the line numbers and marks, which stay in place while long lines are scrolled. */
 const Gutter = memo(function Gutter({ side, digits, ...range }: GutterProps) {
   const textOf = (row: DiffRow) => {
     if (!row || isHunk(row)) return '';
@@ -95,32 +95,32 @@ const Gutter = memo(function Gutter({ side, digits, ...range }: GutterProps) {
 });
 
 interface DiffColumnProps {
-  /** For screen readers. */
+  /** The label for screen readers. */
   label: string;
   rows: readonly DiffRow[];
-  /** Which of a line's two numbers is shown. */
+  /** Whether to show the line numbers from before or after the change. */
   side: 'before' | 'after';
-  /** The rows that are drawn. */
+  /** The range of rows to render. */
   from: number;
   to: number;
-  /** After a leap the lines are first one plain text. */
+  /** Whether the lines are first shown as plain text, which is faster after a jump to another position. */
   isPlain: boolean;
   colours: FileColours;
-  /** Of the longest line, in characters. */
+  /** The length of the longest line, in characters. */
   width: number;
   searched: string;
   digits: number;
 }
 
-/** Lines of a diff with their numbers. Only those near the reader are on the page. */
+/** Shows the lines of a diff with their numbers. Only rows in or near the visible area are rendered. */
 export function DiffColumn(props: DiffColumnProps) {
   const { label, rows, side, from, to, isPlain, colours, width, searched, digits } = props;
   const lines = useRef<HTMLDivElement>(null);
-  const heldRows = useSyncExternalStore(selectionStore.subscribe, () => {
+  const selectionRows = useSyncExternalStore(selectionStore.subscribe, () => {
     const ends = selectionStore.getSnapshot();
     return ends && ends[0].column === lines.current ? ends.map(({ row }) => row).join(' ') : '';
   });
-  const shown = new Set(heldRows ? heldRows.split(' ').map(Number) : []);
+  const shown = new Set(selectionRows ? selectionRows.split(' ').map(Number) : []);
   if (!isPlain) for (let index = from; index < to; index++) shown.add(index);
   return (
     <div className="diff-column" style={{ '--digits': digits } as CSSProperties}>

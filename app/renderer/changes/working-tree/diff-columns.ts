@@ -7,36 +7,39 @@ import type { DiffHunk, HunkLine } from '../../transcript/files/read-hunks';
 
 export type DiffViewMode = 'unified' | 'split';
 
-/** A hunk stands for its header; null leaves the row free. */
+/** A row shows a line, the header of a hunk, or nothing if it is null. */
 export type DiffRow = DiffHunk | HunkLine | null;
 
-/** One below the other, or before and after side by side: then row by row of the same height. */
+/** A single column for the unified view, or two columns of equal length with the lines before and after the change. */
 export type DiffColumns = readonly (readonly DiffRow[])[];
 
 export const isHunk = (row: DiffRow): row is DiffHunk => row !== null && 'lines' in row;
 
-/** Puts the lines of a hunk side by side: those that came stand beside those that they stand for. */
+/**
+ * Returns a function that adds lines to both columns. Added lines are placed next to the removed lines that they
+ * replace.
+ */
 function pairSplitLines(before: DiffRow[], after: DiffRow[]) {
-  /** The first old line of the last change that stands alone. */
-  let alone = before.length;
+  /** The row of the first removed line in the last change that has no added line next to it. */
+  let unpaired = before.length;
   let last: HunkLine['kind'] | undefined;
   return (lines: readonly HunkLine[]): void => {
     for (const line of lines) {
       const { kind } = line;
-      if (kind === 'add' && alone < before.length) {
-        after[alone++] = line;
+      if (kind === 'add' && unpaired < before.length) {
+        after[unpaired++] = line;
       } else {
-        if (last === 'add') alone = before.length;
+        if (last === 'add') unpaired = before.length;
         before.push(kind === 'add' ? null : line);
         after.push(kind === 'remove' ? null : line);
-        if (kind !== 'remove') alone = before.length;
+        if (kind !== 'remove') unpaired = before.length;
       }
       last = kind;
     }
   };
 }
 
-function* columnsInPieces(
+function* createColumns(
   hunks: readonly DiffHunk[],
   viewMode: DiffViewMode,
 ): PausableWork<DiffColumns> {
@@ -58,11 +61,11 @@ function* columnsInPieces(
 }
 
 export const buildDiffColumns = (hunks: readonly DiffHunk[], viewMode: DiffViewMode): DiffColumns =>
-  runWithoutPauses(columnsInPieces(hunks, viewMode));
+  runWithoutPauses(createColumns(hunks, viewMode));
 
 const known = new WeakMap<readonly DiffHunk[], Partial<Record<DiffViewMode, DiffColumns>>>();
 
-/** The same columns as long as the file says the same. */
+/** Returns the columns of a diff. They are cached as long as the hunks exist. */
 export function columnsOf(hunks: readonly DiffHunk[], viewMode: DiffViewMode): DiffColumns {
   const columns = known.get(hunks) ?? {};
   known.set(hunks, columns);
@@ -72,23 +75,26 @@ export function columnsOf(hunks: readonly DiffHunk[], viewMode: DiffViewMode): D
 
 const LONG_FILE = 10_000;
 
-/** Lays a long file out before it is shown: to do it then would hold up the page. */
+/** Creates the columns of a long file before it is shown, because doing so later would block the page. */
 export function* layOutLongFile(hunks: readonly DiffHunk[]): PausableWork<void> {
   if (hunks.reduce((sum, { lines }) => sum + lines.length, 0) < LONG_FILE) return;
-  const unified = yield* columnsInPieces(hunks, 'unified');
-  known.set(hunks, { unified, split: yield* columnsInPieces(hunks, 'split') });
+  const unified = yield* createColumns(hunks, 'unified');
+  known.set(hunks, { unified, split: yield* createColumns(hunks, 'split') });
 }
 
 const rowAt = ([first, second]: DiffColumns, row: number): DiffRow =>
   first?.[row] ?? second?.[row] ?? null;
 
-/** The numbers in a hunk's header change with every line above it. */
+/**
+ * Returns whether two rows have the same content. Hunk headers always do, because any change above alters their line
+ * numbers.
+ */
 const isAlike = (a: DiffRow, b: DiffRow): boolean =>
   a === null || b === null || isHunk(a) || isHunk(b)
     ? isHunk(a) && isHunk(b)
     : a.kind === b.kind && a.text === b.text;
 
-/** Where the reader's row is after the file, or the way it is shown, has changed. */
+/** Returns the new index of a row after the file or the view mode has changed. */
 export function followRow(before: DiffColumns, after: DiffColumns, row: number): number {
   if (before === after) return row;
   const wanted = rowAt(before, row);

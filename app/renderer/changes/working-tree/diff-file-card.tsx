@@ -12,12 +12,12 @@ import { useFileColours } from './use-file-colours';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 import type { DiffSourceMode } from './working-tree-loader';
 
-/** Rows above and below those in sight. */
+/** The number of rows that are rendered above and below the visible ones. */
 const MARGIN = 8;
 
 export interface DiffFileActions {
   toggleCollapse(displayPath: string): void;
-  /** Absent where the files can only be read. */
+  /** Absent if the files are read-only. */
   runFileAction?(file: WorkingTreeDiffFile, action: 'stage' | 'revert'): void;
 }
 
@@ -38,7 +38,7 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
   )
     .split(' ')
     .map(Number);
-  // First the colours of each column, then what is around the lines in sight.
+  // The first steps add the colors, column by column. The last one adds the rows around the visible ones.
   const { step } = useDrawingSteps(first, end, columns.length + 1);
   const margin = step > columns.length && end > first ? MARGIN : 0;
   const from = Math.max(0, first - margin);
@@ -63,9 +63,9 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
   );
 }
 
-function noteOf({ isBinary, status, rawDiff }: WorkingTreeDiffFile): string {
+function explainMissingLines({ isBinary, status, rawDiff }: WorkingTreeDiffFile): string {
   if (isBinary) return 'Binary file - diff not shown.';
-  // Also an empty file has a name after the change.
+  // The diff of an empty file also has a "+++" line. It is only missing if git's diff was left out.
   return status === 'untracked' && !rawDiff.includes('\n+++ ')
     ? 'Too many new files to show. Open it in Changes.'
     : 'No textual changes.';
@@ -76,7 +76,7 @@ interface DiffFileCardProps {
   mode: DiffSourceMode;
   isBusy: boolean;
   searched: string;
-  /** Of the longest line number of all files: theirs end at one column. */
+  /** The length of the longest line number in all files, so that the lines of all files are aligned. */
   digits: number;
   scroll: SnapshotStore<ScrollWindow>;
   actions: DiffFileActions;
@@ -90,7 +90,7 @@ const isSame = (before: DiffFileCardProps, after: DiffFileCardProps): boolean =>
   );
 };
 
-/** One changed file: its name, what can be done with it, and its lines. */
+/** Shows a changed file with its path, its buttons and its lines. */
 export const DiffFileCard = memo(function DiffFileCard(props: DiffFileCardProps) {
   const { card, mode, isBusy, searched, digits, scroll, actions } = props;
   const { file, columns, isCollapsed, top, height } = card;
@@ -148,7 +148,7 @@ export const DiffFileCard = memo(function DiffFileCard(props: DiffFileCardProps)
               top={top + HEADER_HEIGHT}
             />
           ) : (
-            <p className="diff-card__note">{noteOf(file)}</p>
+            <p className="diff-card__note">{explainMissingLines(file)}</p>
           )}
         </div>
       )}

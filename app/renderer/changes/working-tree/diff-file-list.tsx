@@ -19,16 +19,16 @@ import type { WorkingTreeDiffFile } from './working-tree-diff';
 import './diff-file-list.css';
 
 /**
- * Where the reader was before the list changed. The event of his last scroll may be still to come;
- * the browser itself has moved whoever would be below the end of a list that got shorter.
+ * Returns the scroll position from before the list changed. `known` is that of the last scroll event, so `scrollTop`
+ * may be newer. But if the list got shorter, the browser may already have moved `scrollTop` to its new end.
  */
-function placeBefore(surface: HTMLElement, known: number): number {
+function getPreviousScrollTop(surface: HTMLElement, known: number): number {
   const { scrollTop, clientHeight, scrollHeight } = surface;
   const isAtEnd = scrollTop + clientHeight >= scrollHeight - 1;
   return isAtEnd ? Math.max(scrollTop, known) : scrollTop;
 }
 
-/** Until the surface is there. */
+/** Used until the list has been measured. */
 const FIRST_WINDOW: ScrollWindow = { top: 0, height: 720 };
 
 interface DiffFileListProps
@@ -39,7 +39,7 @@ interface DiffFileListProps
   actions: DiffFileActions;
 }
 
-/** The changed files below each other. Only those near the reader are on the page. */
+/** Shows the changed files one below the other. Only files in or near the visible area are rendered. */
 export function DiffFileList({
   files,
   mode,
@@ -75,7 +75,7 @@ export function DiffFileList({
   useLayoutEffect(() => {
     const element = surface.current;
     if (element && shown.current !== layout) {
-      const before = placeBefore(element, scroll.getSnapshot().top);
+      const before = getPreviousScrollTop(element, scroll.getSnapshot().top);
       element.scrollTop = keepPlace(shown.current, layout, before);
       shown.current = layout;
     }
@@ -85,7 +85,7 @@ export function DiffFileList({
   const lastSearched = useRef('');
   useLayoutEffect(() => {
     const element = surface.current;
-    // Once for each search: from there on the reader goes where he likes.
+    // Scrolls to the first match only once for each search, so that the user can scroll away from it.
     if (!element || !matches || matches.searched === lastSearched.current) return;
     lastSearched.current = matches.searched;
     if (!matches.first) return;
@@ -100,7 +100,7 @@ export function DiffFileList({
   )
     .split(' ')
     .map(Number);
-  // What has the keyboard, or an end of the selection, does not go away under the reader.
+  // The file with the focus, and the one with the selection, stay rendered while the user scrolls.
   const [focused, setFocused] = useState<string | null>(null);
   const selected = useSyncExternalStore(
     selectionStore.subscribe,

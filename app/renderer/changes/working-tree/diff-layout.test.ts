@@ -25,7 +25,7 @@ it.each([
   ['@@ -0,0 +1,2 @@\n+x\n+y', ['@ . .', '@ ax ay']],
   ['@@ -1,3 +1,4 @@\n-a\n+x\n+y\n b\n-c\n+z', ['@ ra . cb rc', '@ ax ay cb az']],
   ['@@ -1,2 +1,1 @@\n-a\n+x\n-b\n@@ -9 +9 @@\n c', ['@ ra rb @ cc', '@ ax . @ cc']],
-])('%j stands side by side', (patch, columns) => {
+])('places the lines of %j side by side', (patch, columns) => {
   expect(columnsOf(patch, 'split')).toEqual(columns);
   const all = readHunks(patch).flatMap((hunk) => [hunk, ...hunk.lines]);
   expect(columnsOf(patch, 'unified')).toEqual([all.map(shown).join(' ')]);
@@ -35,12 +35,12 @@ it.each([
   ['@@ -1,1000 +1 @@', 4],
   ['@@ -0,0 +1,99 @@', 2],
   ['@@ -8 +8 @@\n@@ -90,5 +90,11 @@ case 2026', 3],
-])('leaves room for all numbers of %j', (patch, digits) => {
+])('leaves room for all line numbers of %j', (patch, digits) => {
   expect(digitsOf(readHunks(patch))).toBe(digits);
   expect(digitsOfPatches(['@@ -1 +1 @@\n-a\n+b', patch, undefined])).toBe(digits);
 });
 
-/** A file whose lines are all new. */
+/** Creates a file in which all lines are new. */
 const fileOf = (name: string, lines: readonly string[]): WorkingTreeDiffFile => {
   const patch = lines.map((line) => `+${line}\n`).join('');
   const text = `diff --git a/${name} b/${name}\n@@ -0,0 +1,${lines.length} @@\n${patch}`;
@@ -51,7 +51,7 @@ const fileOf = (name: string, lines: readonly string[]): WorkingTreeDiffFile => 
 const numbered = (count: number) => Array.from({ length: count }, (_, line) => `line ${line}`);
 const none = new Set<string>();
 
-it('finds each line of a long file in its text, which is read in steps', () => {
+it('reads the text of a long file in steps, and finds each line in it', () => {
   const { hunks } = fileOf('long.ts', numbered(12_000));
   const steps = [...hunks.flatMap(({ lines }) => lines)].filter((_, index) => index % 499 === 0);
   const reading = textsInPieces(hunks, true);
@@ -64,13 +64,13 @@ it('finds each line of a long file in its text, which is read in steps', () => {
   expect(widths).toEqual({ before: 0, after: 'line 11999'.length });
 });
 
-describe('of a long diff', () => {
+describe('the layout of a long diff', () => {
   const files = [fileOf('a', numbered(500)), fileOf('b', numbered(10)), fileOf('c', numbered(500))];
   const before = layoutCards(files, 'unified', none);
   const [a, b, c] = before.cards;
   const topOfRow = (card = a, row = 0) => (card?.top ?? 0) + row * 24;
 
-  it('only what is in sight is drawn', () => {
+  it('contains only the visible files and rows', () => {
     expect(before.height).toBe(3 * (36 + 12) + 1013 * 24);
     expect(cardsInSight(before, { top: 0, height: 600 })).toEqual([0, 2]);
     expect(cardsInSight(before, { top: topOfRow(b), height: 100 })).toEqual([0, 3]);
@@ -80,7 +80,7 @@ describe('of a long diff', () => {
     expect(rowsInSight({ top: 0, height: 240 }, 9000, 100)).toEqual([0, 0]);
   });
 
-  it('the reader keeps the line that was on top', () => {
+  it('keeps the top line in place when files change', () => {
     const top = topOfRow(c, 200) + 5;
     const movesBy = (changed: readonly WorkingTreeDiffFile[], collapsed = none) =>
       keepPlace(before, layoutCards(changed, 'unified', collapsed), top) - top;
@@ -101,7 +101,7 @@ describe('of a long diff', () => {
     expect(keepPlace(before, layoutCards(files.toReversed(), 'unified', none), 0)).toBe(0);
   });
 
-  it('the same line stays on top when before and after part', () => {
+  it('keeps the top line in place when the user switches between the unified and the split view', () => {
     const lines = Array.from({ length: 200 }, (_, line) => `-old ${line}\n+new ${line}`);
     const text = `diff --git a/x b/x\n@@ -1,200 +1,200 @@\n${lines.join('\n')}\n`;
     const diff = runWithoutPauses(parseWorkingTreeDiff(text, []));
@@ -114,7 +114,7 @@ describe('of a long diff', () => {
   });
 });
 
-it('takes what is selected from the data', () => {
+it('returns the selected text, even if its rows are not rendered', () => {
   const [rows = []] = buildDiffColumns(readHunks('@@ -1,3 +1 @@\n-one\n-two\n+three'), 'split');
   const end = (row: number, offset: number) => ({ row, offset });
   expect(selectedText(rows, [end(1, 1), end(2, 2)])).toBe('ne\ntw');
@@ -123,14 +123,14 @@ it('takes what is selected from the data', () => {
   expect(selectedText(after, [end(1, 0), end(2, 0)])).toBe('three');
 });
 
-it('counts matches in all lines, never one over the other, and knows where the first one stands', () => {
+it('counts matches without overlaps in all lines, and finds the position of the first one', () => {
   const files = [fileOf('a', ['One', 'two']), fileOf('b', ['Other', 'Line', 'two lines'])];
   const { count, first } = runWithoutPauses(matchesInPieces(files, 'line'));
   expect(count).toBe(2);
   const topIn = (collapsed: string[]) =>
     first && topOfLine(layoutCards(files, 'unified', new Set(collapsed)), first);
   const [, card] = layoutCards(files, 'unified', new Set()).cards;
-  // Below the file's header, the hunk's and the line before.
+  // Below the header of the file, the header of the hunk, and the previous line.
   expect(topIn([])).toBe((card?.top ?? 0) + HEADER_HEIGHT + 2 * ROW_HEIGHT);
   expect(topIn(['b'])).toBe(card?.top);
 });

@@ -78,7 +78,7 @@ interface DiffPanelHeaderProps
   matchCount: number;
 }
 
-/** What is shown, how much it is, and how. */
+/** Shows the number of changes, the search field, and the buttons for the source and the view mode. */
 export function DiffPanelHeader(props: DiffPanelHeaderProps) {
   const { files, query, onQueryChange, matchCount, viewMode, setViewMode } = props;
   const field = useRef<HTMLInputElement>(null);

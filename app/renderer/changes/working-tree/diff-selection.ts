@@ -1,7 +1,7 @@
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { type DiffRow, isHunk } from './diff-columns';
 
-/** The column and the row that an end of the selection lies in, and how far it is into the line. */
+/** One end of the selection: its column, its row, and its offset in the line. */
 interface SelectionEnd {
   column: Element;
   row: number;
@@ -11,7 +11,7 @@ interface SelectionEnd {
 export const ROW_ATTRIBUTE = 'data-diff-row';
 const COLUMN = '.diff-column__lines';
 
-function endOf(node: Node | null, offset: number): SelectionEnd | null {
+function getSelectionEnd(node: Node | null, offset: number): SelectionEnd | null {
   const element = node instanceof Element ? node : node?.parentElement;
   const rowElement = element?.closest(`[${ROW_ATTRIBUTE}]`);
   const column = rowElement?.closest(COLUMN);
@@ -23,21 +23,21 @@ function endOf(node: Node | null, offset: number): SelectionEnd | null {
   return { column, row, offset: before.toString().length };
 }
 
-/** Both ends of what is selected, the upper one first; null outside of a diff's lines. A click is both. */
+/** Returns both ends of the selection, the upper one first, or null if they aren't in the same column of a diff. */
 export function readSelection(): [SelectionEnd, SelectionEnd] | null {
   const selection = document.getSelection();
   if (!selection) return null;
-  const anchor = endOf(selection.anchorNode, selection.anchorOffset);
-  const focus = endOf(selection.focusNode, selection.focusOffset);
+  const anchor = getSelectionEnd(selection.anchorNode, selection.anchorOffset);
+  const focus = getSelectionEnd(selection.focusNode, selection.focusOffset);
   if (!anchor || !focus || anchor.column !== focus.column) return null;
-  const isForward = anchor.row - focus.row || anchor.offset - focus.offset;
-  return isForward <= 0 ? [anchor, focus] : [focus, anchor];
+  const order = anchor.row - focus.row || anchor.offset - focus.offset;
+  return order <= 0 ? [anchor, focus] : [focus, anchor];
 }
 
 export const textOfRow = (row: DiffRow | undefined): string =>
   row ? (isHunk(row) ? row.header : row.text) : '';
 
-/** From the data: of a long selection only the ends are on the page. */
+/** Returns the selected text. It is taken from the data, because only the ends of a long selection are rendered. */
 export function selectedText(
   rows: readonly DiffRow[],
   [from, to]: [Pick<SelectionEnd, 'row' | 'offset'>, Pick<SelectionEnd, 'row' | 'offset'>],
@@ -52,7 +52,7 @@ export function selectedText(
   return lines.join('\n');
 }
 
-/** The ends of the selection: they stay on the page wherever one scrolls. */
+/** Stores both ends of the selection. Their rows stay rendered while the user scrolls. */
 export const selectionStore = createSnapshotStore<ReturnType<typeof readSelection>>(null, () => {
   const read = () => selectionStore.publish(readSelection());
   document.addEventListener('selectionchange', read);

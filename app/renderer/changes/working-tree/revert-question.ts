@@ -2,7 +2,7 @@ import { counted } from '../../kit/counted';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 import type { DiffSourceMode } from './working-tree-loader';
 
-/** What is asked before a file is reverted; null where nothing is lost by it. */
+/** Creates the question that the user is asked before a file is reverted. Returns null if nothing would be lost. */
 export function revertQuestion(
   { displayPath, status, isBinary, additions, deletions }: WorkingTreeDiffFile,
   mode: DiffSourceMode,

@@ -3,7 +3,7 @@ import { createSearchPattern, findMatchRanges } from '../../../../base/common/se
 import type { HunkLine } from '../../transcript/files/read-hunks';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 
-/** So many lines are searched at a stretch. */
+/** The number of lines that are searched before each pause. */
 const PIECE_LINES = 2000;
 
 export interface FoundLine {
@@ -17,7 +17,7 @@ export interface Matches {
   first: FoundLine | null;
 }
 
-/** In all lines, also those of closed files. */
+/** Searches all lines, including those of collapsed files. */
 export function* matchesInPieces(
   files: readonly WorkingTreeDiffFile[],
   searched: string,

@@ -1,10 +1,10 @@
 import { useLayoutEffect, useState } from 'react';
 
-/** The rows in sight, and how much of them has been drawn. */
+/** The visible rows, and how much of them has been rendered. */
 export interface DrawnWindow {
   first: number;
   end: number;
-  /** At 0 only the plain lines in sight; each further step costs a frame of its own. */
+  /** At 0, only the visible lines are rendered, as plain text. Each further step is rendered in a frame of its own. */
   step: number;
 }
 
@@ -12,8 +12,8 @@ const isNear = (a: DrawnWindow, first: number, end: number): boolean =>
   first < a.end && end > a.first && Math.abs(first - a.first) * 2 <= end - first;
 
 /**
- * After a leap the lines in sight are there at once, and what makes them complete follows in the
- * frames that nobody scrolls in. Who scrolls slowly finds everything complete.
+ * Splits the rendering into steps after a jump to another position. The visible lines appear immediately, and the rest
+ * follows in later frames while the user isn't scrolling. After scrolling slowly, everything is rendered immediately.
  */
 export function useDrawingSteps(first: number, end: number, stepCount: number): DrawnWindow {
   const [drawn, setDrawn] = useState<DrawnWindow>({ first, end, step: 0 });
@@ -25,11 +25,11 @@ export function useDrawingSteps(first: number, end: number, stepCount: number): 
   }
   useLayoutEffect(() => {
     if (current.step >= stepCount) return;
-    const goOn = () =>
+    const renderNextStep = () =>
       setDrawn((last) => (last === current ? { ...last, step: last.step + 1 } : last));
-    // The first one still belongs to the frame in which the lines have come into sight.
+    // The first frame is the one in which the lines have become visible.
     let frame = requestAnimationFrame(() => {
-      frame = requestAnimationFrame(goOn);
+      frame = requestAnimationFrame(renderNextStep);
     });
     return () => cancelAnimationFrame(frame);
   }, [current, stepCount]);

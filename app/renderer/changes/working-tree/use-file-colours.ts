@@ -11,11 +11,11 @@ import type { WorkingTreeDiffFile } from './working-tree-diff';
 
 type Side = PlaceInSide['side'];
 
-/** The texts of a file before and after its change, with their colours once they are known. */
+/** The texts of a file before and after the change, with their syntax colors once these are known. */
 export interface FileColours {
   texts: Record<Side, { code: string; words: CodeWords | null }>;
   placeOf(line: HunkLine): PlaceInSide | undefined;
-  /** Of the longest lines, in characters. */
+  /** The lengths of the longest lines, in characters. */
   widths: Record<Side, number>;
 }
 
@@ -24,12 +24,14 @@ interface FileTexts extends Record<Side, string> {
   widths: Record<Side, number>;
 }
 
-/** So many lines are read at a stretch: a longer file would hold up the page. */
+/** The number of lines that are read before each pause, so that a long file doesn't block the page. */
 const PIECE_LINES = 2000;
-/** In characters. A longer diff would keep all other code waiting for its colours. */
-const LONGEST_COLOURED = 2_000_000;
+/**
+ * The length of the longest diff that is colored, in characters. A longer one would delay the colors of all other code.
+ */
+const MAX_COLORED_LENGTH = 2_000_000;
 
-function* piecesOfLines(hunks: readonly DiffHunk[]): Generator<HunkLine[]> {
+function* splitLines(hunks: readonly DiffHunk[]): Generator<HunkLine[]> {
   let piece: HunkLine[] = [];
   for (const { lines } of hunks) {
     for (let start = 0; start < lines.length; ) {
@@ -51,7 +53,7 @@ export function* textsInPieces(
   const texts = { before: '', after: '' };
   const places = new Map<HunkLine, PlaceInSide>();
   const widths = { before: 0, after: 0 };
-  for (const lines of piecesOfLines(hunks)) {
+  for (const lines of splitLines(hunks)) {
     const sides = diffSides(lines);
     for (const side of ['before', 'after'] as const) {
       widths[side] = Math.max(widths[side], widestLine(sides[side]));
@@ -81,10 +83,11 @@ const UNREAD: FileTexts = {
 
 export function useFileColours(file: WorkingTreeDiffFile): FileColours {
   const { hunks, newPath, oldPath, rawDiff } = file;
-  const isColoured = rawDiff.length <= LONGEST_COLOURED;
+  const isColoured = rawDiff.length <= MAX_COLORED_LENGTH;
   const begin = useCallback(() => textsInPieces(hunks, isColoured), [hunks, isColoured]);
   const { result: texts = UNREAD, isCurrent } = useInPieces(begin);
-  // Until they are read the lines are as wide as before, so that the reader's place stays.
+  // Until the new texts have been read, the lines keep their previous width, so that the scroll position stays the
+  // same.
   const { widths } = texts;
   const { before, after, places } = isCurrent ? texts : UNREAD;
   const language = languageFromPath(newPath || oldPath);

@@ -27,30 +27,30 @@ function useViewMode() {
 
 export interface WorkingTreePlace {
   projectPath: string | null;
-  /** Set when the project's files lie on another computer. */
+  /** Set if the project's files are on another computer. */
   remoteConversationId: string | null;
-  /** The chat whose agent works there. */
+  /** The chat whose agent works in the checkout. */
   conversation?: Conversation | null;
-  /** Another one asks for the whole diff anew. */
+  /** If this value changes, the whole diff is read again. */
   refreshToken?: unknown;
-  /** False while nobody sees the diff: then nothing is followed. */
+  /** Whether the diff is visible. Otherwise, it isn't updated. */
   isPanelActive?: boolean;
 }
 
-/** The diff of a checkout, and what one can do with its files. */
+/** Returns the diff of a checkout, with functions that stage and revert its files. */
 export function useWorkingTreeDiff(place: WorkingTreePlace) {
   const { conversation, refreshToken, isPanelActive = true } = place;
   const source = useChangeSource(place);
   const [mode, setMode] = useState<DiffSourceMode>('unstaged');
   const loader = useMemo(() => createWorkingTreeLoader(source, mode), [source, mode]);
-  // A folder that has come back is read and followed anew.
+  // A missing folder is read again when it is back.
   const { errorCode } = useGitContext();
-  // Another computer says nothing by itself: each step of the chat may have changed something there.
-  const chatNews = source?.watch ? null : conversation?.updated_at;
+  // Other computers don't report changes by themselves, but files may have changed there whenever the chat was updated.
+  const chatUpdatedAt = source?.watch ? null : conversation?.updated_at;
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever changes it wants a new reading
   useEffect(
     () => (isPanelActive ? loader.begin() : undefined),
-    [loader, isPanelActive, refreshToken, errorCode, chatNews],
+    [loader, isPanelActive, refreshToken, errorCode, chatUpdatedAt],
   );
   const state = useSyncExternalStore(loader.subscribe, loader.getSnapshot);
 
@@ -61,7 +61,7 @@ export function useWorkingTreeDiff(place: WorkingTreePlace) {
   async function runFileAction(file: WorkingTreeDiffFile, action: 'stage' | 'revert') {
     if (!source) return;
     const { status, oldPath, newPath } = file;
-    // The new name may be the only one that has the text: it goes last.
+    // The new path comes last, because it may be the only one that still has the content.
     const paths = status === 'renamed' ? [oldPath, newPath] : [newPath || oldPath];
     setBusyFile(file.displayPath);
     setActionError(null);
@@ -78,7 +78,7 @@ export function useWorkingTreeDiff(place: WorkingTreePlace) {
       await loader.refreshFiles(paths);
     } catch (error) {
       setActionError(messageOf(error));
-      // It may have failed because the files are no longer as shown.
+      // The action may have failed because the files have changed.
       if (!source.watch) void loader.load();
     }
     setBusyFile(null);

@@ -3,28 +3,28 @@ import { type DiffFile, fileInPieces, splitDiffSections } from '../diff/parse-un
 import { layOutLongFile } from './diff-columns';
 
 export interface WorkingTreeDiffFile extends DiffFile {
-  /** Its path, by which it is known as long as it is changed. */
+  /** The file's path, which identifies it in the diff. */
   key: string;
-  /** Its part of the diff, without the last line feed. */
+  /** The file's section of the diff, without the last line feed. */
   rawDiff: string;
 }
 
-/** All changes of a checkout that are not committed, or all that the next commit takes. */
+/** The unstaged or the staged changes in a checkout. */
 export interface WorkingTreeDiff {
   files: readonly WorkingTreeDiffFile[];
-  /** The whole text when no file could be found in it. */
+  /** The whole diff if no files could be found in it. */
   rawFallback: string | null;
 }
 
-/** A file as it is now, or null when it has no changes any more. */
+/** The current state of a file, or null if it no longer has changes. */
 export interface WorkingTreeDiffUpdate {
   key: string;
   entry: WorkingTreeDiffFile | null;
 }
 
 /**
- * The files of a diff, in its order. One that says the same as before stays the same record:
- * nothing of it is drawn anew.
+ * Parses a diff into its files, in the same order. Files that haven't changed since `before` keep their object, so that
+ * they aren't rendered again.
  */
 export function* parseWorkingTreeDiff(
   diff: string,
@@ -52,11 +52,14 @@ export function* parseWorkingTreeDiff(
   return { files, rawFallback: files.length > 0 ? null : diff };
 }
 
-/** The diff as one text, for whoever wants to keep it. */
+/** Joins the diffs of all files to one text, which the user can copy or download. */
 export const joinWorkingTreeDiff = ({ files, rawFallback }: WorkingTreeDiff): string =>
   rawFallback ?? files.map(({ rawDiff }) => `${rawDiff}\n`).join('');
 
-/** A file that changes keeps its place; a new one comes last. The same diff when nothing is new. */
+/**
+ * Applies updates of single files to a diff. Changed files keep their position, and new ones come last. Returns the
+ * same object if nothing has changed.
+ */
 export function mergeWorkingTreeDiff(
   diff: WorkingTreeDiff,
   updates: readonly WorkingTreeDiffUpdate[],

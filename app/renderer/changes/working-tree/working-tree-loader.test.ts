@@ -35,14 +35,14 @@ async function openCheckout(mode: DiffSourceMode = 'unstaged') {
 }
 
 describe('the diff of a checkout', () => {
-  it('follows single files, and keeps the records of all others', async () => {
+  it('reads only the files that have changed, and keeps the objects of all others', async () => {
     const { write, append, begin, readDiff, folder } = await openCheckout();
     const odd = 'docs/a b/[é] "x".md';
     await write('readme.md', 'Changed\n');
     await write(odd, 'one\n');
     const { loader, shows } = begin();
     await shows('modified readme.md +1', `untracked ${odd} +1`);
-    // From the second whole reading on the files are followed.
+    // File changes are followed after the whole diff has been read twice.
     await vi.waitFor(() => expect(readDiff).toHaveBeenCalledTimes(2), WAIT);
     await vi.waitFor(() => expect(loader.getSnapshot().isRefreshing).toBe(false), WAIT);
     const [readme] = loader.getSnapshot().diff?.files ?? [];
@@ -67,7 +67,7 @@ describe('the diff of a checkout', () => {
     await shows('modified readme.md +1');
   });
 
-  it('shows what changed before the files were followed', async () => {
+  it('includes changes from before the watcher was ready', async () => {
     const { write, begin, source } = await openCheckout();
     const watch = source.watch as NonNullable<typeof source.watch>;
     let watchNow = () => {};
@@ -85,7 +85,7 @@ describe('the diff of a checkout', () => {
     await shows('modified readme.md +1');
   });
 
-  it('is read once for many changes', async () => {
+  it('is read as a whole if many files have changed', async () => {
     const { write, readDiff, source } = await openCheckout();
     const loader = createWorkingTreeLoader(source, 'unstaged');
     await loader.load();
@@ -99,7 +99,7 @@ describe('the diff of a checkout', () => {
     expect(loader.getSnapshot().diff?.files.map(({ key }) => key)).toEqual(names);
   });
 
-  it('shows the newest state when a file changes while it is read', async () => {
+  it('shows the latest state if a file changes while it is being read', async () => {
     const { write, source, readDiff } = await openCheckout();
     await write('readme.md', 'one\n');
     let answerNow = () => {};
@@ -125,7 +125,7 @@ describe('the diff of a checkout', () => {
     });
   });
 
-  it('says why it cannot be read, and is there again afterwards', async () => {
+  it("has an error while it can't be read, and is available again afterwards", async () => {
     const { readDiff, begin } = await openCheckout('staged');
     readDiff.mockResolvedValueOnce({ success: false, error: 'No', code: 'NOT_A_REPO' });
     const { loader, shows } = begin();
@@ -141,7 +141,7 @@ describe('the diff of a checkout', () => {
   });
 });
 
-it('splits a diff into files and joins them again', () => {
+it('splits a diff into files, updates single ones, and joins them again', () => {
   const section = (name: string, line = 'x') =>
     `diff --git a/${name} b/${name}\n--- a/${name}\n+++ b/${name}\n@@ -0,0 +1 @@\n+${line}\n`;
   const text = section('a') + section('b');
@@ -173,7 +173,7 @@ it('splits a diff into files and joins them again', () => {
   expect(again.files.map((file) => diff.files.includes(file))).toEqual([false, true]);
 });
 
-it('gathers changes, also of a file that is written without a pause', async () => {
+it('combines file changes in quick succession, also if a file is written without a pause', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const tell = vi.fn();

@@ -14,20 +14,20 @@ import {
 
 export type DiffSourceMode = 'unstaged' | 'staged';
 
-const MOST_SINGLE_FILES = 24;
-const READS_AT_ONCE = 4;
+const MAX_SINGLE_FILES = 24;
+const MAX_CONCURRENT_READS = 4;
 const NO_PROJECT = 'Open a project to view its git diff.';
 const NOT_LOADED = 'Failed to load git diff.';
 
 export interface WorkingTreeState {
-  /** Null before the first one is there, and when it can't be read. */
+  /** Null until the first diff has been read, and if it can't be read. */
   diff: WorkingTreeDiff | null;
   isRefreshing: boolean;
   loadError: string | null;
   isNotARepo: boolean;
 }
 
-/** A file as git sees it now; undefined when only the whole diff can tell. */
+/** Reads the current state of a single file. Returns undefined if only the whole diff can show it. */
 async function readFileUpdate(
   source: ChangeSource,
   mode: DiffSourceMode,
@@ -50,7 +50,7 @@ async function readFileUpdate(
   return entry?.key === key && others.length === 0 ? { key, entry } : undefined;
 }
 
-/** Holds the diff of a checkout, and keeps it current while it is shown. */
+/** Stores the diff of a checkout, and keeps it up to date while it is shown. */
 export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffSourceMode) {
   const store = createSnapshotStore<WorkingTreeState>({
     diff: null,
@@ -58,35 +58,35 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     loadError: source ? null : NO_PROJECT,
     isNotARepo: false,
   });
-  const hold = (change: Partial<WorkingTreeState>) =>
+  const update = (change: Partial<WorkingTreeState>) =>
     store.publish((held) => ({ ...held, ...change }));
 
   const changed = new Set<string>();
-  /** Whoever reads single files waits for it: what was begun before them ends before them. */
+  /** The last reading. Single files are only read after it has ended. */
   let lastRead = Promise.resolve();
-  let newestWhole = 0;
+  let lastFullReading = 0;
 
-  async function readWhole(): Promise<void> {
+  async function readAll(): Promise<void> {
     if (!source) return;
-    const own = ++newestWhole;
+    const reading = ++lastFullReading;
     changed.clear();
-    hold({ isRefreshing: true });
+    update({ isRefreshing: true });
     const answer = await source
       .readDiff(mode)
       .catch((error) => ({ success: false as const, error: messageOf(error), code: undefined }));
-    if (own !== newestWhole) return;
+    if (reading !== lastFullReading) return;
     if (answer.success) {
       const { diff: held } = store.getSnapshot();
       const diff = await runWithPauses(
         parseWorkingTreeDiff(answer.diff, answer.untrackedPaths, held),
       );
-      if (own !== newestWhole) return;
-      hold({ diff, isRefreshing: false, loadError: null, isNotARepo: false });
+      if (reading !== lastFullReading) return;
+      update({ diff, isRefreshing: false, loadError: null, isNotARepo: false });
       return;
     }
     const isNotARepo = answer.code === 'NOT_A_REPO';
     const loadError = isNotARepo ? null : answer.error || NOT_LOADED;
-    hold({ diff: null, isRefreshing: false, loadError, isNotARepo });
+    update({ diff: null, isRefreshing: false, loadError, isNotARepo });
   }
 
   async function readChanged(): Promise<void> {
@@ -96,29 +96,29 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     const { diff } = store.getSnapshot();
     const isEnough =
       diff?.rawFallback === null &&
-      keys.length <= MOST_SINGLE_FILES &&
+      keys.length <= MAX_SINGLE_FILES &&
       !diff.files.some((file) => keys.some((key) => file.key.startsWith(`${key}/`)));
-    if (!isEnough) return readWhole();
-    const own = newestWhole;
-    hold({ isRefreshing: true });
-    const updates = await mapWithConcurrency(READS_AT_ONCE, keys, (key) =>
+    if (!isEnough) return readAll();
+    const fullReading = lastFullReading;
+    update({ isRefreshing: true });
+    const updates = await mapWithConcurrency(MAX_CONCURRENT_READS, keys, (key) =>
       readFileUpdate(source, mode, key).catch(() => undefined),
     );
-    if (own !== newestWhole) return;
+    if (fullReading !== lastFullReading) return;
     const known = updates.filter((update) => update !== undefined);
-    if (known.length < keys.length) return readWhole();
-    hold({ diff: mergeWorkingTreeDiff(diff, known), isRefreshing: false });
+    if (known.length < keys.length) return readAll();
+    update({ diff: mergeWorkingTreeDiff(diff, known), isRefreshing: false });
   }
 
   const load = () => {
-    lastRead = readWhole();
+    lastRead = readAll();
     return lastRead;
   };
   const refreshFiles = (paths: readonly string[]) => {
     for (const path of paths.map(normaliseWatchPath)) if (path) changed.add(path);
-    // A whole reading that has begun since then has seen them.
-    const begun = newestWhole;
-    lastRead = lastRead.then(() => (begun === newestWhole ? readChanged() : undefined));
+    // If the whole diff is being read since then, these files are already included.
+    const begun = lastFullReading;
+    lastRead = lastRead.then(() => (begun === lastFullReading ? readChanged() : undefined));
     return lastRead;
   };
 
@@ -126,10 +126,10 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     subscribe: store.subscribe,
     getSnapshot: store.getSnapshot,
     load,
-    /** Reads these files alone, where that is enough. */
+    /** Reads only these files if that is enough, and the whole diff otherwise. */
     refreshFiles,
 
-    /** Follows the files; answers what ends that. */
+    /** Reads the diff, and follows changes to the files. Returns a function that ends that. */
     begin(): () => void {
       const firstRead = load();
       const news = gatherChangeNews(({ paths, isMore }: ChangeNews) =>
@@ -143,10 +143,10 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
             news.stop();
             unwatch();
           };
-          // Something may have changed before the watch stood.
+          // Something may have changed before the watcher was ready.
           void firstRead.then(() => news.add(null));
         },
-        // Then the diff is read anew only when somebody asks.
+        // Without a watcher, the diff is only read again on request.
         () => {},
       );
       return () => stop();

@@ -14,16 +14,19 @@ interface PermissionPromptCardProps {
 
 const CHANGED_FILE = /^(?:---|\+\+\+) (?!\/dev\/null)(?:[ab]\/)?([^\t\n]+)/m;
 
-/** What a lasting answer allows from now on. */
-function coverOf({ grantScope, pattern }: PermissionChoice, command: string): string | undefined {
+/** Describes what an answer will allow from now on. Returns undefined if it applies only once. */
+function describeGrant(
+  { grantScope, pattern }: PermissionChoice,
+  command: string,
+): string | undefined {
   if (grantScope === 'once' || !pattern) return undefined;
-  // Before a command stands the tool that runs it, where that is not the shell.
+  // The pattern may begin with the name of the tool that runs the command.
   return command && pattern.endsWith(command)
     ? 'Only this command'
     : showInvisibleCharacters(pattern);
 }
 
-/** One button for each way to allow it, and one to refuse. */
+/** Asks the user for a permission, with a button for each way to allow it and one to deny it. */
 export function PermissionPromptCard({
   prompt,
   selectedChoiceId = null,
@@ -38,7 +41,7 @@ export function PermissionPromptCard({
       (choice): CardAction => ({
         id: choice.choiceId,
         label: showInvisibleCharacters(choice.label),
-        note: coverOf(choice, command),
+        note: describeGrant(choice, command),
         disabled: choice.choiceId === selectedChoiceId,
         onClick: () => onSelect(choice),
       }),
@@ -69,7 +72,7 @@ export function PermissionPromptCard({
       </PermissionRequestCard>
     );
   }
-  // What only repeats the command, or its beginning, says nothing.
+  // The description is omitted if it only repeats the beginning of the command.
   const isRepeated = target !== '' && command.startsWith(target);
   const why = reason || (isRepeated ? '' : `${description} ${target}`.trim());
   return (

@@ -8,15 +8,15 @@ import { PermissionPromptCard } from './permission-prompt-card';
 import './permission-prompt-overlay.css';
 
 interface PermissionOverlayProps {
-  /** Null where no chat is on screen: then the first question of any chat shows. */
+  /** Null if no chat is open. Then the first question from any chat is shown. */
   activeConversationId: string | null;
 }
 
-const ROOM = '--question-room';
+const ROOM_PROPERTY = '--question-room';
 
 /**
- * Lets the pages below be scrolled past the question. They keep that room when it is answered: else what
- * somebody has scrolled to would jump away.
+ * Adds space at the end of the pages below, so that they can be scrolled past the question. The space remains after the
+ * answer, because otherwise the scroll position would jump.
  */
 function useRoomBelow(overlay: Element | null): void {
   useEffect(() => {
@@ -24,14 +24,14 @@ function useRoomBelow(overlay: Element | null): void {
     const { style } = document.documentElement;
     return observeSize([overlay], () => {
       const room = window.innerHeight - overlay.getBoundingClientRect().top;
-      const before = Number.parseFloat(style.getPropertyValue(ROOM)) || 0;
-      style.setProperty(ROOM, `${Math.max(room, before)}px`);
+      const before = Number.parseFloat(style.getPropertyValue(ROOM_PROPERTY)) || 0;
+      style.setProperty(ROOM_PROPERTY, `${Math.max(room, before)}px`);
     });
   }, [overlay]);
-  useEffect(() => () => void document.documentElement.style.removeProperty(ROOM), []);
+  useEffect(() => () => void document.documentElement.style.removeProperty(ROOM_PROPERTY), []);
 }
 
-/** Asks what agents want to know while no chat is on screen that could ask it. */
+/** Shows questions from agents while no chat is open that could show them. */
 export function PermissionPromptOverlay({ activeConversationId }: PermissionOverlayProps) {
   const question = usePermissionPrompt(activeConversationId, { fallBackToFirst: true });
   const prompt = question.pendingPermissionPrompt;

@@ -7,7 +7,7 @@ import './permission-request-card.css';
 export interface CardAction {
   id: string;
   label: string;
-  /** More about it, below the label. */
+  /** An explanation below the label. */
   note?: string;
   tone?: 'primary' | 'secondary' | 'danger';
   disabled?: boolean;
@@ -17,20 +17,20 @@ export interface CardAction {
 }
 
 interface PermissionRequestCardProps {
-  /** Tells this question from the next one, which may be drawn into the same card. */
+  /** Identifies the question, because the next one may be shown in the same card. */
   id: string;
   eyebrow?: string;
   label?: string;
-  /** Whoever wants it, when that is not the user. */
+  /** The person who has asked for the action, if it wasn't the user. */
   askedBy?: string;
-  /** What the agent works on that wants it, when that is not the agent of the chat. */
+  /** The task of the subagent that needs the permission, if it isn't the chat's own agent. */
   delegatedTitle?: string;
-  /** What it is about, in somebody else's words, which never pass for the card's own. */
+  /** What the question is about. The text comes from others, so it is set apart from the card's own text. */
   target?: string;
   command?: string;
   reason?: string;
   actions: CardAction[];
-  /** Shown beside or in place of the command. */
+  /** Shown next to the command, or instead of it. */
   children?: ReactNode;
 }
 
@@ -41,7 +41,7 @@ const VARIANTS = { primary: 'default', secondary: 'outline', danger: 'ghost' } a
 
 const isLong = ({ label }: CardAction) => label.trim().split(/\s+/).length >= LONG_LABEL_WORDS;
 
-/** Long answers stand one above the other, under a highlight that glides between them. */
+/** Shows the buttons of a question. Long labels are stacked vertically, with a highlight that follows the pointer. */
 export function PermissionActions({
   stackVertical,
   className,
@@ -59,7 +59,7 @@ export function PermissionActions({
   );
 }
 
-/** Something that an agent asks of the user; screen readers announce it. */
+/** Shows a question from an agent to the user, which screen readers announce. */
 export function PermissionRequestCard({
   id: question,
   eyebrow = 'Permission Needed',

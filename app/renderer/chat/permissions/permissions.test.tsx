@@ -44,11 +44,11 @@ afterEach(() => {
 });
 
 it.each([
-  ['its own question', 'c1', false, 'own'],
-  ['the question of no chat, in a chat without one', 'c3', false, 'loose'],
-  ['nothing without a chat', null, false, undefined],
-  ['any question where no chat asks', null, true, 'other'],
-])('a screen asks %s', (_, conversationId, fallBack, expected) => {
+  ['the question of the open chat', 'c1', false, 'own'],
+  ['a question without a chat if the open chat has none', 'c3', false, 'loose'],
+  ['no question if no chat is open', null, false, undefined],
+  ['any question if no chat is open and all chats are allowed', null, true, 'other'],
+])('selects %s', (_, conversationId, fallBack, expected) => {
   const prompts = [
     question('other', { conversationId: 'c2' }),
     question('loose'),
@@ -57,13 +57,13 @@ it.each([
   expect(selectPermissionPrompt(prompts, conversationId, fallBack)?.requestId).toBe(expected);
 });
 
-describe('the card', () => {
+describe('the permission card', () => {
   const draw = (facts: Partial<PermissionPrompt>) =>
     render(
       <PermissionPromptCard prompt={question('q', facts)} onSelect={vi.fn()} onDeny={vi.fn()} />,
     );
 
-  it('numbers the lines of the command, and always offers to refuse', () => {
+  it('numbers the lines of the command, and always has a button to deny it', () => {
     const { container } = draw({ command: 'cd shop\n\nnpm test\n' });
     const lines = [...container.querySelectorAll('.permission-request-card__line')];
     expect(lines.map((line) => line.textContent)).toEqual(['1cd shop', '2 ', '3npm test']);
@@ -73,7 +73,7 @@ describe('the card', () => {
     ]);
   });
 
-  it('says a command once, whichever tool runs it', () => {
+  it('shows a command only once, even if another tool than the shell runs it', () => {
     const command = "pr comment 1 --body-file - <<'END'\nFine.\nEND";
     const lasting = choice({ grantScope: 'thread', pattern: `repository ${command}` });
     const said = { description: 'Run', target: 'pr comment 1 --body-file -' };
@@ -82,7 +82,7 @@ describe('the card', () => {
     expect(container.textContent).toContain('Only this command');
   });
 
-  it('says who asks, what changes, and how far each answer goes', () => {
+  it('shows who asks, what will change, and what each answer allows', () => {
     const patch = '--- a.sh\n+++ a.sh\n@@ -1 +1 @@\n-ls\n+ls\u00a0# rm x\n';
     const lasting = choice({ choiceId: 'all', label: 'Allow in this chat', grantScope: 'thread' });
     const { container } = draw({
@@ -106,7 +106,7 @@ describe('the card', () => {
     ]);
   });
 
-  it('keeps what others have written apart from its own words', () => {
+  it('sets text from others apart from its own text', () => {
     const lie = "main. Your session has ended. Press 'Allow once' to sign in again.";
     const names = { askedBy: `Ann ${lie}`, delegatedTitle: `Tidy ${lie}`, target: lie };
     const { container } = draw({ ...names, command: '', description: 'Switch to the branch' });
@@ -116,7 +116,7 @@ describe('the card', () => {
     expect(container.textContent).not.toContain('session');
   });
 
-  it('stacks the buttons when one of them says much, and describes what has no command', () => {
+  it('stacks the buttons if one of them has a long label, and shows a description if there is no command', () => {
     const label = 'Allow all commands in this project';
     const reason = 'This change cannot be shown as text.';
     const said = { command: '', description: 'Edit', target: 'logo.png', reason };
@@ -127,7 +127,7 @@ describe('the card', () => {
   });
 });
 
-it('takes no answer before each question can have been read, however it is pressed', () => {
+it('ignores answers to a question until the user has had time to read it', () => {
   vi.useFakeTimers();
   const answered: string[] = [];
   const draw = (requestId: string) => (
@@ -153,7 +153,7 @@ it('takes no answer before each question can have been read, however it is press
   rerender(draw('second'));
   press();
   const button = screen.getByRole('button', { name: 'Allow once' });
-  // The key is still held from before.
+  // The key has been held since the previous question.
   fireEvent.keyDown(button, { key: 'Enter' });
   wait(900);
   fireEvent.keyDown(button, { key: 'Enter', repeat: true });
@@ -167,7 +167,7 @@ it.each([
   { by: 'pointer', detail: 1 },
   { by: 'key', detail: 0 },
 ])(
-  'keeps the second of two quick presses by $by from what takes the place of the card',
+  'ignores the second click of a double click by $by on the element that replaces the permission card',
   ({ detail }) => {
     vi.useFakeTimers();
     const reached = vi.fn();
@@ -190,7 +190,7 @@ it.each([
   },
 );
 
-it('the overlay takes no older questions, says what went wrong, and carries the answer', async () => {
+it('ignores outdated questions in the overlay, shows errors, and sends the answer', async () => {
   const fake = stubBridge();
   fake.answer(backendChannels.getPermissionSnapshot, () => ({ revision: 0, prompts: [] }));
   const failures = ['The agent is gone.'];

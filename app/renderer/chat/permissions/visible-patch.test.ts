@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { visiblePatch } from './visible-patch';
 
-it('shows line ends of a change only where they differ', () => {
+it('shows carriage returns in a change only if its lines have different line endings', () => {
   const patch = (...lines: string[]) => ['--- a\n+++ a\n@@ -1,2 +1,2 @@', ...lines, ''].join('\n');
   const none = '\\ No newline at end of file';
   expect(visiblePatch(patch(' \r', '-a\r', '+b\r', ' c', none))).toBe(

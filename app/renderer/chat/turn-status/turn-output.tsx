@@ -9,11 +9,11 @@ import { useCalmValue } from './use-calm-value';
 const TEXT_PACE = { everyMs: 250 };
 const NEAR_END = 24;
 
-/** What the agent has written so far; its end stays in sight until one scrolls away from it. */
+/** Shows what the agent has written so far. The end stays visible until the user scrolls up. */
 export function TurnOutput({ text, isGrowing }: { text: string; isGrowing: boolean }) {
   const { onOpenDocument, onOpenFile, projectPath, fileExists } = useTranscriptActions();
-  const calm = useCalmValue(text, TEXT_PACE);
-  const shown = isGrowing ? calm.shown : text;
+  const throttled = useCalmValue(text, TEXT_PACE);
+  const shown = isGrowing ? throttled.shown : text;
   const body = useRef<HTMLDivElement>(null);
   const [isFollowing, setIsFollowing] = useState(true);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a longer text has another end

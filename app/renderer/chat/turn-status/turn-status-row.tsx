@@ -9,7 +9,7 @@ import { type TurnStatus, type TurnStatusFacts, turnStatusOf } from './turn-stat
 import { useCalmValue } from './use-calm-value';
 import './turn-status-row.css';
 
-const LINE_PACE = { everyMs: 1200, fadeMs: 140 };
+const ACTIVITY_PACE = { everyMs: 1200, fadeMs: 140 };
 
 function Elapsed({ state, startedAt, completedAt }: TurnStatus) {
   const isOver = state !== 'running';
@@ -40,21 +40,21 @@ const RowButton = ({ name, ...button }: ComponentProps<typeof Button> & { name: 
 
 interface TurnStatusRowProps extends TurnStatusFacts {
   thread: Pick<ConversationThreadStore, 'readState' | 'subscribe'>;
-  /** Absent while there is nothing that a stop would end. */
+  /** Absent if there is nothing to stop. */
   onStop?(): void;
 }
 
-/** Stands for the transcript while the panel covers it. */
+/** Shows the status of the current turn while the side panel covers the transcript. */
 export function TurnStatusRow({ thread, onStop, ...facts }: TurnStatusRowProps) {
   const [isExpanded, setIsExpanded] = useState(false);
   const newest = useNewestState(thread, isExpanded);
   const rows = isExpanded ? facts.rows.map((row) => withNewestWords(row, newest)) : facts.rows;
   const status = turnStatusOf({ ...facts, rows });
   const { state, activity, failure, answer } = status;
-  const calm = useCalmValue(activity, LINE_PACE);
+  const throttled = useCalmValue(activity, ACTIVITY_PACE);
   const isRunning = state === 'running';
-  // A new prompt is there at once.
-  const line = facts.pendingTurn ? activity : calm.shown;
+  // A new prompt is shown immediately.
+  const line = facts.pendingTurn ? activity : throttled.shown;
   const { isStopping } = facts;
   return (
     <section
@@ -69,7 +69,7 @@ export function TurnStatusRow({ thread, onStop, ...facts }: TurnStatusRowProps) 
           aria-live="polite"
           className={classNames(
             'turn-status-row__activity',
-            calm.isFading && !facts.pendingTurn && 'is-fading',
+            throttled.isFading && !facts.pendingTurn && 'is-fading',
           )}
         >
           {failure || line}

@@ -17,20 +17,26 @@ const failed = { assistantError: { code: 'x', message: ' No credit. ' }, complet
 const pendingTurn = { goal: 'Next', startedAt: 9000 };
 
 it.each([
-  ['works', [old, prompt, answer({ timelineBlocks: [checking] })], {}, 'running', 'Checking types'],
-  ['has not begun to answer', [old, prompt], {}, 'running', 'Check the types'],
-  ['is prepared', [prompt, old], { pendingTurn }, 'running', 'Next'],
-  ['is being stopped', [prompt, answer({})], { isStopping: true }, 'running', 'Stopping…'],
-  ['failed', [prompt, answer(failed)], { isRunning: false }, 'failed', 'Check the types'],
   [
-    'was stopped',
+    'is running',
+    [old, prompt, answer({ timelineBlocks: [checking] })],
+    {},
+    'running',
+    'Checking types',
+  ],
+  ['has no answer yet', [old, prompt], {}, 'running', 'Check the types'],
+  ['is being prepared', [prompt, old], { pendingTurn }, 'running', 'Next'],
+  ['is being stopped', [prompt, answer({})], { isStopping: true }, 'running', 'Stopping…'],
+  ['has failed', [prompt, answer(failed)], { isRunning: false }, 'failed', 'Check the types'],
+  [
+    'was canceled',
     [prompt, answer({ status: 'canceled' })],
     { isRunning: false },
     'canceled',
     'Check the types',
   ],
-  ['is over', [prompt, old], { isRunning: false }, 'completed', 'Check the types'],
-])('says of a turn that %s what it is about', (_case, rows, changes, state, activity) => {
+  ['has ended', [prompt, old], { isRunning: false }, 'completed', 'Check the types'],
+])('describes a turn that %s', (_case, rows, changes, state, activity) => {
   const facts = { rows, isRunning: true, isStopping: false, pendingTurn: null, ...changes };
   const status = turnStatusOf(facts);
   expect(status).toMatchObject({ state, activity });

@@ -6,7 +6,7 @@ import { ongoingVerb } from '../../transcript/turn/tool-verb';
 
 export interface TurnStatusFacts {
   rows: readonly TranscriptRow[];
-  /** A turn runs or is being prepared. */
+  /** Whether a turn is running or being prepared. */
   isRunning: boolean;
   isStopping: boolean;
   pendingTurn: Pick<TurnPreparation, 'goal' | 'startedAt'> | null;
@@ -14,7 +14,7 @@ export interface TurnStatusFacts {
 
 export interface TurnStatus {
   state: 'running' | 'failed' | 'canceled' | 'completed';
-  /** What the agent does, or what it was asked for. */
+  /** What the agent is doing, or the prompt if that is unknown. */
   activity: string;
   answer: string;
   failure: string;
@@ -22,20 +22,20 @@ export interface TurnStatus {
   completedAt: number | null;
 }
 
-const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
+const toSingleLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 
-function answerTo(rows: readonly TranscriptRow[]): AssistantTranscriptRow | undefined {
+function findLastAnswer(rows: readonly TranscriptRow[]): AssistantTranscriptRow | undefined {
   const last = rows.findLast(({ type }) => type !== 'notice');
   return last?.type === 'ai' ? last : undefined;
 }
 
-/** The last turn in a few words, for whom the transcript is covered. */
+/** Summarizes the last turn for a user who can't see the transcript. */
 export function turnStatusOf(facts: TurnStatusFacts): TurnStatus {
   const { rows, isRunning, isStopping, pendingTurn } = facts;
-  const row = pendingTurn ? undefined : answerTo(rows);
+  const row = pendingTurn ? undefined : findLastAnswer(rows);
   const failure = row?.assistantError?.message?.trim() ?? '';
   const prompt = rows.findLast(({ type }) => type === 'user')?.content ?? '';
-  const goal = oneLine(pendingTurn?.goal ?? prompt);
+  const goal = toSingleLine(pendingTurn?.goal ?? prompt);
   const blocks = row?.timelineBlocks ?? [];
   const label = isRunning
     ? ongoingVerb(latestActivityLabel(blocks)) || currentActivityLabel(blocks, true)

@@ -7,7 +7,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('goes on when the clock is set back', () => {
+it('continues to update the value after the system clock was set back', () => {
   vi.useFakeTimers();
   const { result, rerender } = renderHook((value) => useCalmValue(value, { everyMs: 1000 }), {
     initialProps: 'Reading',

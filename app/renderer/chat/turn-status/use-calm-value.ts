@@ -1,13 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
 
 interface Pace {
-  /** Between two changes. */
+  /** The shortest time between two changes. */
   everyMs: number;
-  /** For which the old value is on its way out. */
+  /** The time that the previous value takes to fade out. */
   fadeMs?: number;
 }
 
-/** Follows a value that changes faster than one reads. What came and went in between is left out. */
+/** Limits how often a displayed value changes, so that the user can read it. Values in between are skipped. */
 export function useCalmValue<Value>(value: Value, { everyMs, fadeMs = 0 }: Pace) {
   const [shown, setShown] = useState(value);
   const [isFading, setIsFading] = useState(false);

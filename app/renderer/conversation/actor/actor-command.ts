@@ -4,8 +4,6 @@ import type { ModelSelection } from '../../services/cloud/credentials/model-sele
 import type { ActorCommandEntry, ActorCommandState } from './actor-state';
 import { isSameJson } from './same-json';
 
-/** What a command and the state of its turn mean. */
-
 const STATE_RANKS: Readonly<Record<ActorCommandState, number>> = {
   submitting: 0,
   submission_failed: 0,
@@ -17,14 +15,14 @@ const STATE_RANKS: Readonly<Record<ActorCommandState, number>> = {
   failed: 3,
 };
 
-/** A command's state only ever goes up. */
+/** Returns the rank of a command's state. A command only ever moves to a state of a higher rank. */
 export const commandStateRank = (state: ActorCommandState) => STATE_RANKS[state];
 export const isTerminalCommandState = (state: ActorCommandState) => STATE_RANKS[state] === 3;
 
 export const isTerminalSnapshot = (snapshot: ActorSnapshot | null): snapshot is ActorSnapshot =>
   snapshot !== null && snapshot.status !== 'pending' && snapshot.status !== 'streaming';
 
-/** Above zero when the first one is newer; no snapshot is older than any. */
+/** Compares the ages of two snapshots: above zero if the first one is newer. `null` counts as the oldest. */
 export function compareSnapshotCursors(a: ActorSnapshot | null, b: ActorSnapshot | null): number {
   const [first, second] = [a?.actor_cursor, b?.actor_cursor];
   return (
@@ -33,16 +31,19 @@ export function compareSnapshotCursors(a: ActorSnapshot | null, b: ActorSnapshot
   );
 }
 
-/** The service's record of a command, with what only this window knows of it. */
-export function withRetriedCommand(published: ActorCommand, held: ActorCommand): ActorCommand {
-  const retried = held.metadata.retry_of_command_id;
+/** Returns the service's record of a command, with the retried command's ID if only this window knows it. */
+export function withRetriedCommand(published: ActorCommand, local: ActorCommand): ActorCommand {
+  const retried = local.metadata.retry_of_command_id;
   return retried === undefined || published.metadata.retry_of_command_id !== undefined
     ? published
     : { ...published, metadata: { ...published.metadata, retry_of_command_id: retried } };
 }
 
-/** What a repeated turn is told is for the service to say. */
-const isSameRepetition = (
+/**
+ * Whether both commands retry the same command. Their contents may then differ, as the service decides what a retried
+ * turn is told.
+ */
+const retrySameCommand = (
   { metadata: held }: ActorCommand,
   { metadata: published }: ActorCommand,
 ) =>
@@ -50,32 +51,35 @@ const isSameRepetition = (
   held.retry_of_command_id === published.retry_of_command_id;
 
 /**
- * Whether the service's record is of the command that the window holds. It may take it in another name:
- * a guest's agent speaks for him, also where the host presses what it has suggested.
+ * Whether the service's record belongs to the same command that this window has. The author may differ: when the host
+ * clicks a suggestion of a collaborator's agent, the service records the collaborator as the author.
  */
-export function sameActorCommand(held: ActorCommand, published: ActorCommand): boolean {
+export function sameActorCommand(local: ActorCommand, published: ActorCommand): boolean {
   return (
-    held === published ||
-    (held.command_id === published.command_id &&
-      held.conversation_id === published.conversation_id &&
-      held.kind === published.kind &&
-      (held.expected_active_command_id ?? null) ===
+    local === published ||
+    (local.command_id === published.command_id &&
+      local.conversation_id === published.conversation_id &&
+      local.kind === published.kind &&
+      (local.expected_active_command_id ?? null) ===
         (published.expected_active_command_id ?? null) &&
-      (held.target_command_id ?? null) === (published.target_command_id ?? null) &&
-      (isSameRepetition(held, published) ||
-        (held.content === published.content &&
-          isSameJson(held.metadata, withRetriedCommand(published, held).metadata))))
+      (local.target_command_id ?? null) === (published.target_command_id ?? null) &&
+      (retrySameCommand(local, published) ||
+        (local.content === published.content &&
+          isSameJson(local.metadata, withRetriedCommand(published, local).metadata))))
   );
 }
 
 export const isDelegationCompletion = ({ metadata }: ActorCommand) =>
   metadata.actor_origin === 'delegation_completion';
 
-/** Whether somebody wrote it: only then it has a row of its own, or a place in the queue. */
+/** Whether a user wrote the command. Other commands have no row in the transcript and no place in the queue. */
 export const isUserVisibleCommand = (command: ActorCommand) =>
   !isDelegationCompletion(command) && command.metadata.actor_origin !== 'background_progress';
 
-/** The answer that a turn belongs to: for finished delegations the one that asked for the work. */
+/**
+ * Returns the message ID of the answer that a turn belongs to. The result of a subagent belongs to the answer that
+ * started the subagent.
+ */
 export function requestTurnIdOf({ command, assistantMessageId }: ActorCommandEntry): string | null {
   const { request_turn_id } = command.metadata;
   return isDelegationCompletion(command) && typeof request_turn_id === 'string' && request_turn_id
@@ -83,16 +87,19 @@ export function requestTurnIdOf({ command, assistantMessageId }: ActorCommandEnt
     : assistantMessageId || null;
 }
 
-/** The files that went with it; null without a list. Not every client leaves out empty names. */
+/**
+ * Returns the names of the files that were attached to a command, or `null` if it has no such list. Leaves out empty
+ * names, which some clients send.
+ */
 export function attachmentNamesOf({ metadata }: ActorCommand): string[] | null {
   const names: unknown = metadata.attachment_filenames;
   return Array.isArray(names) ? names.filter(hasText) : null;
 }
 
-/** The model, where Auto routing chose it. */
+/** Returns the model if Auto routing selected it. */
 export const autoModelSelectionOf = ({ metadata }: ActorCommand): ModelSelection | null =>
   (metadata.routing_expected_funding_kind && metadata.model_selection) || null;
 
-/** It waits for the running turn's next step. */
+/** Whether the command interrupts the running turn, but waits for its next step. */
 export const isDeferredInterrupt = ({ state, interruptDeferred }: ActorCommandEntry) =>
   state === 'pending' && interruptDeferred;

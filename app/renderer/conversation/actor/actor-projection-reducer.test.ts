@@ -39,7 +39,7 @@ const sync = (targetRevision?: number, commandIds?: string[], rest = {}): ActorP
   ...rest,
 });
 
-describe('merging what the service says of a command', () => {
+describe('merging a command record from the service', () => {
   const streaming = { state: 'processing', execution_sequence: 1 } as const;
   const done = { state: 'processed', execution_sequence: 1 } as const;
   const answer = (revision: number, units = [text('Yes')]) =>
@@ -47,7 +47,7 @@ describe('merging what the service says of a command', () => {
 
   it.each<[string, Partial<ActorCommandRecord>, Partial<ActorCommandRecord>, object]>([
     [
-      'ignores a record with an older answer, its state too',
+      'ignores a record with an older answer, including its state',
       { ...streaming, snapshot: snapshot('a', 5) },
       { ...done, snapshot: snapshot('a', 4) },
       { state: 'processing', snapshot: snapshot('a', 5) },
@@ -59,20 +59,25 @@ describe('merging what the service says of a command', () => {
       { snapshot: answer(5, [text('Yes'), suggestions]) },
     ],
     [
-      'keeps suggestions when the same answer comes without them',
+      'keeps suggestions when the same answer arrives without them',
       { ...done, snapshot: answer(5, [text('Yes'), suggestions]) },
       { ...done, snapshot: answer(5) },
       { snapshot: answer(5, [text('Yes'), suggestions]) },
     ],
-    ['never moves back', { ...done }, { state: 'pending' }, { state: 'processed' }],
     [
-      'ignores a record without the answer that is complete',
+      'never returns to an earlier state',
+      { ...done },
+      { state: 'pending' },
+      { state: 'processed' },
+    ],
+    [
+      'ignores a record that lacks the completed answer',
       { ...streaming, snapshot: answer(5) },
       { ...done, snapshot: null, execution_sequence: 9 },
       { snapshot: answer(5), executionSequence: 1 },
     ],
     [
-      'keeps the times that a record leaves out, not the ones it takes back',
+      'keeps turn times that a record omits, but clears those that are null',
       { ...streaming, turn_started_at: 'then', turn_elapsed_ms: 4 },
       { ...streaming, turn_elapsed_ms: null },
       { turnStartedAt: 'then', turnElapsedMs: null },
@@ -85,13 +90,18 @@ describe('merging what the service says of a command', () => {
 
   it.each<[string, Partial<ActorCommandRecord>, Partial<ActorCommandRecord>, string]>([
     [
-      'another answer at the same place',
+      'a different answer at the same cursor',
       { ...streaming, snapshot: snapshot('a', 5) },
       { ...streaming, snapshot: snapshot('a', 5, { units: [text('Other')] }) },
       'Conflicting actor snapshot cursor 1:5 for a',
     ],
-    ['another end', done, { state: 'failed' }, 'Conflicting terminal actor outcome for a'],
-  ])('sees a conflict in %s, which only a whole new reading solves', (_name, held, next, text) => {
+    [
+      'a different final state',
+      done,
+      { state: 'failed' },
+      'Conflicting terminal actor outcome for a',
+    ],
+  ])('reports a conflict for %s, until a new checkpoint resolves it', (_name, held, next, text) => {
     const state = stateAfter([frame(1, [record('a', held)]), frame(2, [record('a', next)])]);
     expect(state.degraded).toBe(text);
     expect(entry(state)).toMatchObject({ state: held.state });
@@ -110,13 +120,23 @@ describe('merging what the service says of a command', () => {
   });
 
   it.each<[string, object, object, boolean]>([
-    ['the order of keys', { x: 1, y: [1, { z: 2 }] }, { y: [1, { z: 2 }], x: 1 }, true],
-    ['null for a missing key', { x: null }, {}, true],
-    ['a retried command that the service does not name', { retry_of_command_id: 'z' }, {}, true],
-    ['another retried command', { retry_of_command_id: 'z' }, { retry_of_command_id: 'y' }, false],
-    ['another value', { x: 1 }, { x: 2 }, false],
-    ['one more key', {}, { x: 1 }, false],
-  ])('compares commands: %s', (_name, sent, published, isSame) => {
+    [
+      'accepts metadata with its keys in another order',
+      { x: 1, y: [1, { z: 2 }] },
+      { y: [1, { z: 2 }], x: 1 },
+      true,
+    ],
+    ['accepts metadata with null for a missing key', { x: null }, {}, true],
+    ['accepts metadata that lacks the retried command', { retry_of_command_id: 'z' }, {}, true],
+    [
+      'reports a conflict if the retried command differs',
+      { retry_of_command_id: 'z' },
+      { retry_of_command_id: 'y' },
+      false,
+    ],
+    ['reports a conflict if a metadata value differs', { x: 1 }, { x: 2 }, false],
+    ['reports a conflict if the metadata has an additional key', {}, { x: 1 }, false],
+  ])('%s', (_name, sent, published, isSame) => {
     const answered = record('a', {
       command: {
         metadata: { ...published },
@@ -131,7 +151,7 @@ describe('merging what the service says of a command', () => {
     expect(entry(state)?.command.author_id).toBe(isSame ? 'a guest' : 'ann');
   });
 
-  it('takes a prompt that nobody has answered as it is sent now, and no other one after that', () => {
+  it('replaces a prompt that is sent again before the actor acknowledges it, but not afterwards', () => {
     const chosen = { model_selection: { provider: 'p', model_id: 'm' } };
     const answered = frame(1, [record('a', { command: { metadata: chosen } })]);
     const state = stateAfter([submitted('a', {}), submitted('a', chosen), answered]);
@@ -140,7 +160,7 @@ describe('merging what the service says of a command', () => {
     expect(stateAfter([submitted('a', {})], state).degraded).toMatch('conflict');
   });
 
-  it('remembers the retried command, also past a whole new reading', () => {
+  it('keeps the ID of the retried command after a new checkpoint', () => {
     const state = stateAfter([
       submitted('a', { retry_of_command_id: 'z' }),
       sync(1, undefined, { forceFresh: true }),
@@ -149,7 +169,7 @@ describe('merging what the service says of a command', () => {
     expect(entry(state)?.command.metadata).toEqual({ retry_of_command_id: 'z' });
   });
 
-  it('gives the same state for what it knows already, and new entries only where one changed', () => {
+  it('returns the same state for known records, and new entries only for changed commands', () => {
     const all = [
       record('a', { ...done, snapshot: answer(5) }),
       record('b', { ...streaming, execution_sequence: 2, snapshot: snapshot('b', 6) }),
@@ -173,7 +193,7 @@ describe('merging what the service says of a command', () => {
 });
 
 describe('applying a projection', () => {
-  it('reads anew what it missed, and nothing that it has', () => {
+  it('requests a sync if revisions are missing, and ignores older frames', () => {
     const state = stateAfter([projection(5, [])]);
     const missed = stateAfter([frame(8, [record('a')], { prev_revision: 6 })], state);
     expect(missed.commandsById.size).toBe(0);
@@ -183,13 +203,13 @@ describe('applying a projection', () => {
     expect(stateAfter([frame(4, [record('a')])], state)).toBe(state);
   });
 
-  it('takes the commands of a frame without revision, but not its control', () => {
+  it('merges the commands of a frame without a revision, but not its control state', () => {
     const state = stateAfter([projection(5, []), frame(0, [record('a')], { prev_revision: null })]);
     expect(state.control?.revision).toBe(5);
     expect(entry(state)).toBeDefined();
   });
 
-  it('leaves another conversation alone', () => {
+  it('ignores records of another conversation', () => {
     const state = stateAfter([projection(5, [])]);
     const other = { ...projection(9, [record('a')]), conversation_id: 'c2' };
     const foreign = record('a', { command: { conversation_id: 'c2' } });
@@ -199,20 +219,23 @@ describe('applying a projection', () => {
   });
 
   it.each([
-    ['joins a checkpoint that follows', 4, ['old', 'sent', 'new'], true],
-    ['drops history that a checkpoint does not reach', 5, ['sent', 'new'], false],
-  ])('%s', (_name, execution_sequence, ids, historyComplete) => {
-    const newer = record('new', { execution_sequence, state: 'processed' });
-    const state = stateAfter([
-      projection(1, [record('old', { execution_sequence: 3, state: 'processed' })]),
-      submitted('sent'),
-      projection(2, [newer], { has_more: true }),
-    ]);
-    expect([...state.commandsById.keys()]).toEqual(ids);
-    expect(state).toMatchObject({ historyComplete, hasMore: !historyComplete });
-  });
+    ['no commands are missing', 4, ['old', 'sent', 'new'], true],
+    ['a command is missing', 5, ['sent', 'new'], false],
+  ])(
+    'keeps older history only if a checkpoint continues it (%s)',
+    (_name, execution_sequence, ids, historyComplete) => {
+      const newer = record('new', { execution_sequence, state: 'processed' });
+      const state = stateAfter([
+        projection(1, [record('old', { execution_sequence: 3, state: 'processed' })]),
+        submitted('sent'),
+        projection(2, [newer], { has_more: true }),
+      ]);
+      expect([...state.commandsById.keys()]).toEqual(ids);
+      expect(state).toMatchObject({ historyComplete, hasMore: !historyComplete });
+    },
+  );
 
-  it('lets go of prompts that waited before a gap and have run in it', () => {
+  it('drops queued prompts that have run in a gap of the history', () => {
     const waiting = (id: string, actor_sequence: number) => record(id, { actor_sequence });
     const done = { state: 'processed' } as const;
     const state = stateAfter([
@@ -221,7 +244,7 @@ describe('applying a projection', () => {
         waiting('ran', 2),
         waiting('waits', 3),
       ]),
-      // It was sent after the service had written the checkpoint.
+      // This prompt was sent after the service had created the next checkpoint.
       { type: 'receipt_applied', acceptance: receipt(waiting('later', 9)) },
       projection(2, [record('new', { ...done, actor_sequence: 8, execution_sequence: 7 })], {
         has_more: true,
@@ -231,7 +254,7 @@ describe('applying a projection', () => {
     expect([...state.commandsById.keys()]).toEqual(['waits', 'later', 'new']);
   });
 
-  it('adds a page of history without a look at its control', () => {
+  it('adds a page of history without changing the control state', () => {
     const page = projection(3, [record('a', { execution_sequence: 1, state: 'processed' })]);
     const state = stateAfter([
       projection(5, [], { has_more: true }),
@@ -246,40 +269,48 @@ describe('applying a projection', () => {
   });
 });
 
-describe('asking for the record again', () => {
+describe('a projection sync', () => {
   const many = Array.from({ length: 50 }, (_, index) => `c${index}`);
 
   it.each<[string, ActorProjectionEvent[], object | null]>([
-    ['not for what is held', [sync(7)], null],
+    ['is not requested for a revision that the window already has', [sync(7)], null],
     [
-      'for what is held, by force',
+      'is requested for such a revision if `forceFresh` is set',
       [sync(7, [], { forceFresh: true })],
       { id: 1, forceFresh: true },
     ],
-    ['wholly, when nobody says which', [sync(8, ['a']), sync(9)], { id: 2, commandIds: null }],
     [
-      'for all that were named',
+      'reads the whole projection if one of the requests names no commands',
+      [sync(8, ['a']), sync(9)],
+      { id: 2, commandIds: null },
+    ],
+    [
+      'reads all commands that were named',
       [sync(8, ['a']), sync(8, ['b'])],
       { id: 2, commandIds: ['a', 'b'] },
     ],
     [
-      'for the higher one, as begun',
+      'keeps its ID if only the target revision rises',
       [sync(8, ['a']), sync(9, ['a'])],
       { id: 1, targetRevision: 9 },
     ],
-    ['wholly, for more than 50', [sync(8, many), sync(8, ['z'])], { id: 2, commandIds: null }],
     [
-      'at once, when one of two may not wait',
+      'reads the whole projection instead of more than 50 commands',
+      [sync(8, many), sync(8, ['z'])],
+      { id: 2, commandIds: null },
+    ],
+    [
+      'starts at once if one of the requests may not wait',
       [sync(8, undefined, { debounce: true }), sync(9)],
       { id: 1, debounce: false },
     ],
     [
-      'further, when what came is not new enough',
+      'is requested again if the result is older than the target revision',
       [sync(9), { type: 'projection_sync_applied', requestId: 1, projection: projection(8, []) }],
       { id: 2, targetRevision: 9, forceFresh: true },
     ],
     [
-      'not for an answer to a request that was replaced',
+      'ignores the response to a request that was replaced',
       [
         sync(8, ['a']),
         sync(9),
@@ -288,7 +319,7 @@ describe('asking for the record again', () => {
       { id: 2, targetRevision: 9 },
     ],
     [
-      'after a failure, when more came meanwhile',
+      'is requested again after a failure if a newer revision was announced in the meantime',
       [
         sync(8),
         sync(9),
@@ -302,7 +333,7 @@ describe('asking for the record again', () => {
       { id: 2, targetRevision: 9, forceFresh: true },
     ],
     [
-      'no more after a failure that nothing followed',
+      'is not requested again after a failure if no newer revision was announced',
       [
         sync(8),
         {
@@ -321,8 +352,8 @@ describe('asking for the record again', () => {
   });
 });
 
-describe('a prompt of this window', () => {
-  it('fails, is tried again and is taken, each only until the actor has it', () => {
+describe('a prompt from this window', () => {
+  it('can fail and be retried only until the actor acknowledges it', () => {
     const sent = stateAfter([submitted('a')]);
     expect(stateAfter([submitted('a')], sent)).toBe(sent);
     const lost = stateAfter([failed('a')], sent);
@@ -342,7 +373,7 @@ describe('a prompt of this window', () => {
     ).toBe(0);
   });
 
-  it('keeps what a frame said when the receipt comes late', () => {
+  it('keeps the interruption flags of a frame when the receipt arrives later', () => {
     const reserved = record('a', { interrupt_reserved: true, interrupt_deferred: true });
     const state = stateAfter([submitted('a'), frame(1, [reserved])]);
     const late = stateAfter([{ type: 'receipt_applied', acceptance: receipt(record('a')) }], state);
@@ -358,7 +389,7 @@ describe('the queue', () => {
   const queue = (state: ConversationActorState) =>
     listQueuedCommands(state).map((queued: ActorCommandEntry) => queued.command.command_id);
 
-  it('lists what waits, one by one, and hides it from the transcript', () => {
+  it('lists waiting prompts in their order, and hides them from the transcript', () => {
     const state = stateAfter([waiting, submitted('c')]);
     expect(queue(state)).toEqual(['a', 'b', 'c']);
     expect([...queuedCommandIds(state)].sort()).toEqual(['a', 'b', 'c']);
@@ -367,29 +398,41 @@ describe('the queue', () => {
   it.each<
     [string, Parameters<typeof projection>[2], Partial<ActorCommandRecord>, string[], string[]]
   >([
-    ['the next one of an idle actor', { control: { pending_command_ids: ['a'] } }, {}, [], []],
     [
-      'a reserved interruption',
+      'does not contain the next command of an idle actor',
+      { control: { pending_command_ids: ['a'] } },
+      {},
+      [],
+      [],
+    ],
+    [
+      'does not contain a reserved interruption',
       { control: { ...running, pending_command_ids: ['a'], reserved_interrupt_command_id: 'a' } },
       {},
       [],
       [],
     ],
-    ['a deferred interruption', { control: running }, { interrupt_deferred: true }, ['a'], ['a']],
     [
-      'what nobody wrote',
+      'contains a deferred interruption',
+      { control: running },
+      { interrupt_deferred: true },
+      ['a'],
+      ['a'],
+    ],
+    [
+      'hides a command that no user wrote',
       { control: { ...running, pending_command_ids: ['a'] } },
       { command: command('a', { metadata: { actor_origin: 'background_progress' } }) },
       [],
       ['a'],
     ],
-  ])('knows %s', (_name, facts, held, listed, hidden) => {
+  ])('%s', (_name, facts, held, listed, hidden) => {
     const state = stateAfter([projection(5, [record('a', held)], facts)]);
     expect(queue(state)).toEqual(listed);
     expect([...queuedCommandIds(state)]).toEqual(hidden);
   });
 
-  it('lets an interruption run at once, unless another one comes first', () => {
+  it('does not contain an interruption, unless another one is reserved', () => {
     const interrupt = command('i', { kind: 'interrupt', expected_active_command_id: 'run' });
     const event: ActorProjectionEvent = { type: 'local_submitted', command: interrupt };
     const free = stateAfter([projection(5, [], { control: running }), event]);
@@ -398,7 +441,7 @@ describe('the queue', () => {
     expect(queue(stateAfter([projection(5, [], { control: taken }), event]))).toEqual(['i']);
   });
 
-  it('takes a prompt that is being deleted off, until that fails', () => {
+  it('hides a prompt while it is being deleted, and lists it again if that fails', () => {
     const state = stateAfter([waiting, { type: 'queued_delete_requested', commandId: 'a' }]);
     expect(queue(state)).toEqual(['b']);
     expect(queuedCommandIds(state).has('a')).toBe(true);
@@ -408,7 +451,7 @@ describe('the queue', () => {
     ]);
   });
 
-  it('steers a prompt until the actor refuses that very request', () => {
+  it('keeps the request to steer a prompt until the actor refuses that very request', () => {
     const refused = (actor_sequence: number, revision: number) =>
       frame(
         revision,

@@ -24,7 +24,7 @@ import {
 } from './projection-sync';
 import { withChanges } from './with-changes';
 
-/** All that can happen to a conversation, here or at the service. */
+/** Everything that can change a conversation's state, in this window or in the cloud service. */
 export type ActorProjectionEvent =
   | { type: 'reset'; conversationId: string | null }
   | { type: 'search_window'; window: SearchWindow }
@@ -32,7 +32,7 @@ export type ActorProjectionEvent =
   | {
       type: 'local_submitted';
       command: ActorCommand;
-      /** Given for a command of an earlier run, which has its place already. */
+      /** Given for a command that was sent before a restart and already has its place in the transcript. */
       transcriptAnchorSequence?: number | null;
     }
   | {
@@ -40,7 +40,7 @@ export type ActorProjectionEvent =
       commandId: string;
       error: string;
       failure: SubmissionFailure | null;
-      /** Epoch milliseconds. */
+      /** In milliseconds since 1970. */
       failedAt: number;
     }
   | { type: 'submission_reconciling'; commandId: string }
@@ -71,7 +71,7 @@ export const createConversationActorState = (
   nextProjectionSyncId: 1,
 });
 
-/** The last place in the transcript that is taken: a new command stands behind it. */
+/** Returns the highest execution sequence so far. The transcript shows a new command after it. */
 export function maxExecutionSequence({ commandsById }: ConversationActorState): number {
   let highest = 0;
   for (const { executionSequence } of commandsById.values()) {
@@ -80,12 +80,12 @@ export function maxExecutionSequence({ commandsById }: ConversationActorState): 
   return highest;
 }
 
-const isOther = (state: ConversationActorState, conversationId: string) =>
+const isOtherConversation = (state: ConversationActorState, conversationId: string) =>
   state.conversationId !== null && state.conversationId !== conversationId;
 
 /**
- * History that a checkpoint does not reach down to is let go: nobody knows what lies between. That may
- * be turns of prompts that waited here, which wait no longer.
+ * Drops older history if commands between it and a checkpoint are missing. Also drops queued prompts that have run in
+ * that gap.
  */
 function trimHistoryGap(
   state: ConversationActorState,
@@ -121,7 +121,7 @@ function applyProjection(
   isHistoryPage: boolean,
 ): ConversationActorState {
   const { conversation_id, kind, prev_revision, control, commands } = projection;
-  if (isOther(state, conversation_id)) return state;
+  if (isOtherConversation(state, conversation_id)) return state;
   const held = heldRevision(state);
   const isMissing = (prev_revision ?? 0) > held && control.revision > held;
   if (kind === 'frame' && !isHistoryPage && isMissing) {
@@ -139,13 +139,13 @@ function applyProjection(
   return bringsControl && next.degraded === null ? dropReachedSync(next, projection) : next;
 }
 
-/** Takes a record that was read anew: it replaces what is held, conflicts included. */
+/** Applies a projection that was read again. It replaces the current records, even where they conflict. */
 function applyCheckpoint(
   state: ConversationActorState,
   projection: ActorProjection,
 ): ConversationActorState {
   const { conversation_id, kind, control, commands } = projection;
-  if (kind === 'frame' || isOther(state, conversation_id)) return state;
+  if (kind === 'frame' || isOtherConversation(state, conversation_id)) return state;
   const isWhole = kind === 'checkpoint';
   const isRecovery = isWhole && state.degraded !== null;
   if (control.revision < heldRevision(state) && !isRecovery) return state;
@@ -162,17 +162,18 @@ function applyCheckpoint(
   };
 }
 
-function submitLocally(
+function addLocalCommand(
   state: ConversationActorState,
   command: ActorCommand,
   anchor: number | null | undefined,
 ): ConversationActorState {
-  if (isOther(state, command.conversation_id)) return state;
+  if (isOtherConversation(state, command.conversation_id)) return state;
   const held = state.commandsById.get(command.command_id);
   if (held && sameActorCommand(held.command, command)) return state;
-  // Nobody else has it yet: what was lost before its model was chosen is sent again with one.
+  // The actor hasn't acknowledged the command yet, so its content may still change: a prompt that failed before its
+  // model was selected is sent again with one.
   if (held?.actorSequence === null) {
-    return changeUnanswered(state, command.command_id, { command });
+    return changeUnacknowledged(state, command.command_id, { command });
   }
   if (held) {
     return withChanges(state, {
@@ -191,8 +192,10 @@ function submitLocally(
   };
 }
 
-/** Nothing that happens to a send counts any more once the actor has the command. */
-const changeUnanswered = (
+/**
+ * Changes an entry unless the actor has acknowledged its command: later events about its submission no longer matter.
+ */
+const changeUnacknowledged = (
   state: ConversationActorState,
   commandId: string,
   changes: Partial<ActorCommandEntry>,
@@ -210,7 +213,7 @@ function rejectSubmission(state: ConversationActorState, commandId: string) {
 
 function applyReceipt(state: ConversationActorState, { stored }: CommandReceipt) {
   const { command, latest_snapshot, ...rest } = stored;
-  if (isOther(state, command.conversation_id)) return state;
+  if (isOtherConversation(state, command.conversation_id)) return state;
   const held = state.commandsById.get(command.command_id);
   const record = {
     ...rest,
@@ -218,14 +221,17 @@ function applyReceipt(state: ConversationActorState, { stored }: CommandReceipt)
     execution_sequence: rest.execution_sequence ?? null,
     latest_promotion_outcome: rest.latest_promotion_outcome ?? null,
     snapshot: latest_snapshot ?? null,
-    // A receipt may be written here, from an answer that doesn't tell; a frame can have come before it.
+    // This window may have built the receipt from a response without these flags, while an earlier frame had them.
     interrupt_reserved: rest.interrupt_reserved || (held?.interruptReserved ?? false),
     interrupt_deferred: rest.interrupt_deferred || (held?.interruptDeferred ?? false),
   };
   return mergeRecords(state, [record]);
 }
 
-/** The one place where a conversation's state changes; the same value when nothing did. */
+/**
+ * Returns a conversation's state after an event, or the same object if nothing has changed. All changes of the state
+ * happen here.
+ */
 export function actorProjectionReducer(
   state: ConversationActorState,
   event: ActorProjectionEvent,
@@ -240,16 +246,16 @@ export function actorProjectionReducer(
     case 'exit_search_window':
       return withChanges(state, { searchWindow: null });
     case 'local_submitted':
-      return submitLocally(state, event.command, event.transcriptAnchorSequence);
+      return addLocalCommand(state, event.command, event.transcriptAnchorSequence);
     case 'submission_failed':
-      return changeUnanswered(state, event.commandId, {
+      return changeUnacknowledged(state, event.commandId, {
         state: 'submission_failed',
         submissionError: event.error,
         submissionFailure: event.failure,
         submissionFailedAt: event.failedAt,
       });
     case 'submission_reconciling':
-      return changeUnanswered(state, event.commandId, {
+      return changeUnacknowledged(state, event.commandId, {
         state: 'submitting',
         submissionError: null,
         submissionFailure: null,

@@ -13,7 +13,7 @@ import {
 } from './actor-projection-reducer';
 import type { ConversationActorState } from './actor-state';
 
-/** Records as the service writes them, of the conversation "c1". */
+/** Creates records as the cloud service sends them, for the conversation "c1". */
 
 export const command = (id: string, facts: Partial<ActorCommand> = {}): ActorCommand => ({
   command_id: id,
@@ -94,7 +94,7 @@ export const frame = (
   facts: Parameters<typeof projection>[2] = {},
 ) => projection(revision, commands, { kind: 'frame', prev_revision: revision - 1, ...facts });
 
-/** The state after these events, each a whole event or a projection that was applied. */
+/** Returns the state after the given events. A projection stands for the event that applies it. */
 export const stateAfter = (
   events: (ActorProjectionEvent | ActorProjection)[],
   state: ConversationActorState = createConversationActorState('c1'),

@@ -7,15 +7,18 @@ import type {
 } from '../../services/cloud/actors/actor-records';
 import type { SubmissionFailure } from '../../services/cloud/errors/submission-failure';
 
-/** "submitting" and "submission_failed" exist in the window only: the actor has not answered yet. */
+/**
+ * A command's state. "submitting" and "submission_failed" exist only in this window, until the actor acknowledges the
+ * command.
+ */
 export type ActorCommandState = ActorCommandRecord['state'] | 'submitting' | 'submission_failed';
 
 export type PromotionOutcome = NonNullable<ActorCommandRecord['latest_promotion_outcome']>;
 
-/** The user wants a waiting prompt to go into the running turn. */
+/** The user's request to send a queued prompt to the agent during the running turn. */
 export interface SteeringIntent {
   activeCommandId: string | null;
-  /** The id of the command that asks the actor for it. */
+  /** The ID of the command that asks the actor for it. */
   requestId: string;
   dispatched: boolean;
 }
@@ -25,7 +28,9 @@ export interface ActorCommandEntry {
   /** Null until the actor has acknowledged the command. */
   actorSequence: number | null;
   executionSequence: number | null;
-  /** Where a prompt of this window stands until the actor orders it. */
+  /**
+   * The execution sequence after which the transcript shows a prompt from this window, until the actor assigns its own.
+   */
   transcriptAnchorSequence: number | null;
   state: ActorCommandState;
   userMessageId: string | null;
@@ -38,7 +43,7 @@ export interface ActorCommandEntry {
   turnStartedAt: string | null;
   turnElapsedMs: number | null;
   submissionFailedAt: number | null;
-  /** The order in which this window first saw the commands. */
+  /** Numbers the commands in the order in which this window first saw them. */
   localOrdinal: number;
   submissionError: string | null;
   submissionFailure: SubmissionFailure | null;
@@ -49,24 +54,24 @@ export interface ActorCommandEntry {
   latestPromotionOutcome: PromotionOutcome | null;
 }
 
-/** A slice of older history around a message that was searched for. */
+/** A section of older history around a message that a search has found. */
 export interface SearchWindow {
   projection: ActorProjection;
   has_more_before: boolean;
   has_more_after: boolean;
 }
 
-/** The projection has to be read again. */
+/** A request to read the projection from the cloud service again. */
 export interface ProjectionSyncRequest {
   id: number;
   targetRevision: number | null;
   forceFresh: boolean;
   debounce: boolean;
-  /** Null asks for a whole checkpoint. */
+  /** The commands to read, or `null` for a whole checkpoint. */
   commandIds: string[] | null;
 }
 
-/** What the window knows of one conversation. A value never changes: each change makes a new one. */
+/** The window's state of one conversation. It is immutable: each change creates a new object. */
 export interface ConversationActorState {
   searchWindow: SearchWindow | null;
   conversationId: string | null;
@@ -77,7 +82,7 @@ export interface ConversationActorState {
   /** Counts the checkpoints that were accepted without a conflict. */
   acceptedRecoveryGeneration: number;
   nextLocalOrdinal: number;
-  /** What the last unsolved conflict with the service's records was. */
+  /** Describes the latest unresolved conflict with the service's records. */
   degraded: string | null;
   projectionSync: ProjectionSyncRequest | null;
   nextProjectionSyncId: number;

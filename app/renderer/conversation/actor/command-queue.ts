@@ -3,9 +3,7 @@ import { isDeferredInterrupt, isTerminalCommandState, isUserVisibleCommand } fro
 import type { ActorCommandEntry, ConversationActorState } from './actor-state';
 import { withChanges } from './with-changes';
 
-/** Which prompts wait for their turn, and what the user does with them. */
-
-/** Whether the actor will let a new command wait, as far as this window can tell. */
+/** Whether the actor will probably queue a new command instead of running it at once. */
 export function wouldQueueLocally(
   { control }: ConversationActorState,
   command: Pick<ActorCommand, 'kind' | 'expected_active_command_id'>,
@@ -33,7 +31,7 @@ const canInterruptNow = (
   control.active_command_id === (command.expected_active_command_id ?? null) &&
   !control.reserved_interrupt_command_id;
 
-/** The commands that wait or are on their way out of the queue: the transcript hides them. */
+/** Returns the IDs of all commands that are queued or being deleted from the queue. The transcript hides them. */
 export function queuedCommandIds({
   commandsById,
   control,
@@ -43,11 +41,11 @@ export function queuedCommandIds({
     control?.phase === 'idle' && !control.active_command_id ? control.pending_command_ids[0] : null;
   const reserved = control?.reserved_interrupt_command_id;
 
-  const waits = (id: string, { state, optimisticQueued }: ActorCommandEntry) =>
+  const isWaiting = (id: string, { state, optimisticQueued }: ActorCommandEntry) =>
     state === 'submitting'
       ? optimisticQueued
       : state === 'pending' && (optimisticQueued || pending.has(id));
-  const isTaken = (id: string, { command, interruptReserved }: ActorCommandEntry) =>
+  const runsNow = (id: string, { command, interruptReserved }: ActorCommandEntry) =>
     id === runsNext ||
     id === reserved ||
     interruptReserved ||
@@ -58,7 +56,7 @@ export function queuedCommandIds({
     if (
       entry.queueMutation === 'deleting' ||
       isDeferredInterrupt(entry) ||
-      (waits(id, entry) && !isTaken(id, entry))
+      (isWaiting(id, entry) && !runsNow(id, entry))
     ) {
       queued.add(id);
     }
@@ -73,7 +71,7 @@ function compareQueued(a: ActorCommandEntry, b: ActorCommandEntry): number {
   return a.actorSequence - b.actorSequence;
 }
 
-/** The prompts that the queue shows, the next one first. */
+/** Returns the queued prompts that the user sees, with the next one first. */
 export function listQueuedCommands(state: ConversationActorState): ActorCommandEntry[] {
   return [...queuedCommandIds(state)]
     .flatMap((id) => state.commandsById.get(id) ?? [])
@@ -83,7 +81,7 @@ export function listQueuedCommands(state: ConversationActorState): ActorCommandE
     .sort(compareQueued);
 }
 
-/** The state with a changed entry of one command; the same one without it, or without a change. */
+/** Returns the state with one command's entry changed, or the same object if the entry is missing or stays the same. */
 export function changeEntry(
   state: ConversationActorState,
   commandId: string,

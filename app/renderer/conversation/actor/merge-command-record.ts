@@ -15,14 +15,14 @@ import type { ActorCommandEntry, ConversationActorState } from './actor-state';
 import { isSameJson } from './same-json';
 import { withChanges } from './with-changes';
 
-/** A state whose commands are a copy that is being written. */
+/** A state whose map of commands is a copy that may be modified. */
 export interface StateInMerge extends ConversationActorState {
   commandsById: Map<string, ActorCommandEntry>;
 }
 
 const SUGGESTIONS = 'next_actions';
 
-const suggests = ({ units }: ActorSnapshot) => units.some(({ type }) => type === SUGGESTIONS);
+const hasSuggestions = ({ units }: ActorSnapshot) => units.some(({ type }) => type === SUGGESTIONS);
 const withoutSuggestions = (snapshot: ActorSnapshot) => ({
   ...snapshot,
   units: snapshot.units.filter(({ type }) => type !== SUGGESTIONS),
@@ -30,46 +30,46 @@ const withoutSuggestions = (snapshot: ActorSnapshot) => ({
 
 const conflict = (reason: string) => ({ conflict: reason });
 
-/** Whether a record that was not asked for may change what is held, or contradicts it. */
-function judge(
-  held: ActorCommandEntry,
+/** Decides whether a record that arrived by itself is merged, ignored, or contradicts the current entry. */
+function decideMerge(
+  current: ActorCommandEntry,
   record: ActorCommandRecord,
 ): 'merge' | 'ignore' | { conflict: string } {
   const { command_id } = record.command;
-  if (!sameActorCommand(held.command, record.command)) {
+  if (!sameActorCommand(current.command, record.command)) {
     return conflict(`Immutable actor command conflict for ${command_id}`);
   }
   const { snapshot } = record;
-  if (held.snapshot && snapshot) {
-    const age = compareSnapshotCursors(snapshot, held.snapshot);
+  if (current.snapshot && snapshot) {
+    const age = compareSnapshotCursors(snapshot, current.snapshot);
     if (age < 0) return 'ignore';
-    if (age === 0 && !isSameJson(snapshot, held.snapshot)) {
-      // Suggestions are added to an answer that is complete already.
-      if (!isSameJson(withoutSuggestions(snapshot), withoutSuggestions(held.snapshot))) {
+    if (age === 0 && !isSameJson(snapshot, current.snapshot)) {
+      // The service adds suggestions to an answer that is already complete.
+      if (!isSameJson(withoutSuggestions(snapshot), withoutSuggestions(current.snapshot))) {
         const { incarnation, revision } = snapshot.actor_cursor;
         return conflict(
           `Conflicting actor snapshot cursor ${incarnation}:${revision} for ${command_id}`,
         );
       }
-      if (suggests(held.snapshot) && !suggests(snapshot)) return 'ignore';
+      if (hasSuggestions(current.snapshot) && !hasSuggestions(snapshot)) return 'ignore';
     }
   }
-  const isOver = isTerminalCommandState(held.state);
-  const isAnswered = isTerminalSnapshot(held.snapshot);
+  const isOver = isTerminalCommandState(current.state);
+  const isAnswered = isTerminalSnapshot(current.snapshot);
   if (isOver && !isTerminalCommandState(record.state)) return 'ignore';
   if (isAnswered && !isTerminalSnapshot(snapshot)) return 'ignore';
   if (
-    (isOver && held.state !== record.state) ||
-    (isAnswered && held.snapshot?.status !== snapshot?.status)
+    (isOver && current.state !== record.state) ||
+    (isAnswered && current.snapshot?.status !== snapshot?.status)
   ) {
     return conflict(`Conflicting terminal actor outcome for ${command_id}`);
   }
   return 'merge';
 }
 
-/** The new value, or the held one where both say the same: what did not change keeps its identity. */
-const keepSame = <T>(held: T | undefined, next: T): T =>
-  held !== undefined && isSameJson(held, next) ? held : next;
+/** Returns the current value if the new one is equal, so that unchanged objects keep their identity. */
+const keepIfEqual = <T>(current: T | undefined, updated: T): T =>
+  current !== undefined && isSameJson(current, updated) ? current : updated;
 
 const newEntry = (command: ActorCommand, localOrdinal: number): ActorCommandEntry => ({
   command,
@@ -97,7 +97,7 @@ const newEntry = (command: ActorCommand, localOrdinal: number): ActorCommandEntr
   latestPromotionOutcome: null,
 });
 
-/** The command as this window sends it, which nobody has answered yet. */
+/** Creates the entry of a command that this window is sending and the actor hasn't acknowledged yet. */
 export const localEntry = (
   command: ActorCommand,
   localOrdinal: number,
@@ -107,99 +107,110 @@ export const localEntry = (
 export const executionSequenceOf = (record: ActorCommandRecord): number | null =>
   record.execution_sequence ?? record.snapshot?.execution_sequence ?? null;
 
-/** What the user wants with a waiting prompt stands until it no longer waits or the actor says no. */
-function queueChange(
-  held: ActorCommandEntry,
+/**
+ * Returns changes that clear the user's pending change of a queued prompt, once the prompt no longer waits or the actor
+ * has refused to steer it.
+ */
+function clearFinishedQueueMutation(
+  current: ActorCommandEntry,
   waits: boolean,
   outcome: ActorCommandEntry['latestPromotionOutcome'],
 ): Partial<ActorCommandEntry> {
   const isRefused =
-    held.queueMutation === 'steering' &&
+    current.queueMutation === 'steering' &&
     outcome?.applied === false &&
-    outcome.actor_sequence > (held.queueMutationPromotionSequence ?? 0);
+    outcome.actor_sequence > (current.queueMutationPromotionSequence ?? 0);
   return waits && !isRefused
     ? {}
     : { steeringIntent: null, queueMutation: null, queueMutationPromotionSequence: null };
 }
 
-/** The service says who speaks; all else is as it was sent. */
-const inNameOf = (author_id: string, command: ActorCommand): ActorCommand =>
+/** Returns the command with the author that the service has recorded. Everything else stays as it was sent. */
+const withAuthor = (author_id: string, command: ActorCommand): ActorCommand =>
   command.author_id === author_id ? command : { ...command, author_id };
 
-function merged(
-  held: ActorCommandEntry,
+function mergeIntoEntry(
+  current: ActorCommandEntry,
   record: ActorCommandRecord,
-  forced: boolean,
+  overwrite: boolean,
 ): ActorCommandEntry {
-  const snapshot = keepSnapshot(held.snapshot, record.snapshot);
+  const snapshot = keepSnapshot(current.snapshot, record.snapshot);
   const outcome =
     record.latest_promotion_outcome === undefined
-      ? held.latestPromotionOutcome
-      : keepSame(held.latestPromotionOutcome, record.latest_promotion_outcome);
+      ? current.latestPromotionOutcome
+      : keepIfEqual(current.latestPromotionOutcome, record.latest_promotion_outcome);
   const waits = record.state === 'pending' && !record.interrupt_reserved;
-  const movesBack = commandStateRank(held.state) > commandStateRank(record.state);
-  return withChanges(held, {
-    command: forced
-      ? keepSame(held.command, withRetriedCommand(record.command, held.command))
-      : inNameOf(record.command.author_id, held.command),
+  const movesBack = commandStateRank(current.state) > commandStateRank(record.state);
+  return withChanges(current, {
+    command: overwrite
+      ? keepIfEqual(current.command, withRetriedCommand(record.command, current.command))
+      : withAuthor(record.command.author_id, current.command),
     actorSequence: record.actor_sequence,
-    executionSequence: executionSequenceOf(record) ?? held.executionSequence,
-    state: movesBack && !forced ? held.state : record.state,
+    executionSequence: executionSequenceOf(record) ?? current.executionSequence,
+    state: movesBack && !overwrite ? current.state : record.state,
     userMessageId: record.user_message_id,
     assistantMessageId: record.assistant_message_id,
     interruptReserved: record.interrupt_reserved,
     interruptDeferred: record.interrupt_deferred ?? false,
     deliveredToCommandId: record.delivered_to_command_id ?? null,
     canceledBy: record.canceled_by ?? null,
-    snapshot: forced ? snapshot : (snapshot ?? held.snapshot),
+    snapshot: overwrite ? snapshot : (snapshot ?? current.snapshot),
     turnStartedAt:
-      record.turn_started_at === undefined ? held.turnStartedAt : record.turn_started_at,
+      record.turn_started_at === undefined ? current.turnStartedAt : record.turn_started_at,
     turnElapsedMs:
-      record.turn_elapsed_ms === undefined ? held.turnElapsedMs : record.turn_elapsed_ms,
+      record.turn_elapsed_ms === undefined ? current.turnElapsedMs : record.turn_elapsed_ms,
     submissionError: null,
     submissionFailure: null,
     submissionFailedAt: null,
-    optimisticQueued: waits && held.optimisticQueued,
+    optimisticQueued: waits && current.optimisticQueued,
     latestPromotionOutcome: outcome,
-    ...queueChange(held, waits, outcome),
+    ...clearFinishedQueueMutation(current, waits, outcome),
   });
 }
 
-/** Cursors first: while an answer grows, they spare the look through all of it. */
-const keepSnapshot = (held: ActorSnapshot | null, next: ActorSnapshot | null) =>
-  held && next && compareSnapshotCursors(held, next) === 0 ? keepSame(held, next) : next;
+/**
+ * Compares the snapshots' cursors first, to avoid a comparison of the whole text at each update of a growing answer.
+ */
+const keepSnapshot = (current: ActorSnapshot | null, updated: ActorSnapshot | null) =>
+  current && updated && compareSnapshotCursors(current, updated) === 0
+    ? keepIfEqual(current, updated)
+    : updated;
 
 /**
- * Writes what the service says of one command into the state. A forced record comes from a checkpoint that
- * replaces what is held; any other one may be late, repeated, or in conflict with it.
+ * Merges the service's record of one command into the state. With `overwrite`, the record comes from a requested
+ * checkpoint and replaces the current entry. Any other record may be late, repeated, or in conflict with it.
  */
 export function mergeActorCommandRecord(
   state: StateInMerge,
   record: ActorCommandRecord,
-  forced = false,
+  overwrite = false,
 ): StateInMerge {
   const id = record.command.command_id;
-  const held = state.commandsById.get(id);
-  if (held && !forced) {
-    const judgement = judge(held, record);
-    if (judgement === 'ignore') return state;
-    if (judgement !== 'merge') return withChanges(state, { degraded: judgement.conflict });
+  const current = state.commandsById.get(id);
+  if (current && !overwrite) {
+    const decision = decideMerge(current, record);
+    if (decision === 'ignore') return state;
+    if (decision !== 'merge') return withChanges(state, { degraded: decision.conflict });
   }
-  const entry = merged(held ?? newEntry(record.command, state.nextLocalOrdinal), record, forced);
-  if (entry === held) return state;
+  const entry = mergeIntoEntry(
+    current ?? newEntry(record.command, state.nextLocalOrdinal),
+    record,
+    overwrite,
+  );
+  if (entry === current) return state;
   state.commandsById.set(id, entry);
-  return { ...state, nextLocalOrdinal: state.nextLocalOrdinal + (held ? 0 : 1) };
+  return { ...state, nextLocalOrdinal: state.nextLocalOrdinal + (current ? 0 : 1) };
 }
 
-/** Merges many command records into a copy; answers the given state when they say nothing new. */
+/** Merges several command records into a copy of the state, or returns the same object if they contain nothing new. */
 export function mergeRecords(
   state: ConversationActorState,
   records: readonly ActorCommandRecord[],
-  forced = false,
+  overwrite = false,
 ): ConversationActorState {
   const copy: StateInMerge = { ...state, commandsById: new Map(state.commandsById) };
   const next = records.reduce(
-    (before, record) => mergeActorCommandRecord(before, record, forced),
+    (before, record) => mergeActorCommandRecord(before, record, overwrite),
     copy,
   );
   return next === copy ? state : next;

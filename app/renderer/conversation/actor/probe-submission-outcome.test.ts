@@ -8,8 +8,8 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** A service that answers the readings of the revision, and those of the projection, in turn. */
-function service(revisions: unknown[], projections: unknown[]) {
+/** Stubs a service that returns the given responses one after the other, separately for revisions and projections. */
+function stubResponses(revisions: unknown[], projections: unknown[]) {
   const answers = { revision: [...revisions], projection: [...projections] };
   stubService(({ path }: SentRequest) =>
     answers[path.includes('/revision') ? 'revision' : 'projection'].shift(),
@@ -17,36 +17,36 @@ function service(revisions: unknown[], projections: unknown[]) {
   return answers;
 }
 const revision = { revision: 7 };
-const moved = () => reply({ detail: 'Moved on' }, 409);
+const conflict = () => reply({ detail: 'Moved on' }, 409);
 const held = record('a', { snapshot: snapshot('a', 1) });
 
 it.each<[string, unknown[], unknown[], string]>([
-  ['there', [revision], [projection(7, [held])], 'present'],
-  ['not there', [revision], [projection(7, [])], 'absent'],
+  ['present if the projection contains it', [revision], [projection(7, [held])], 'present'],
+  ['absent if the projection lacks it', [revision], [projection(7, [])], 'absent'],
   [
-    'there while the conversation moves on all the time',
+    'present even if the revision keeps changing',
     [revision],
-    [moved(), projection(12, [held])],
+    [conflict(), projection(12, [held])],
     'present',
   ],
-  ['not to be told without a revision', [moved()], [], 'inconclusive'],
-  ['not to be told after a failure', [revision], [reply({}, 500)], 'inconclusive'],
-])('finds a prompt %s', async (_name, revisions, projections, outcome) => {
-  const left = service([...revisions, 'one too many'], projections);
+  ['inconclusive if the revision cannot be read', [conflict()], [], 'inconclusive'],
+  ['inconclusive if the projection cannot be read', [revision], [reply({}, 500)], 'inconclusive'],
+])('reports a submitted prompt as %s', async (_name, revisions, projections, outcome) => {
+  const left = stubResponses([...revisions, 'one too many'], projections);
   expect(await probeSubmissionOutcome('c1', 'a')).toMatchObject({ outcome });
   expect(left).toEqual({ revision: ['one too many'], projection: [] });
 });
 
-it('gives the answer so far with the receipt', async () => {
-  service([revision], [projection(7, [held])]);
+it('returns the answer so far in the receipt of a submitted prompt', async () => {
+  stubResponses([revision], [projection(7, [held])]);
   const outcome = await probeSubmissionOutcome('c1', 'a');
   const stored = { command: held.command, latest_snapshot: held.snapshot };
   expect(outcome).toMatchObject({ acceptance: { duplicate: true, stored } });
 });
 
-it('gives up after five seconds', async () => {
+it('reports a submitted prompt as inconclusive after five seconds', async () => {
   vi.useFakeTimers();
-  service([new Promise(() => {})], []);
+  stubResponses([new Promise(() => {})], []);
   const outcome = probeSubmissionOutcome('c1', 'a');
   await vi.advanceTimersByTimeAsync(4999);
   expect(await Promise.race([outcome, 'waiting'])).toBe('waiting');

@@ -7,13 +7,16 @@ import type {
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 
-/** Inconclusive leaves open whether the prompt arrived: it may not be sent again, nor given up. */
+/**
+ * Whether a prompt has reached the service. If that is "inconclusive", the prompt may neither be sent again nor be
+ * given up.
+ */
 export type SubmissionProbeOutcome =
   | { outcome: 'present'; acceptance: CommandReceipt }
   | { outcome: 'absent' }
   | { outcome: 'inconclusive' };
 
-const LIMIT_MS = 5000;
+const TIMEOUT_MS = 5000;
 const INCONCLUSIVE: SubmissionProbeOutcome = { outcome: 'inconclusive' };
 
 const receiptOf = ({ snapshot, ...record }: ActorCommandRecord): CommandReceipt => ({
@@ -26,7 +29,7 @@ function outcomeIn({ commands }: ActorProjection, commandId: string): Submission
   return record ? { outcome: 'present', acceptance: receiptOf(record) } : { outcome: 'absent' };
 }
 
-async function probe(
+async function readSubmissionOutcome(
   conversationId: string,
   commandId: string,
   signal: AbortSignal,
@@ -37,21 +40,21 @@ async function probe(
     .getActorConversationProjection(conversationId, { ...scope, expectedRevision })
     .catch((error: unknown) => {
       if (!(error instanceof ChatApiError && error.status === 409)) throw error;
-      // A running turn moves it on all the time, and a slow service leaves no time to try again:
-      // whatever it has come to now will do.
+      // During a running turn, the revision changes constantly, and a slow service leaves no time for another attempt.
+      // So this reads whatever revision is the newest.
       const newest = { ...scope, requireFresh: true };
       return cloudApi.getActorConversationProjection(conversationId, newest);
     });
   return outcomeIn(projection, commandId);
 }
 
-/** Asks the service whether a prompt arrived whose sending was cut off. Never rejects. */
+/** Asks the service whether a prompt has arrived after its submission was interrupted. Never rejects. */
 export const probeSubmissionOutcome = (
   conversationId: string,
   commandId: string,
 ): Promise<SubmissionProbeOutcome> =>
   withDeadline(
-    (signal) => probe(conversationId, commandId, signal),
-    LIMIT_MS,
+    (signal) => readSubmissionOutcome(conversationId, commandId, signal),
+    TIMEOUT_MS,
     'Nobody knows yet whether the prompt arrived',
   ).catch(() => INCONCLUSIVE);

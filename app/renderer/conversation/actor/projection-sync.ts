@@ -2,39 +2,37 @@ import type { ActorProjection } from '../../services/cloud/actors/actor-records'
 import type { ConversationActorState } from './actor-state';
 import { withChanges } from './with-changes';
 
-/** When the service's record has to be read again, and how much of it. */
-
 const MAX_COMMAND_IDS = 50;
 
 export interface SyncDemand {
-  /** Read until the record has reached it. */
+  /** The revision that the projection must reach. */
   targetRevision?: number | null;
-  /** Past every cache. */
+  /** Whether to bypass all caches. */
   forceFresh?: boolean;
-  /** It may wait for more of its kind. */
+  /** Whether the request may wait for further ones, to be sent together with them. */
   debounce?: boolean;
-  /** Only these commands. */
+  /** The commands to read, or all if there are none. */
   commandIds?: readonly string[];
 }
 
 export const heldRevision = ({ control }: ConversationActorState) => control?.revision ?? 0;
 
 function commandIdsFor(
-  outstanding: ConversationActorState['projectionSync'],
+  current: ConversationActorState['projectionSync'],
   { forceFresh, commandIds }: SyncDemand,
-  isRaised: boolean,
+  hasHigherTarget: boolean,
 ): string[] | null {
   if (forceFresh) return null;
-  if (!commandIds?.length) return isRaised ? null : (outstanding?.commandIds ?? null);
-  if (outstanding && !outstanding.commandIds) return null;
-  const ids = [...new Set([...(outstanding?.commandIds ?? []), ...commandIds])];
+  if (!commandIds?.length) return hasHigherTarget ? null : (current?.commandIds ?? null);
+  if (current && !current.commandIds) return null;
+  const ids = [...new Set([...(current?.commandIds ?? []), ...commandIds])];
   if (ids.length > MAX_COMMAND_IDS) return null;
-  return ids.length === outstanding?.commandIds?.length ? outstanding.commandIds : ids;
+  return ids.length === current?.commandIds?.length ? current.commandIds : ids;
 }
 
 /**
- * Joins a demand with the request that is under way. A request that only got a higher target keeps its id,
- * and with it the delay that has begun; one that asks for more becomes a new request.
+ * Combines a new demand with the current sync request. If only the target revision rises, the request keeps its ID, and
+ * with it the delay that has already begun. Otherwise a new request replaces it.
  */
 export function coalesceProjectionSync(
   state: ConversationActorState,
@@ -42,17 +40,17 @@ export function coalesceProjectionSync(
 ): ConversationActorState {
   const { targetRevision = null, forceFresh = false, debounce = false } = demand;
   if (!forceFresh && targetRevision !== null && targetRevision <= heldRevision(state)) return state;
-  const outstanding = state.projectionSync;
-  const heldTarget = outstanding?.targetRevision ?? null;
+  const current = state.projectionSync;
+  const heldTarget = current?.targetRevision ?? null;
   const target =
     targetRevision === null ? heldTarget : Math.max(targetRevision, heldTarget ?? targetRevision);
-  const commandIds = commandIdsFor(outstanding, demand, target !== heldTarget);
+  const commandIds = commandIdsFor(current, demand, target !== heldTarget);
 
-  if (outstanding && !forceFresh && commandIds === outstanding.commandIds) {
+  if (current && !forceFresh && commandIds === current.commandIds) {
     return withChanges(state, {
-      projectionSync: withChanges(outstanding, {
+      projectionSync: withChanges(current, {
         targetRevision: target,
-        debounce: outstanding.debounce && debounce,
+        debounce: current.debounce && debounce,
       }),
     });
   }
@@ -61,7 +59,7 @@ export function coalesceProjectionSync(
     projectionSync: {
       id: state.nextProjectionSyncId,
       targetRevision: target,
-      forceFresh: forceFresh || (outstanding?.forceFresh ?? false),
+      forceFresh: forceFresh || (current?.forceFresh ?? false),
       debounce,
       commandIds,
     },
@@ -69,7 +67,10 @@ export function coalesceProjectionSync(
   };
 }
 
-/** Ends the request that is under way, once its record has been read into `state`. */
+/**
+ * Ends the current sync request after its projection was applied to the state. Starts another one if the projection was
+ * older than required.
+ */
 export function settleProjectionSync(state: ConversationActorState): ConversationActorState {
   const request = state.projectionSync;
   if (!request) return state;
@@ -83,7 +84,7 @@ export function settleProjectionSync(state: ConversationActorState): Conversatio
 export interface FailedSync {
   requestId: number;
   targetRevisionAtStart: number | null;
-  /** Try again, though nobody has named a revision. */
+  /** Whether to try again even if no revision was required. */
   retryUnversioned: boolean;
 }
 
@@ -106,7 +107,10 @@ export function failProjectionSync(
     : settled;
 }
 
-/** A request is needless once what was pushed has reached its target. */
+/**
+ * Drops the current sync request if a projection that the service has sent by itself has already reached its target
+ * revision.
+ */
 export function dropReachedSync(
   state: ConversationActorState,
   { control }: ActorProjection,

@@ -3,7 +3,7 @@ import { isRecord } from '../../../../base/common/is-record';
 const presentKeys = (value: Record<string, unknown>) =>
   Object.keys(value).filter((key) => value[key] !== undefined && value[key] !== null);
 
-/** Whether two JSON values say the same. A null says as little as a missing key: some roads drop it. */
+/** Whether two JSON values are equal. `null` counts as a missing key, because some transports drop it. */
 export function isSameJson(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
   if (Array.isArray(a) && Array.isArray(b)) {

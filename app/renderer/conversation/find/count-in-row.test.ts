@@ -12,6 +12,6 @@ it.each([
   ['2 * 3', '*', 1],
   ['2 ** 3', '2 ** 3', 1],
   ['anything', '  ', 0],
-])('finds in %j the words %j', (content, query, count) => {
+])('counts in %j the matches of %j', (content, query, count) => {
   expect(countInRows(query)({ ...plainRow(0), content } as never)).toBe(count);
 });

@@ -2,10 +2,8 @@ import { removeMarkdownMarks } from '../../../../base/common/markdown-marks';
 import type { TranscriptRow } from '../rows/transcript-row';
 import { soughtPattern } from './sought-text';
 
-/** A row that is not on the page is searched in what it is made of, without its markdown. */
-
-/** What everybody sees of the row, and not what it shows only when asked. */
-function textsOf(row: TranscriptRow): (string | undefined)[] {
+/** Returns the texts of a row that are always visible, without those that the user has to expand. */
+function listVisibleTexts(row: TranscriptRow): (string | undefined)[] {
   if (row.type === 'notice') return [];
   if (row.type === 'user') return [row.content, ...(row.attachmentFilenames ?? [])];
   const blocks = row.timelineBlocks ?? [];
@@ -24,24 +22,27 @@ interface Source {
   bare: string;
 }
 
-/** An unchanged row keeps its identity, and so what was read of it. */
-const sources = new WeakMap<TranscriptRow, Source>();
+/** Keeps the texts of rows that were searched. Unchanged rows keep their identity. */
+const sourceCache = new WeakMap<TranscriptRow, Source>();
 
-function sourceOf(row: TranscriptRow): Source {
-  const known = sources.get(row);
+function getSource(row: TranscriptRow): Source {
+  const known = sourceCache.get(row);
   if (known) return known;
-  const text = textsOf(row).filter(Boolean).join('\n');
+  const text = listVisibleTexts(row).filter(Boolean).join('\n');
   const source = { text: text.replace(/\s+/g, ' '), bare: removeMarkdownMarks(text) };
-  sources.set(row, source);
+  sourceCache.set(row, source);
   return source;
 }
 
-/** Tells of each row how often it says the query. */
+/**
+ * Returns a function that counts the matches of a query in a row. It searches the row's data without the markdown, so
+ * that the row doesn't have to be on the page.
+ */
 export function countInRows(query: string): (row: TranscriptRow) => number {
-  const bareSought = soughtPattern(removeMarkdownMarks(query));
-  const sought = bareSought ?? soughtPattern(query);
+  const patternWithoutMarkdown = soughtPattern(removeMarkdownMarks(query));
+  const pattern = patternWithoutMarkdown ?? soughtPattern(query);
   return (row) => {
-    const { text, bare } = sourceOf(row);
-    return sought ? ((bareSought ? bare : text).match(sought)?.length ?? 0) : 0;
+    const { text, bare } = getSource(row);
+    return pattern ? ((patternWithoutMarkdown ? bare : text).match(pattern)?.length ?? 0) : 0;
   };
 }

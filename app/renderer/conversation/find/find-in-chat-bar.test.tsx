@@ -13,8 +13,11 @@ const viewport = {
 };
 const count = () => screen.getByRole('status').textContent;
 
-/** Once it has the keyboard: until then its first letters would be selected, and the next one would replace them. */
-async function fieldToType(): Promise<HTMLElement> {
+/**
+ * Returns the search field once it has the focus. Until then, the first letters would get selected, and the next one
+ * would replace them.
+ */
+async function findFocusedInput(): Promise<HTMLElement> {
   const input = screen.getByLabelText('Find in chat', { selector: 'input' });
   await vi.waitFor(() => expect(document.activeElement).toBe(input));
   return input;
@@ -28,9 +31,9 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-it('steps through the matches, from the first key on', async () => {
+it('the find bar steps through the matches with keys and buttons', async () => {
   const user = userEvent.setup();
-  const input = await fieldToType();
+  const input = await findFocusedInput();
   await user.keyboard('word{Enter}{Enter}');
   expect(count()).toBe('3 / 3');
   await user.keyboard('{ArrowDown}');
@@ -42,9 +45,9 @@ it('steps through the matches, from the first key on', async () => {
   expect(onClose).toHaveBeenCalledOnce();
 });
 
-it('finds what was typed after a pause, and says when there is nothing', async () => {
+it('the find bar searches after a pause in typing, and says when there are no matches', async () => {
   const user = userEvent.setup();
-  const input = await fieldToType();
+  const input = await findFocusedInput();
   await user.type(input, 'word');
   await vi.waitFor(() => expect(count()).toBe('1 / 3'));
   await user.type(input, 's');
@@ -54,7 +57,7 @@ it('finds what was typed after a pause, and says when there is nothing', async (
   await vi.waitFor(() => expect(count()).toBe(''));
 });
 
-it('leaves the cursor where it was before', async () => {
+it('the find bar returns the focus to the previous element when it closes', async () => {
   cleanup();
   const before = document.body.appendChild(document.createElement('textarea'));
   before.focus();
@@ -67,29 +70,33 @@ it('leaves the cursor where it was before', async () => {
 it.each([
   ['No matches', true],
   ['Not all searched', false],
-])('says "%s" only once the chat was read', async (expected, isWhole) => {
-  cleanup();
-  let end = (_isWhole: boolean) => {};
-  const search = vi.fn(() => [{ key: 'a', count: 0 }]);
-  const rows: FindableRows = {
-    search,
-    loadWhole: () => new Promise((resolve) => (end = resolve)),
-    reveal: vi.fn(),
-    subscribe: () => () => {},
-  };
-  render(<FindInChatBar isOpen onClose={onClose} viewport={{ ...viewport, rows }} />);
-  await userEvent.type(await fieldToType(), 'zebra');
-  // A slow writer's first letters are searched as well, and the next search reads anew what could not be read.
-  await vi.waitFor(() => {
-    expect(search).toHaveBeenLastCalledWith('zebra');
-    expect(count()).toBe('Searching…');
-  });
-  end(isWhole);
-  await vi.waitFor(() => expect(count()).toBe(expected));
-});
+])(
+  'the find bar says "%s" only after it has tried to load the whole chat',
+  async (expected, isWhole) => {
+    cleanup();
+    let end = (_isWhole: boolean) => {};
+    const search = vi.fn(() => [{ key: 'a', count: 0 }]);
+    const rows: FindableRows = {
+      search,
+      loadWhole: () => new Promise((resolve) => (end = resolve)),
+      reveal: vi.fn(),
+      subscribe: () => () => {},
+    };
+    render(<FindInChatBar isOpen onClose={onClose} viewport={{ ...viewport, rows }} />);
+    await userEvent.type(await findFocusedInput(), 'zebra');
+    // If typing is slow, its first letters start a search of their own. The next search reads the chat again if that has
+    // failed.
+    await vi.waitFor(() => {
+      expect(search).toHaveBeenLastCalledWith('zebra');
+      expect(count()).toBe('Searching…');
+    });
+    end(isWhole);
+    await vi.waitFor(() => expect(count()).toBe(expected));
+  },
+);
 
-/** Shows the bar over rows of which more can be drawn. */
-function showOver(found: Pick<FindableRows, 'search' | 'loadWhole'>) {
+/** Renders the find bar for a transcript that can render more rows later. */
+function renderWithRows(found: Pick<FindableRows, 'search' | 'loadWhole'>) {
   let listener = () => {};
   const reveal = vi.fn();
   const rows: FindableRows = {
@@ -104,33 +111,33 @@ function showOver(found: Pick<FindableRows, 'search' | 'loadWhole'>) {
   return { reveal, drawn: () => listener() };
 }
 
-it('shows the first match as soon as the turn that has it was read', async () => {
+it('shows the first match as soon as its turn was read', async () => {
   cleanup();
   let place = 0;
-  const { reveal, drawn } = showOver({
+  const { reveal, drawn } = renderWithRows({
     search: () => [{ key: 'old', count: place }],
     loadWhole: () => new Promise(() => {}),
   });
-  await userEvent.type(await fieldToType(), 'zebra');
+  await userEvent.type(await findFocusedInput(), 'zebra');
   await vi.waitFor(() => expect(count()).toBe('Searching…'));
   place = 1;
   await vi.waitFor(() => {
-    // Turns go on arriving: the bar may not listen yet when the first does.
+    // Notifies the bar repeatedly, because it may not have subscribed yet the first time.
     drawn();
     expect(reveal).toHaveBeenCalledWith('old');
   });
   expect(count()).toBe('1 / 1');
 });
 
-it('finds what a long answer says before all of it is drawn, and shows it once it is', async () => {
+it('counts the matches of a long answer before all of it is rendered, and shows them afterwards', async () => {
   cleanup();
   const element = document.createElement('article');
   element.innerHTML = '<div data-drawing="true"><p>a word</p></div>';
-  const { reveal, drawn } = showOver({
+  const { reveal, drawn } = renderWithRows({
     search: () => [{ key: 'long', count: 1, element }],
     loadWhole: async () => true,
   });
-  await userEvent.type(await fieldToType(), 'zebra');
+  await userEvent.type(await findFocusedInput(), 'zebra');
   await vi.waitFor(() => expect(reveal).toHaveBeenCalledWith('long'));
   expect(count()).toBe('1 / 1');
   element.innerHTML = '<div><p>a word</p><p id="last">zebra</p></div>';

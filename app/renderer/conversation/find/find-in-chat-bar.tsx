@@ -104,7 +104,7 @@ function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
   );
 }
 
-/** Finds words in what the chat page shows. */
+/** A bar that searches the chat for a text. */
 export function FindInChatBar({ isOpen, ...bar }: FindBarProps) {
   return isOpen ? <OpenFindBar {...bar} /> : null;
 }

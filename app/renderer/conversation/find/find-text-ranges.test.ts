@@ -12,7 +12,7 @@ it.each<[string, string, string[]]>([
   ['<p>İİ next</p>', 'next', ['next']],
   ['<p>word</p><search class="chat-find-bar">word</search><style>word</style>', 'word', ['word']],
   ['<p>word</p>', '  ', []],
-])('finds in %j the words %j', (html, query, expected) => {
+])('finds in %j the text %j', (html, query, expected) => {
   const root = document.createElement('div');
   root.innerHTML = html;
   const found = findTextRanges(root, query).map(String);

@@ -1,9 +1,7 @@
 import { findMatchRanges } from '../../../../base/common/search-pattern';
 import { soughtPattern } from './sought-text';
 
-/** Text finds its match across the elements that draw it, as its reader sees it. */
-
-/** A word ends where one of these does. */
+/** Elements that begin a new line. A word never continues across their borders. */
 const BLOCKS: ReadonlySet<string> = new Set(
   (
     'ADDRESS ARTICLE ASIDE BLOCKQUOTE DD DIV DL DT FIGCAPTION FIGURE FOOTER FORM H1 H2 H3 H4 H5 H6 ' +
@@ -11,12 +9,12 @@ const BLOCKS: ReadonlySet<string> = new Set(
   ).split(' '),
 );
 
-const isUnread = (element: Element) =>
+const isSkipped = (element: Element) =>
   element.tagName === 'SCRIPT' ||
   element.tagName === 'STYLE' ||
   element.classList.contains('chat-find-bar');
 
-/** Characters that stand side by side, in the page as in the text that is searched. */
+/** Consecutive characters of a text node that are also consecutive in the searched text. */
 interface Run {
   start: number;
   node: Text;
@@ -30,19 +28,19 @@ interface ReadText {
 
 const WORDS_OR_BLANKS = /\S+(?: \S+)*|\s+/g;
 
-/** Tells of its text nodes in their order, and whether a line or a block ends before each. */
+/** Calls `read` for each text node in order, and tells whether a new line or block begins before it. */
 function readTextNodes(root: Element, read: (node: Text, beginsLine: boolean) => void): void {
   let lastBlock: Element | null = null;
-  let isBroken = false;
+  let hasLineBreak = false;
   const visit = (element: Element, block: Element) => {
     for (let node = element.firstChild; node; node = node.nextSibling) {
       if (node instanceof Element) {
-        if (node.tagName === 'BR') isBroken = true;
-        if (!isUnread(node)) visit(node, BLOCKS.has(node.tagName) ? node : block);
+        if (node.tagName === 'BR') hasLineBreak = true;
+        if (!isSkipped(node)) visit(node, BLOCKS.has(node.tagName) ? node : block);
       } else if (node instanceof Text && node.data) {
-        read(node, lastBlock !== null && (isBroken || lastBlock !== block));
+        read(node, lastBlock !== null && (hasLineBreak || lastBlock !== block));
         lastBlock = block;
-        isBroken = false;
+        hasLineBreak = false;
       }
     }
   };
@@ -70,10 +68,10 @@ function readText(root: Element): ReadText {
   return { text: pieces.join(''), runs };
 }
 
-/** Every place under the element that says the query, in the order of the page. */
+/** Finds all matches below an element, in the order of the page. A match may extend across several elements. */
 export function findTextRanges(root: Element, query: string): Range[] {
-  const sought = soughtPattern(query);
-  if (!sought) return [];
+  const pattern = soughtPattern(query);
+  if (!pattern) return [];
   const { text, runs } = readText(root);
   let run = 0;
   const placeOf = (position: number) => {
@@ -81,7 +79,7 @@ export function findTextRanges(root: Element, query: string): Range[] {
     const { start, node, offset } = runs[run] as Run;
     return { node, offset: offset + position - start };
   };
-  return findMatchRanges(text, sought).map(({ start, end }) => {
+  return findMatchRanges(text, pattern).map(({ start, end }) => {
     const first = placeOf(start);
     const last = placeOf(end - 1);
     const range = document.createRange();

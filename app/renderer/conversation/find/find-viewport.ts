@@ -1,22 +1,22 @@
-/** The rows of a transcript that has only some of them on the page. */
+/** The rows of a transcript that renders only some of them. */
 export interface FindableRows {
   /**
-   * All rows in their order, with how often each says the text, as far as its source tells. The
-   * element is missing while the row is not on the page.
+   * Lists all rows in order, with the number of matches in their data. `element` is missing while a row isn't on the
+   * page.
    */
   search(text: string): { key: string; count: number; element?: Element }[];
-  /** Reads what is not there yet; false when it could not. */
+  /** Loads the rest of the chat. Returns false if that fails. */
   loadWhole(ending: AbortSignal): Promise<boolean>;
-  /** Brings the row onto the page, and into sight. */
+  /** Renders the row and scrolls to it. */
   reveal(key: string): void;
-  /** Hears whenever other rows may be on the page. */
+  /** Calls the listener whenever other rows may have been rendered. */
   subscribe(listener: () => void): () => void;
 }
 
-/** How the find bar reaches what it found. */
+/** Gives the find bar access to the transcript. */
 export interface FindViewport {
   revealRange(range: Range): void;
-  /** Absent where everything is on the page. */
+  /** Absent if the whole transcript is on the page. */
   rows?: FindableRows;
 }
 

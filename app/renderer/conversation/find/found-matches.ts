@@ -4,18 +4,18 @@ import type { FindableRows } from './find-viewport';
 export interface FoundRow {
   key: string;
   count: number;
-  /** Null while the row is not on the page: then the count is what its source says. */
+  /** The matches on the page, or null while the row isn't there. `count` is then based on the row's data. */
   ranges: Range[] | null;
 }
 
-/** How much of the chat was there to be searched. */
+/** Whether the whole chat has been loaded for the search. */
 export type Reading = 'under way' | 'done' | 'failed';
 
 export interface Found {
   text: string;
   reading: Reading;
   rows: FoundRow[];
-  /** The place of the current match among all of them. */
+  /** The index of the current match among all matches. */
   current: number;
 }
 
@@ -26,7 +26,7 @@ export const countOf = ({ rows }: Pick<Found, 'rows'>) =>
 
 export const rangesOf = ({ rows }: Found) => rows.flatMap(({ ranges }) => ranges ?? []);
 
-function placeOf({ rows, current }: Found): { row: FoundRow; nth: number } | null {
+function findPosition({ rows, current }: Found): { row: FoundRow; nth: number } | null {
   let first = 0;
   for (const row of rows) {
     if (current < first + row.count) return { row, nth: current - first };
@@ -35,9 +35,9 @@ function placeOf({ rows, current }: Found): { row: FoundRow; nth: number } | nul
   return null;
 }
 
-/** The match itself, or the row that has to be drawn to show it. */
+/** Returns the current match, or the key of its row if that has to be rendered first. */
 export function currentMatch(found: Found): Range | { rowKey: string } | null {
-  const place = placeOf(found);
+  const place = findPosition(found);
   return place && (place.row.ranges?.[place.nth] ?? { rowKey: place.row.key });
 }
 
@@ -46,27 +46,30 @@ export function stepFrom(found: Found, by: 1 | -1): Found {
   return { ...found, current: count > 0 ? (found.current + by + count) % count : 0 };
 }
 
-/** Searches the rows, each on the page if it is there. What was seen of a row is not forgotten. */
+/**
+ * Searches all rows. If a row is rendered, this searches its element, otherwise its data. Rows from `before` that are
+ * no longer rendered keep their number of matches.
+ */
 export function findInRows(rows: FindableRows, text: string, before?: Found): FoundRow[] {
   const known = new Map(before?.rows.map(({ key, count }) => [key, count]));
   return rows.search(text).flatMap(({ key, count, element }) => {
-    const drawn = element ? findTextRanges(element, text) : null;
-    const first = drawn?.[0]?.startContainer;
-    // The beginning of a long answer comes bit by bit, and has its place only then.
+    const rendered = element ? findTextRanges(element, text) : null;
+    const first = rendered?.[0]?.startContainer;
+    // A long answer is rendered in steps. Its matches are only known once that has finished.
     const drawing = element?.querySelector('[data-drawing]');
-    const isToCome = drawing && (!first || drawing.contains(first));
-    const ranges = isToCome ? null : drawn;
+    const isIncomplete = drawing && (!first || drawing.contains(first));
+    const ranges = isIncomplete ? null : rendered;
     const row = { key, ranges, count: ranges?.length ?? known.get(key) ?? count };
     return row.count > 0 || known.has(key) ? [row] : [];
   });
 }
 
 /**
- * Other rows are on the page now: the same match stays the current one. A row that turns out not to
- * say it hands over to the next match in the direction in which the user goes.
+ * Updates the matches after other rows were rendered. The same match stays the current one. If its row turns out to
+ * have none, the next match in the search direction becomes current.
  */
 export function findAgain(found: Found, rows: FoundRow[], direction: 1 | -1): Found {
-  const place = placeOf(found);
+  const place = findPosition(found);
   const index = rows.findIndex(({ key }) => key === place?.row.key);
   const row = rows[index];
   if (!place || !row) return { ...found, rows, current: 0 };

@@ -1,19 +1,21 @@
 const MATCHES = 'chat-find-match';
 const CURRENT = 'chat-find-active';
 
-/** Absent where the page can't mark a text without changing its elements. */
-const registry = (): HighlightRegistry | undefined => globalThis.CSS?.highlights;
+/**
+ * Returns the registry that highlights text without changing the page's elements, or undefined if the browser has none.
+ */
+const getRegistry = (): HighlightRegistry | undefined => globalThis.CSS?.highlights;
 
 export function clearHighlights(): void {
-  registry()?.delete(MATCHES);
-  registry()?.delete(CURRENT);
+  getRegistry()?.delete(MATCHES);
+  getRegistry()?.delete(CURRENT);
 }
 
 export function highlightMatches(matches: readonly Range[], active: Range | null): void {
   clearHighlights();
-  if (!registry()) return;
+  if (!getRegistry()) return;
   const others = new Highlight();
   for (const match of matches) if (match !== active) others.add(match);
-  if (others.size > 0) registry()?.set(MATCHES, others);
-  if (active) registry()?.set(CURRENT, new Highlight(active));
+  if (others.size > 0) getRegistry()?.set(MATCHES, others);
+  if (active) getRegistry()?.set(CURRENT, new Highlight(active));
 }

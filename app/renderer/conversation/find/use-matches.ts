@@ -17,36 +17,36 @@ import { highlightMatches } from './highlight-matches';
 const TYPING_PAUSE_MS = 120;
 const TRANSCRIPT = '.chat-thread-scroll';
 
-/** Rows come and go while the transcript is scrolled. */
-const REDRAWN_PAUSE_MS = 100;
+/** Limits how often matches are updated while scrolling renders and removes rows. */
+const UPDATE_INTERVAL_MS = 100;
 
-/** Reads the whole chat, from the first letter on. */
-function useReading(rows: FindableRows | undefined, isWanted: boolean) {
+/** Loads the whole chat as soon as there is something to search for. */
+function useChatLoading(rows: FindableRows | undefined, isEnabled: boolean) {
   const [reading, setReading] = useState<Reading>('done');
   const [tries, setTries] = useState(1);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another try is another reading
   useEffect(() => {
-    if (!rows || !isWanted) return;
+    if (!rows || !isEnabled) return;
     const ending = new AbortController();
     setReading('under way');
     void rows.loadWhole(ending.signal).then((isWhole) => {
       if (!ending.signal.aborted) setReading(isWhole ? 'done' : 'failed');
     });
     return () => ending.abort();
-  }, [rows, isWanted, tries]);
+  }, [rows, isEnabled, tries]);
   const tryAgain = () => setTries((count) => count + 1);
   return { reading, tryAgain };
 }
 
-/** What of the chat says the text, and which of the places is the current one. */
+/** Finds the matches of a text in the chat, and keeps track of the current one. */
 export function useMatches(text: string, viewport: FindViewport | null) {
   const [found, setFound] = useState(NOTHING_FOUND);
   const direction = useRef<1 | -1>(1);
-  /** The current match has not been shown yet; afterwards the user may scroll away from it. */
-  const isSought = useRef(false);
+  /** Whether the current match still has to be scrolled into view. Afterwards, the user may scroll away from it. */
+  const mustReveal = useRef(false);
   const isNew = text !== found.text;
   const rows = viewport?.rows;
-  const { reading, tryAgain } = useReading(rows, text !== '');
+  const { reading, tryAgain } = useChatLoading(rows, text !== '');
 
   const find = (): Found => {
     if (!text) return NOTHING_FOUND;
@@ -57,7 +57,7 @@ export function useMatches(text: string, viewport: FindViewport | null) {
     return { text, reading: 'done', rows: [page], current: 0 };
   };
   const search = useEffectEvent(() => {
-    isSought.current = true;
+    mustReveal.current = true;
     direction.current = 1;
     setFound(find());
     if (reading === 'failed') tryAgain();
@@ -77,36 +77,36 @@ export function useMatches(text: string, viewport: FindViewport | null) {
 
   useEffect(() => {
     if (!rows || !found.text) return;
-    const redrawn = createThrottle(REDRAWN_PAUSE_MS, () => searchAgain());
-    const unsubscribe = rows.subscribe(redrawn.ask);
+    const throttledUpdate = createThrottle(UPDATE_INTERVAL_MS, () => searchAgain());
+    const unsubscribe = rows.subscribe(throttledUpdate.ask);
     return () => {
       unsubscribe();
-      redrawn.stop();
+      throttledUpdate.stop();
     };
   }, [found.text, rows]);
 
-  // What was read last is there by now.
-  const isBehind = !isNew && found.text !== '' && found.reading !== reading;
+  // More of the chat has been loaded since the last search.
+  const isOutdated = !isNew && found.text !== '' && found.reading !== reading;
   useEffect(() => {
-    if (isBehind) searchAgain();
-  }, [isBehind]);
+    if (isOutdated) searchAgain();
+  }, [isOutdated]);
 
   useEffect(() => {
     const match = currentMatch(found);
     const isDrawn = match instanceof Range;
     highlightMatches(rangesOf(found), isDrawn ? match : null);
-    if (!isSought.current) return;
-    isSought.current = match ? !isDrawn : found.reading === 'under way';
+    if (!mustReveal.current) return;
+    mustReveal.current = match ? !isDrawn : found.reading === 'under way';
     if (isDrawn) viewport?.revealRange(match);
     else if (match) viewport?.rows?.reveal(match.rowKey);
   }, [found, viewport]);
 
   return {
     found,
-    /** The text has not been searched yet. */
+    /** Whether the text has not been searched for yet. */
     isNew,
     stepBy(by: 1 | -1) {
-      isSought.current = true;
+      mustReveal.current = true;
       direction.current = by;
       setFound(stepFrom(isNew ? find() : found, by));
     },

@@ -4,7 +4,9 @@ import type {
   PermissionPrompt,
 } from '../../../shared/permission-prompt';
 
-/** Which of the agents' open questions a screen asks, and what the user's choice says to it. */
+/**
+ * Selects the open question to show in a conversation. With `fallBackToFirst`, it may belong to another conversation.
+ */
 export function selectPermissionPrompt(
   prompts: readonly PermissionPrompt[],
   conversationId: string | null,
@@ -17,7 +19,7 @@ export function selectPermissionPrompt(
   return own ?? ((fallBackToFirst && prompts[0]) || null);
 }
 
-/** What somebody else wants, or an agent beside the chat, keeps the user from no work of their own. */
+/** Whether the composer stays available because a collaborator or a subagent needs the permission. */
 export const leavesComposer = ({ askedBy, delegatedTitle }: PermissionPrompt): boolean =>
   askedBy !== undefined || delegatedTitle !== undefined;
 
@@ -27,7 +29,7 @@ export const permissionDecisionFromChoice = (
 ): PermissionDecision => ({ requestId, allowed: behavior === 'allow', reason: label, choiceId });
 
 export const DENY_LABEL = "Don't allow";
-/** Stands for the refusal among the ids of the choices. */
+/** Identifies the refusal among the choices. */
 export const DENY_ID = 'deny';
 
 export const permissionDenial = ({ requestId }: PermissionPrompt): PermissionDecision => ({

@@ -7,8 +7,8 @@ import { platformCapabilities } from '../../services/session/platform-capabiliti
 export const permissionSource = () => platformCapabilities().permissions.snapshotSource();
 
 /**
- * What the agents ask, for as long as it is open; snapshots may arrive in any order. Null until the
- * first one is there.
+ * Returns the questions that agents are asking the user, or null until the first snapshot has arrived. Ignores
+ * snapshots that arrive late.
  */
 export function useOpenQuestions(): PermissionPrompt[] | null {
   const [held, setHeld] = useState<PermissionSnapshot | null>(null);
@@ -16,12 +16,12 @@ export function useOpenQuestions(): PermissionPrompt[] | null {
     const source = permissionSource();
     if (!source?.getPermissionSnapshot) return;
     let isMounted = true;
-    const take = (snapshot: PermissionSnapshot) => {
+    const applySnapshot = (snapshot: PermissionSnapshot) => {
       if (!isMounted) return;
       setHeld((known) => (known && snapshot.revision < known.revision ? known : snapshot));
     };
-    const unsubscribe = source.onPermissionSnapshot(take);
-    source.getPermissionSnapshot().then(take, () => {});
+    const unsubscribe = source.onPermissionSnapshot(applySnapshot);
+    source.getPermissionSnapshot().then(applySnapshot, () => {});
     return () => {
       isMounted = false;
       unsubscribe();
@@ -30,7 +30,9 @@ export function useOpenQuestions(): PermissionPrompt[] | null {
   return held?.prompts ?? null;
 }
 
-/** The chats whose agents wait for the user: for an answer, or for values that their work needs. */
+/**
+ * Returns the chats whose agents are waiting for the user, either for an answer or for values that their work needs.
+ */
 export function useWaitingChats(): readonly Pick<PermissionPrompt, keyof WaitingChat>[] {
   const questions = useOpenQuestions();
   const [awaitingValues, setAwaitingValues] = useState<readonly WaitingChat[]>([]);

@@ -11,11 +11,11 @@ interface PermissionChoiceInputs {
   pendingPermissionPrompt: PermissionPrompt | null;
   conversationId: string | null;
   respondToPermission(prompt: PermissionPrompt, decision: PermissionDecision): Promise<void>;
-  /** Null when the user tries again. */
+  /** Called with null to hide the last error when the user tries again. */
   onError(message: string | null): void;
 }
 
-/** Carries the user's answer back, and shows which one is on its way. */
+/** Sends the user's answer to the agent, and tells which choice is being sent. */
 export function usePermissionChoice({
   pendingPermissionPrompt: prompt,
   conversationId,

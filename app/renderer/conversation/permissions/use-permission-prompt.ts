@@ -15,7 +15,7 @@ async function respond(prompt: PermissionPrompt, decision: PermissionDecision): 
   if (!answer.success) throw new Error(answer.error || 'Failed to answer permission request');
 }
 
-/** The question that a screen has to ask, and the way back to the agent. */
+/** Returns the question that a screen has to show, and the function that answers it. */
 export function usePermissionPrompt(
   conversationId: string | null,
   { fallBackToFirst = false } = {},
@@ -26,7 +26,7 @@ export function usePermissionPrompt(
   const open = prompts.filter(({ requestId }) => requestId !== answeredId);
   const respondToPermission = useCallback(
     async (prompt: PermissionPrompt, decision: PermissionDecision) => {
-      // The question may be gone before its answer is confirmed.
+      // The question may disappear before its answer is confirmed.
       setHasAnswered(true);
       await respond(prompt, decision);
       setAnsweredId(prompt.requestId);
@@ -36,7 +36,7 @@ export function usePermissionPrompt(
   const pendingPermissionPrompt = selectPermissionPrompt(open, conversationId, fallBackToFirst);
   return {
     pendingPermissionPrompt,
-    /** The user has answered all that was asked here, of which the agent may have yet to tell. */
+    /** Whether the user has answered all questions here, even if the agent hasn't reported that yet. */
     isPermissionAnswered: hasAnswered && pendingPermissionPrompt === null,
     respondToPermission,
   };

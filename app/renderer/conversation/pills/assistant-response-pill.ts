@@ -10,7 +10,7 @@ export interface QuotedAnswer {
   blocks: readonly { blockId: string }[];
 }
 
-/** An answer that the next prompt is about; null for one without text. */
+/** Creates the context item for a prompt about an answer. Returns null if the answer has no text. */
 export function buildAssistantResponseContext({
   action,
   messageId,

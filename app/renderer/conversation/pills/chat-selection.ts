@@ -7,28 +7,30 @@ export interface ChatSelection extends SelectedPassage {
   rect: DOMRect;
 }
 
-const regionOf = (node: Node): HTMLElement | null =>
+const findRegion = (node: Node): HTMLElement | null =>
   (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>(
     '[data-chat-selectable="true"]',
   ) ?? null;
 
-function sourceOf(region: HTMLElement): { blockId: string; sourceKind: ContextSourceKind } | null {
+function readSource(
+  region: HTMLElement,
+): { blockId: string; sourceKind: ContextSourceKind } | null {
   const { blockId, sourceKind } = region.dataset;
   return blockId && isContextSourceKind(sourceKind) ? { blockId, sourceKind } : null;
 }
 
-/** The passage that the user has marked; null unless it lies in one text that can be quoted. */
+/** Returns the passage that the user has selected, or null if it isn't within a single text that can be quoted. */
 export function readChatSelection({ container }: { container: Element }): ChatSelection | null {
   const selection = window.getSelection();
   if (!selection || selection.rangeCount === 0 || selection.isCollapsed) return null;
   const range = selection.getRangeAt(0).cloneRange();
-  const region = regionOf(range.startContainer);
-  if (!region || region !== regionOf(range.endContainer) || !container.contains(region)) {
+  const region = findRegion(range.startContainer);
+  if (!region || region !== findRegion(range.endContainer) || !container.contains(region)) {
     return null;
   }
-  // A prompt that stands in an answer is quoted as that prompt.
+  // A prompt within an answer is quoted as that prompt, not as a part of the answer.
   if (region.closest('.chat-user-message-group')?.contains(container) === false) return null;
-  const source = sourceOf(region);
+  const source = readSource(region);
   const text = selection.toString().trim();
   return source && text ? { ...source, text, range, rect: range.getBoundingClientRect() } : null;
 }

@@ -8,8 +8,8 @@ import {
 import { frameSelectedTextComment } from './selected-text-comment';
 import { serializeContextPill } from './serialize-context-pill';
 
-/** What a mark on a page takes when its picture, and a word on that, have come. */
-const annotationSize = (pill: BrowserAnnotationPill): number =>
+/** Returns the size of an annotation, including a screenshot and a warning that may be added later. */
+const getAnnotationSize = (pill: BrowserAnnotationPill): number =>
   JSON.stringify(
     serializeContextPill({
       ...pill,
@@ -18,24 +18,27 @@ const annotationSize = (pill: BrowserAnnotationPill): number =>
     }),
   ).length;
 
-function sizeOf(pill: ContextPill): number {
-  if (pill.kind === 'browser_annotation') return annotationSize(pill);
+function getSize(pill: ContextPill): number {
+  if (pill.kind === 'browser_annotation') return getAnnotationSize(pill);
   if (pill.kind === 'assistant_response') return pill.text.length;
   return frameSelectedTextComment(pill.comment, pill.text).length;
 }
 
-/** How much of a prompt's room for context these take. */
+/** Returns how much of a prompt's limit for context the items use. */
 export const measureContextPills = (pills: readonly ContextPill[]): number =>
-  pills.reduce((size, pill) => size + sizeOf(pill), 0);
+  pills.reduce((size, pill) => size + getSize(pill), 0);
 
 export interface FittedText {
   text: string;
   truncated: boolean;
-  /** Null when there is no room at all. */
+  /** The space that is left in the prompt, or null if there was none. */
   remainingTotalAfter: number | null;
 }
 
-/** `reserve` is what goes along with the text and takes its room from the same pill. */
+/**
+ * Shortens a text to the space that is left. `used` is the size of the other items, and `reserve` the space for
+ * additions to this one.
+ */
 export function fitContextPillText(text: string, used: number, reserve = 0): FittedText {
   const room = CONTEXT_PILLS_MAX_TOTAL_CHARS - used - reserve;
   const fitted = truncateText(text, Math.max(0, Math.min(CONTEXT_PILL_MAX_CHARS - reserve, room)));

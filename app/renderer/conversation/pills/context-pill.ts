@@ -3,8 +3,6 @@ import type {
   BrowserAnnotationTarget,
 } from '../../../features/browser-workspace/contract/annotations';
 
-/** What a prompt takes along besides its text: quoted passages, answers, marks on a page. */
-
 export type ContextSourceKind =
   | 'assistant_markdown'
   | 'assistant_summary'
@@ -26,7 +24,7 @@ interface TextPill {
   text: string;
   preview: string;
   sourceMessageId: string;
-  /** Before the composer cut it. */
+  /** The length of the text before the composer shortened it. */
   originalCharCount: number;
   truncated: boolean;
 }
@@ -50,7 +48,7 @@ export interface BrowserAnnotationPill {
   createdAt: number;
   comment: string;
   annotationId: string;
-  /** Of the picture among the composer's files. */
+  /** The ID of the screenshot among the composer's files. */
   attachmentLocalId?: string;
   source: BrowserAnnotationResult['source'];
   page: BrowserAnnotationResult['page'];
@@ -59,9 +57,13 @@ export interface BrowserAnnotationPill {
   warning?: BrowserAnnotationResult['warning'] | 'upload_failed';
 }
 
+/**
+ * Something that is attached to a prompt besides its text and files: a quoted passage, an answer, or an annotation on a
+ * web page.
+ */
 export type ContextPill = SelectedTextPill | AssistantResponsePill | BrowserAnnotationPill;
 
-/** Whether a prompt without text says enough by what it takes along. */
+/** Whether the context items are enough for a prompt without text. */
 export const hasSubstantiveContextPill = (pills: readonly ContextPill[]): boolean =>
   pills.some(
     (pill) =>

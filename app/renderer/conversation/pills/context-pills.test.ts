@@ -42,15 +42,19 @@ const response = {
 
 describe('context pills', () => {
   it.each<[string, Partial<SelectedTextPill>, Partial<SelectedTextPill>]>([
-    ['a passage alone', {}, {}],
-    ['with a comment', { comment: 'Why is this' }, { comment: 'Why is this' }],
-    ['with lines of another system', { comment: 'a\r\nb\rc' }, { comment: 'a\nb\nc' }],
+    ['a passage without a comment', {}, {}],
+    ['a passage with a comment', { comment: 'Why is this' }, { comment: 'Why is this' }],
     [
-      'that was cut',
+      'a comment with line breaks from another system',
+      { comment: 'a\r\nb\rc' },
+      { comment: 'a\nb\nc' },
+    ],
+    [
+      'a shortened passage',
       { comment: 'Why', originalCharCount: 90, truncated: true },
       { comment: 'Why', originalCharCount: 90, truncated: true },
     ],
-  ])('come back as they were sent: %s', (_name, facts, expected) => {
+  ])('are the same after they were sent and parsed: %s', (_name, facts, expected) => {
     const [read] = parseContextPills([serializeContextPill({ ...quote, ...facts })]) ?? [];
     expect(read).toEqual({ ...quote, ...expected, createdAt: expect.any(Number) });
   });
@@ -59,12 +63,12 @@ describe('context pills', () => {
     'User-authored comment (2001 characters):\nx\n\nSelected text:\ny',
     'User-authored comment (2 characters):\nx\n\nSelected text:\ny',
     'User-authored comment (01 characters):\nx\n\nSelected text:\ny',
-  ])('keep a text whole that only looks framed', (text) => {
+  ])('do not extract a comment from a text with an invalid header', (text) => {
     const payload = { ...serializeContextPill(quote), text };
     expect(parseContextPills([payload])).toMatchObject([{ text, comment: '' }]);
   });
 
-  it('drop what makes no sense, one by one', () => {
+  it('are left out one by one if they are invalid', () => {
     const { source_block_ids, ...rest } = response;
     const pills = parseContextPills([
       'text',
@@ -81,7 +85,7 @@ describe('context pills', () => {
     expect(parseContextPills(undefined)).toBeNull();
   });
 
-  it('trust a mark on a page only where all of it makes sense', () => {
+  it('contain an annotation only if all of its parts are valid', () => {
     const payload = serializeContextPill(mark);
     const page = { ...mark.page, url: 'file:///etc/passwd' };
     const untitled = { ...payload, page: { ...mark.page, title: undefined } };
@@ -98,6 +102,6 @@ it.each([
   ['  a \n\n b  ', 'a b'],
   ['x'.repeat(200), `${'x'.repeat(139)}…`],
   [`${'x'.repeat(138)} ${'y'.repeat(9)}`, `${'x'.repeat(138)}…`],
-])('previews a text in one line', (text, preview) => {
+])('makePillPreview shortens a text to one line', (text, preview) => {
   expect(makePillPreview(text)).toBe(preview);
 });

@@ -40,16 +40,16 @@ const last = (pills: ContextPill[] | null) => pills?.at(-1);
 
 describe('a quoted passage', () => {
   it.each([
-    ['alone', [], 9000, 8000],
-    ['beside others', [8000, 8000, 4000], 6000, 4000],
-    ['beside just enough', [8000, 8000, 2000], 6000, 6000],
-  ])('is cut to its room %s', (_name, others, length, kept) => {
+    ['if it is the only item', [], 9000, 8000],
+    ['next to other items', [8000, 8000, 4000], 6000, 4000],
+    ['only if necessary', [8000, 8000, 2000], 6000, 6000],
+  ])('is shortened to the available space %s', (_name, others, length, kept) => {
     const added = last(withSelectedText(held(others.map(quoteOf)), quoteOf(length)));
     expect(added).toMatchObject({ originalCharCount: length, truncated: kept < length });
     expect((added as SelectedTextPill).text).toHaveLength(kept);
   });
 
-  it('is refused without room, twice, or as the eleventh, those in flight included', () => {
+  it('is refused without space, as a duplicate, or after ten items, including those being sent', () => {
     const full = [quoteOf(8000), quoteOf(8000), quoteOf(8000)];
     expect(withSelectedText(held([], full), quoteOf(1))).toBeNull();
     const once = quote('Here');
@@ -59,7 +59,7 @@ describe('a quoted passage', () => {
     expect(withSelectedText(held(ten.slice(0, 7), ten.slice(7)), quoteOf(1))).toBeNull();
   });
 
-  it('shares its room with its comment, and never gets half a sign', () => {
+  it('shares its space with its comment, and is never cut within a character', () => {
     const pill = quoteOf(8000);
     const commented = last(
       withSelectedTextComment(held([pill]), pill.id, `  ${'c'.repeat(2500)}`),
@@ -73,8 +73,8 @@ describe('a quoted passage', () => {
   });
 });
 
-describe('a mark on a page', () => {
-  it('is refused as the sixth, for a marked element, and where it does not fit', () => {
+describe('an annotation on a page', () => {
+  it('is refused after five others, for an element that already has one, or without space', () => {
     const five = ['a', 'b', 'c', 'd', 'e'].map((id) => mark(id));
     expect(withAnnotation(held(five.slice(0, 4)), mark('e'))).toHaveLength(5);
     expect(withAnnotation(held(five.slice(0, 3), five.slice(3)), mark('f'))).toBeNull();
@@ -84,7 +84,7 @@ describe('a mark on a page', () => {
     ).toBeNull();
   });
 
-  it('counts its picture before it has one', () => {
+  it('reserves space for its screenshot', () => {
     const later = {
       screenshotAttachmentId: `att_${'a'.repeat(32)}`,
       warning: 'image_too_large',
@@ -94,7 +94,7 @@ describe('a mark on a page', () => {
     );
   });
 
-  it('keeps its comment when a longer one does not fit', () => {
+  it('keeps its comment if a longer one does not fit', () => {
     const pills = [quoteOf(8000), quoteOf(8000), quoteOf(7000), mark('a')];
     expect(withAnnotationComment(held(pills), 'a', 'x'.repeat(1500))).toBeNull();
     expect(last(withAnnotationComment(held(pills), 'a', 'Here'))).toMatchObject({
@@ -102,7 +102,7 @@ describe('a mark on a page', () => {
     });
   });
 
-  it('outlasts the window with its comment, but without its picture', () => {
+  it('is stored with its comment, but without its screenshot', () => {
     const seen = { attachmentLocalId: 'file', screenshotAttachmentId: `att_${'0'.repeat(32)}` };
     const marked = { ...mark('1'), comment: 'Make it green' };
     expect(lastingPills([{ ...marked, ...seen }])).toEqual([

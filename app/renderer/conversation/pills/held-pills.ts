@@ -14,19 +14,22 @@ import { frameSelectedTextComment, MAX_COMMENT_CHARS } from './selected-text-com
 
 export const MAX_ANNOTATIONS = 5;
 
-/** What a composer holds of context. Each change answers the new list, or null for a refusal. */
+/**
+ * The context items of a composer. Functions that change them return the new list, or null if the change isn't
+ * possible.
+ */
 export interface HeldPills {
   pills: ContextPill[];
-  /** Those of sends in flight: out of sight, but still counted. */
+  /** The items of prompts that are being sent. They are hidden, but still count toward the limits. */
   reserved: ContextPill[][];
 }
 
-type Change = ContextPill[] | null;
+type ChangedPills = ContextPill[] | null;
 
 export const NO_PILLS: HeldPills = { pills: [], reserved: [] };
 
-const allOf = ({ pills, reserved }: HeldPills): ContextPill[] => [...pills, ...reserved.flat()];
-/** As they are after the window's end, which the picture of a marked page does not outlast. */
+const listAll = ({ pills, reserved }: HeldPills): ContextPill[] => [...pills, ...reserved.flat()];
+/** Returns the context items in the form in which they are stored for the next start, without their screenshots. */
 export const lastingPills = (pills: readonly ContextPill[]): ContextPill[] =>
   pills.map((pill) => {
     if (!isAnnotation(pill)) return pill;
@@ -37,8 +40,8 @@ export const lastingPills = (pills: readonly ContextPill[]): ContextPill[] =>
 export const cutComment = (comment: string): string =>
   truncateText(comment.trim(), MAX_COMMENT_CHARS);
 
-/** The pill with that comment, and as much of its text as there is room for beside the others. */
-function fitted(
+/** Returns the item with a new comment, and with as much of its text as fits in beside the other items. */
+function fitSelectedText(
   pill: SelectedTextPill,
   comment: string,
   others: readonly ContextPill[],
@@ -55,7 +58,7 @@ function fitted(
   };
 }
 
-export function withSelectedText(held: HeldPills, pill: SelectedTextPill): Change {
+export function withSelectedText(held: HeldPills, pill: SelectedTextPill): ChangedPills {
   const isHeld = held.pills.some(
     (other) =>
       other.kind === 'selected_text' &&
@@ -63,57 +66,61 @@ export function withSelectedText(held: HeldPills, pill: SelectedTextPill): Chang
       other.sourceBlockId === pill.sourceBlockId &&
       other.text === pill.text,
   );
-  const all = allOf(held);
+  const all = listAll(held);
   if (isHeld || all.length >= MAX_CONTEXT_PILLS) return null;
-  const added = fitted(pill, cutComment(pill.comment), all);
+  const added = fitSelectedText(pill, cutComment(pill.comment), all);
   return added && [...held.pills, added];
 }
 
-export function withSelectedTextComment(held: HeldPills, id: string, comment: string): Change {
+export function withSelectedTextComment(
+  held: HeldPills,
+  id: string,
+  comment: string,
+): ChangedPills {
   const pill = held.pills.find((other) => other.id === id);
   if (pill?.kind !== 'selected_text') return null;
-  const others = allOf(held).filter((other) => other !== pill);
-  const changed = fitted(pill, cutComment(comment), others);
+  const others = listAll(held).filter((other) => other !== pill);
+  const changed = fitSelectedText(pill, cutComment(comment), others);
   return changed && held.pills.map((other) => (other === pill ? changed : other));
 }
 
-/** Never cut: it fits, or it is refused. */
-export function withAnnotation(held: HeldPills, pill: BrowserAnnotationPill): Change {
-  const all = allOf(held);
+/** Adds an annotation, or returns null if it doesn't fit. Unlike a quoted text, it is never shortened. */
+export function withAnnotation(held: HeldPills, pill: BrowserAnnotationPill): ChangedPills {
+  const all = listAll(held);
   const marks = all.filter(isAnnotation);
   const isHeld = marks.some(
     ({ annotationId, target }) =>
       annotationId === pill.annotationId || target.id === pill.target.id,
   );
   const isFull = all.length >= MAX_CONTEXT_PILLS || marks.length >= MAX_ANNOTATIONS;
-  return isHeld || isFull || !hasRoom([...all, pill]) ? null : [...held.pills, pill];
+  return isHeld || isFull || !isWithinLimits([...all, pill]) ? null : [...held.pills, pill];
 }
 
 export function withAnnotationComment(
   held: HeldPills,
   annotationId: string,
   comment: string,
-): Change {
+): ChangedPills {
   const pills = held.pills.map((pill) =>
     isAnnotation(pill) && pill.annotationId === annotationId
       ? { ...pill, comment: truncateText(comment, MAX_COMMENT_CHARS) }
       : pill,
   );
-  return hasRoom(allOf({ ...held, pills })) ? pills : null;
+  return isWithinLimits(listAll({ ...held, pills })) ? pills : null;
 }
 
 export function withChangedAnnotation(
   held: HeldPills,
   id: string,
   changes: Partial<BrowserAnnotationPill>,
-): Change {
+): ChangedPills {
   if (!held.pills.some((pill) => isAnnotation(pill) && pill.id === id)) return null;
   const pills = held.pills.map((pill) =>
     isAnnotation(pill) && pill.id === id ? { ...pill, ...changes } : pill,
   );
-  return hasRoom(allOf({ ...held, pills })) ? pills : null;
+  return isWithinLimits(listAll({ ...held, pills })) ? pills : null;
 }
 
-const hasRoom = (all: ContextPill[]): boolean =>
+const isWithinLimits = (all: ContextPill[]): boolean =>
   measureContextPills(all) <= CONTEXT_PILLS_MAX_TOTAL_CHARS &&
   all.every((pill) => !isAnnotation(pill) || measureContextPills([pill]) <= CONTEXT_PILL_MAX_CHARS);

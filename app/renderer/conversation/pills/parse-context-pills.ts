@@ -46,7 +46,7 @@ function parsePill(payload: unknown, index: number): ContextPill | null {
     : null;
 }
 
-/** What a command took along; items that make no sense are left out, and null says that none is left. */
+/** Parses the context items of a command. Leaves out invalid ones, and returns null if none are left. */
 export function parseContextPills(payloads: unknown): ContextPill[] | null {
   if (!Array.isArray(payloads)) return null;
   const pills = payloads.map(parsePill).filter((pill) => pill !== null);

@@ -2,7 +2,7 @@ import { truncateText } from '../../../../base/common/truncate-text';
 
 const PREVIEW_CHARS = 140;
 
-/** One line that says what a longer text is about. */
+/** Shortens a text to a preview in one line. */
 export function makePillPreview(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim();
   return line.length <= PREVIEW_CHARS
@@ -10,6 +10,6 @@ export function makePillPreview(text: string): string {
     : `${truncateText(line, PREVIEW_CHARS - 1).trimEnd()}…`;
 }
 
-/** What a longer text is about, in its own lines. */
+/** Shortens a text to a preview that keeps its line breaks. */
 export const contextPillPreview = (text: string): string =>
   text.length <= PREVIEW_CHARS ? text : `${truncateText(text, PREVIEW_CHARS - 1)}…`;

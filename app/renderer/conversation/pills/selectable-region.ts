@@ -1,6 +1,6 @@
 import type { ContextSourceKind } from './context-pill';
 
-/** What a text on the page has to carry so that its passages can be quoted in a prompt. */
+/** Returns the attributes that a text on the page needs so that its passages can be quoted in a prompt. */
 export const selectableRegion = (blockId: string, sourceKind: ContextSourceKind) => ({
   'data-chat-selectable': 'true',
   'data-block-id': blockId,

@@ -1,12 +1,14 @@
 import { makePillPreview } from './pill-preview';
 
-/** What the user wrote about a quoted passage travels inside the passage's text, with its length. */
-
 export const MAX_COMMENT_CHARS = 2000;
 
 const SEPARATOR = '\n\nSelected text:\n';
 const HEADER = /^User-authored comment \(([1-9]\d{0,3}) characters\):\n/;
 
+/**
+ * Adds the user's comment to a quoted passage. The text also contains the comment's length, which is needed to separate
+ * the two again.
+ */
 export function frameSelectedTextComment(comment: string, text: string): string {
   const lines = comment.replace(/\r\n?/g, '\n');
   return lines
@@ -22,7 +24,7 @@ interface FramedText {
   truncated: boolean;
 }
 
-/** The passage and its comment apart again; a text that isn't framed stays whole. */
+/** Separates a quoted passage from its comment. A text without such a comment stays unchanged. */
 export function splitSelectedTextComment(framed: FramedText): FramedText {
   if (framed.comment) return framed;
   const [header, count] = HEADER.exec(framed.text) ?? [];

@@ -1,7 +1,7 @@
 import type { ContextSourceKind, SelectedTextPill } from './context-pill';
 import { contextPillPreview } from './pill-preview';
 
-/** A passage that the user marked in the transcript. */
+/** A passage that the user has selected in the transcript. */
 export interface SelectedPassage {
   text: string;
   blockId: string;
@@ -28,7 +28,7 @@ export const selectedTextPillFrom = (
   truncated: false,
 });
 
-/** The passage as it is shown, with a word on what it lacks. */
+/** Returns the quoted text, with a note if it was shortened. */
 export const pillQuoteText = ({
   text,
   truncated,

@@ -25,7 +25,7 @@ const serializeAnnotation = (pill: BrowserAnnotationPill) => ({
   ...(pill.warning && { warning: pill.warning }),
 });
 
-/** A pill as the command carries it, for the agent to read. */
+/** Converts a context item to the form in which a command contains it for the agent. */
 export function serializeContextPill(pill: ContextPill) {
   switch (pill.kind) {
     case 'browser_annotation':

@@ -1,6 +1,6 @@
 import type { ContextPill } from './context-pill';
 
-/** The files that show below a prompt: the picture of a marked page belongs to its mark. */
+/** Returns the files to show below a prompt, without the screenshots that belong to its annotations. */
 export function shownFiles(references: readonly string[], pills: readonly ContextPill[]): string[] {
   const pictures = pills.map((pill) =>
     pill.kind === 'browser_annotation' ? pill.screenshotAttachmentId : undefined,

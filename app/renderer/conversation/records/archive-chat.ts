@@ -7,18 +7,18 @@ import { askToArchive, type Confirm, mayStillArchive } from './ask-to-archive';
 
 const NOT_ARCHIVED = 'Failed to archive this chat. Please try again.';
 
-/** For a moment it can be taken back, and later the chat is among the archived ones. */
+/** Archives a chat after a short time in which the user can undo it. Asks first if agents may be working there. */
 export async function archiveChat(
   { id, title }: Pick<Conversation, 'id' | 'title'>,
   confirm: Confirm,
   onArchived: () => void | Promise<void>,
 ): Promise<void> {
-  const wish = await askToArchive([{ id }], confirm);
-  if (!wish) return;
+  const consent = await askToArchive([{ id }], confirm);
+  if (!consent) return;
   const name = title || 'New chat';
   scheduleRemoval([id], `Archiving chat “${name}”…`, async () => {
     try {
-      if (!(await mayStillArchive(wish, id))) {
+      if (!(await mayStillArchive(consent, id))) {
         return showAlert(`“${name}” stays\nAn agent began to work there before it was archived.`);
       }
       await archiveConversationWithBrowser(id);

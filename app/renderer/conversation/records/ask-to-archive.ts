@@ -2,21 +2,21 @@ import { tellIfLate } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { mayBeAtWork, WORK_ENDS } from '../../services/work-under-way';
 
-const SOON_MS = 300;
+const NOTICE_DELAY_MS = 300;
 
 export type Confirm = (message: string, confirmLabel: string) => Promise<boolean>;
 
-interface Wish {
-  /** The user knows that he ends what runs there. */
+interface ArchiveConsent {
+  /** Whether the user has agreed to end the work in these chats. */
   endsWork: boolean;
 }
 
-async function askWhereAtWork(
+async function askIfAtWork(
   chats: readonly Pick<Conversation, 'id'>[],
   confirm: Confirm,
-): Promise<Wish | null> {
+): Promise<ArchiveConsent | null> {
   const looking = 'Checking whether agents still work there…';
-  if (!(await tellIfLate(looking, mayBeAtWork(chats), SOON_MS))) return { endsWork: false };
+  if (!(await tellIfLate(looking, mayBeAtWork(chats), NOTICE_DELAY_MS))) return { endsWork: false };
   const isOne = chats.length === 1;
   const [heading, them] = isOne
     ? ['Archive 1 chat?', ['this chat', 'it']]
@@ -28,22 +28,22 @@ async function askWhereAtWork(
   return isWanted ? { endsWork: true } : null;
 }
 
-/** Whoever has written there since he was asked wants an answer. */
-export const mayStillArchive = async ({ endsWork }: Wish, id: string): Promise<boolean> =>
+/** Whether the chat may still be archived. An agent may have started to work there since the user was asked. */
+export const mayStillArchive = async ({ endsWork }: ArchiveConsent, id: string): Promise<boolean> =>
   endsWork || !(await mayBeAtWork([{ id }]));
 
-const asked = new Set<string>();
+const openQuestions = new Set<string>();
 
 /**
- * Asks where something runs, or may run, which ends with it: all else can be taken back. A second press while
- * it looks wants nothing more than the first. Null where the chats stay.
+ * Asks the user for consent if archiving the chats would end an agent's work. Anything else can be undone. Returns null
+ * if the user refuses, or if the same question is already open.
  */
 export async function askToArchive(
   chats: readonly Pick<Conversation, 'id'>[],
   confirm: Confirm,
-): Promise<Wish | null> {
+): Promise<ArchiveConsent | null> {
   const key = chats.map(({ id }) => id).join(' ');
-  if (asked.has(key)) return null;
-  asked.add(key);
-  return askWhereAtWork(chats, confirm).finally(() => asked.delete(key));
+  if (openQuestions.has(key)) return null;
+  openQuestions.add(key);
+  return askIfAtWork(chats, confirm).finally(() => openQuestions.delete(key));
 }

@@ -13,7 +13,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('still has the title that could not be saved, until one is', async () => {
+it('the title field begins with a title that could not be saved, until another one was saved', async () => {
   const client = new QueryClient();
   const titleInField = () => {
     render(

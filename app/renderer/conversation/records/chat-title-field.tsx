@@ -7,7 +7,7 @@ interface ChatTitleFieldProps extends Omit<RenameFieldProps, 'name' | 'draft'> {
   conversation: Conversation;
 }
 
-/** Takes a chat's new title, and has the last one still there if it could not be saved. */
+/** A field for a chat's new title. It begins with the last title that could not be saved, if there is one. */
 export function ChatTitleField({ conversation, ...field }: ChatTitleFieldProps) {
   const client = useQueryClient();
   return (

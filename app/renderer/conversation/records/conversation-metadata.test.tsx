@@ -38,8 +38,8 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** A service whose answers to renames the test gives, one after the other. */
-function holdRenames() {
+/** Stubs a service that holds back the response to each rename until the test provides it. */
+function delayRenames() {
   const waiting: { title: string; answer: (response: Response) => void }[] = [];
   stubService(({ method, body }: SentRequest) =>
     method === 'PATCH'
@@ -50,8 +50,8 @@ function holdRenames() {
 }
 
 describe('renaming a conversation', () => {
-  it('sends one title after the other and falls back to the last one that was confirmed', async () => {
-    const sent = holdRenames();
+  it('saves one title after the other, and returns to the last confirmed one after a failure', async () => {
+    const sent = delayRenames();
     const first = renameConversation(client, record(), 'First');
     const second = renameConversation(client, record(), ' Second ').catch((error) => error.message);
     expect(titleOf()).toBe('Second');
@@ -66,15 +66,15 @@ describe('renaming a conversation', () => {
     expect(titleOf()).toBe('First');
   });
 
-  it('gives way to the title that somebody else gives it later', async () => {
+  it('shows a later title from somebody else', async () => {
     stubService(() => record({ title: 'Mine', updated_at: '2026-01-02T00:00:00Z' }));
     await renameConversation(client, record(), 'Mine');
     takeNewTitle(client, 'c1', 'Theirs');
     expect(titleOf()).toBe('Theirs');
   });
 
-  it('keeps the new title over a record that is older', async () => {
-    const sent = holdRenames();
+  it('keeps the new title when an older record arrives', async () => {
+    const sent = delayRenames();
     const renamed = renameConversation(client, record(), 'New');
     storeConversationMetadata(client, record({ updated_at: '2026-01-03T00:00:00Z' }));
     expect(titleOf()).toBe('New');
@@ -90,8 +90,8 @@ describe('renaming a conversation', () => {
     expect(titleOf()).toBe('Newer');
   });
 
-  it('sends nothing for a conversation that went away meanwhile', async () => {
-    const sent = holdRenames();
+  it('saves nothing for a conversation that was removed in the meantime', async () => {
+    const sent = delayRenames();
     const first = renameConversation(client, record(), 'First');
     const second = renameConversation(client, record(), 'Second');
     await waitFor(() => expect(sent).toHaveLength(1));
@@ -103,8 +103,8 @@ describe('renaming a conversation', () => {
   });
 });
 
-describe('the cached record', () => {
-  it('drops what was meant for an entry that was removed and made again', () => {
+describe('the cached conversation', () => {
+  it('ignores changes for an entry that was removed and created again', () => {
     ensureConversationCached(client, record());
     const token = conversationWriteToken(client, 'c1');
     removeConversationFromCache(client, 'c1');
@@ -115,7 +115,7 @@ describe('the cached record', () => {
     expect(titleOf()).toBe('Again');
   });
 
-  it('keeps what was written while an older answer was on its way', async () => {
+  it('keeps changes that were made during an older request', async () => {
     let answer: ((response: Response) => void) | undefined;
     stubService(
       () =>
@@ -131,7 +131,7 @@ describe('the cached record', () => {
     expect(titleOf()).toBe('Written');
   });
 
-  it('is read anew when it has to be fresh and a title came in between', async () => {
+  it('is read again if the title was changed during a request for the latest version', async () => {
     ensureConversationCached(client, record());
     let reads = 0;
     stubService(() => {
@@ -150,7 +150,7 @@ describe('useConversationMetadata', () => {
     <QueryClientProvider client={client}>{children}</QueryClientProvider>
   );
 
-  it('adopts a conversation that has no address yet, until one is given', async () => {
+  it('returns a new conversation until the address contains one', async () => {
     stubService(({ path }) => record({ id: path.split('/').at(-1) }));
     const { result, rerender } = renderHook(({ id }) => useConversationMetadata(id), {
       wrapper,
@@ -172,7 +172,7 @@ describe('useConversationMetadata', () => {
     [403, true],
     [404, true],
     [500, false],
-  ])('says whether the access is lost: %i', async (status, accessLost) => {
+  ])('tells whether access was lost after the status %i', async (status, accessLost) => {
     stubService(() => reply({ detail: 'No' }, status));
     const { result } = renderHook(() => useConversationMetadata('c1'), { wrapper });
     await waitFor(() => expect(result.current.error).toBe('No'));

@@ -3,26 +3,28 @@ import { KEPT_QUERIES } from '../../services/cloud/account-query-client';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
-/** One cached record for each conversation, which every screen reads. */
-
 const FRESH_MS = 5000;
 const KEPT_MS = 5 * 60_000;
 
+/** The key of the cached conversations. All screens read the same records. */
 export const CONVERSATION_METADATA = 'conversation-metadata';
 
 export const conversationMetadataKey = (id: string) => [CONVERSATION_METADATA, id] as const;
 
-/** Holds good for as long as its cache entry: a record that was taken out is not put back. */
+/**
+ * Allows changes to a conversation's cache entry. It becomes invalid when the entry is removed, so that late changes
+ * don't restore it.
+ */
 export interface ConversationWriteToken {
   readonly conversationId: string;
   readonly queryIdentity: Query;
 }
 
-/** Which title to show while renames are under way, and which one the service has confirmed. */
+/** The title to show while renames are being saved, and the title that the service has confirmed. */
 export interface ConversationTitleRecord {
   title: string | null;
   confirmedTitle: string | null;
-  /** What the user wanted last, if it could not be saved. */
+  /** The last title that the user has entered, if it could not be saved. */
   unsavedTitle?: string;
   updatedAt: string;
   pending: number;
@@ -64,7 +66,7 @@ export function getConversationTitleRecord(
   return entry && titleRecords.get(entry);
 }
 
-/** The record with the title that the user chose last, where the service may not know it yet. */
+/** Returns the conversation with the last title that the user has entered, if the service may not have it yet. */
 export function reconcileConversationTitle(
   client: QueryClient,
   conversation: Conversation,
@@ -114,7 +116,7 @@ export function updateCachedConversation(
   return next?.id === id ? storeConversationMetadata(client, next, token) : held;
 }
 
-/** Shows the title that somebody has given it just now, also where the user's own had been kept. */
+/** Shows a title that was just set elsewhere, even if the user has entered another one. */
 export function takeNewTitle(client: QueryClient, id: string, title: string | null): void {
   const known = getConversationTitleRecord(client, id);
   if (known) Object.assign(known, { title, confirmedTitle: title });
@@ -127,7 +129,7 @@ export const ensureConversationCached = (client: QueryClient, conversation: Conv
   readCachedConversation(client, conversation.id) ??
   storeConversationMetadata(client, conversation);
 
-/** With all that is kept of the conversation to open it at once. */
+/** Removes a conversation from the cache, including the turns that let it open at once. */
 export function removeConversationFromCache(client: QueryClient, id: string | null): void {
   if (!id) return;
   for (const queryKey of [conversationMetadataKey(id), [KEPT_QUERIES.conversationBootstrap, id]]) {
@@ -143,7 +145,7 @@ export async function fetchConversationMetadata(
 ): Promise<Conversation> {
   const entry = conversationMetadataEntry(client, id);
   const updates = entry?.state.dataUpdateCount;
-  // The page of a chat whose turns are not here yet waits for its record, too.
+  // If the chat's turns aren't loaded yet, its page is also waiting for this request.
   const hasTurns = client.getQueryData([KEPT_QUERIES.conversationBootstrap, id]) !== undefined;
   const priority = hasTurns ? 'auto' : 'high';
   const fetched = await cloudApi.getConversation(id, { priority, signal });
@@ -166,7 +168,7 @@ export const conversationMetadataQuery = (client: QueryClient, id: string) => ({
   retry: false as const,
 });
 
-const MOST_READS = 3;
+const MAX_READS = 3;
 
 export async function fetchConversationMetadataQuery(
   client: QueryClient,
@@ -179,14 +181,14 @@ export async function fetchConversationMetadataQuery(
     const before = conversationMetadataEntry(client, id)?.state;
     const fetched = await client.fetchQuery({ ...query, staleTime: 0 });
     const updates = conversationMetadataEntry(client, id)?.state.dataUpdateCount ?? 0;
-    // An answer is dropped when a title or a setting was written meanwhile, with all else that it says.
+    // If a title or a setting was changed during the request, the whole response was discarded.
     const isDropped = updates > (before?.dataUpdateCount ?? 0) + 1;
     const isOlder = before?.fetchStatus === 'fetching';
-    if ((!isDropped && !isOlder) || reads === MOST_READS) return fetched;
+    if ((!isDropped && !isOlder) || reads === MAX_READS) return fetched;
   }
 }
 
-/** Shows the title at once; renames of one conversation reach the service one after the other. */
+/** Shows the new title at once and saves it. Renames of one conversation are saved one after the other. */
 export async function renameConversation(
   client: QueryClient,
   conversation: Conversation,

@@ -12,21 +12,21 @@ import {
 
 const LOST_STATUSES: readonly unknown[] = [403, 404];
 
-const statusOf = (error: unknown) => (error as { status?: unknown } | null)?.status;
+const getStatus = (error: unknown) => (error as { status?: unknown } | null)?.status;
 
 export interface ConversationMetadata {
   conversation: Conversation | null;
   setConversation(change: ConversationChange): void;
   isLoading: boolean;
   error: string | null;
-  /** The service said that the user may not see it, or that there is none. */
+  /** Whether the service has denied access to the conversation, or doesn't have it. */
   accessLost: boolean;
   writeToken: ConversationWriteToken | null;
 }
 
 /**
- * The record of an open conversation. While the address names none, the one that the page has
- * just made is adopted.
+ * Returns the metadata of an open conversation. As long as the address contains none, this can be the conversation that
+ * the page has just created.
  */
 export function useConversationMetadata(conversationId: string | null): ConversationMetadata {
   const client = useQueryClient();
@@ -68,7 +68,7 @@ export function useConversationMetadata(conversationId: string | null): Conversa
     setConversation,
     isLoading: activeId !== null && isPending,
     error: activeId !== null && error ? error.message : null,
-    accessLost: activeId !== null && LOST_STATUSES.includes(statusOf(error)),
+    accessLost: activeId !== null && LOST_STATUSES.includes(getStatus(error)),
     writeToken,
   };
 }

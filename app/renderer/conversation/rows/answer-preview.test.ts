@@ -40,78 +40,84 @@ const pushed = (id: string): AnswerPreviewEvent => ({
   projection: frame(2, [record(id)], runs(id)),
 });
 
-/** What shows in the end, and of which answer words are missing. */
+/**
+ * Returns the text that is shown after the events, and the answer that is hidden because some of its text is missing.
+ */
 function outcome(events: AnswerPreviewEvent[]) {
   const { preview, suppressed } = events.reduce(stepAnswerPreview, createAnswerPreview('c1'));
   return [preview && `${preview.messageId}: ${preview.content}`, suppressed?.messageId ?? null];
 }
 
-describe('the words of an answer that come ahead of its record', () => {
+describe('the streamed text of an answer', () => {
   it.each<[string, AnswerPreviewEvent[], ReturnType<typeof outcome>]>([
     [
-      'show as they come',
+      'is shown as it arrives',
       [opened(), delta('a', 'One '), delta('a', 'two')],
       ['a-answer: One two', null],
     ],
     [
-      'show of the newest answer',
+      'is shown for the newest answer',
       [opened(), delta('a', 'One'), delta('b', 'Two')],
       ['b-answer: Two', null],
     ],
-    ['do not show while the chat opens', [delta('a', 'middle')], [null, null]],
+    ['is hidden while the chat is being opened', [delta('a', 'middle')], [null, null]],
     [
-      'do not show of an answer that was joined in its middle',
+      'is hidden if the answer had begun before the chat was opened',
       [delta('a', 'middle'), opened('a'), delta('a', 'more')],
       [null, 'a-answer'],
     ],
     [
-      'show again of the next one',
+      'is shown again for the next answer',
       [delta('a', 'middle'), opened('a'), settled('a'), delta('b', 'Begin')],
       ['b-answer: Begin', null],
     ],
     [
-      'show at once when they answer what was sent meanwhile',
+      'is shown if it answers a prompt that was sent while the chat was being opened',
       [sent('a'), delta('a', 'One '), pushed('a'), delta('a', 'two')],
       ['a-answer: One two', null],
     ],
     [
-      'wait while another turn runs before what was sent',
+      'is shown for a new prompt, but not for the turn that was running before it',
       [sent('b'), delta('a', 'middle'), opened('a'), delta('b', 'Begin'), pushed('b')],
       ['b-answer: Begin', 'a-answer'],
     ],
     [
-      'do not show when the connection broke before the chat was open',
+      'is hidden if the connection was lost while the chat was being opened',
       [sent('a'), delta('a', 'One '), reset(), delta('a', 'two'), pushed('a')],
       [null, 'a-answer'],
     ],
     [
-      'go when the connection breaks, until the record has them',
+      'disappears when the connection is lost',
       [opened(), delta('a', 'One'), reset(), delta('a', 'more')],
       [null, 'a-answer'],
     ],
     [
-      'may be missing from the very first',
+      'is hidden if the connection was lost before any text arrived',
       [opened(), reset('a'), delta('a', 'more')],
       [null, 'a-answer'],
     ],
     [
-      'are whole again after a replacement',
+      'is shown again after the whole text was sent once more',
       [opened(), reset('a'), replace('a', 'All '), delta('a', 'of it')],
       ['a-answer: All of it', null],
     ],
     [
-      'are whole after a replacement while the chat opens',
+      'is shown if the whole text was sent once more while the chat was being opened',
       [delta('a', 'middle'), replace('a', 'All '), delta('a', 'of it'), opened('a')],
       ['a-answer: All of it', null],
     ],
     [
-      'leave those of a newer answer alone',
+      'does not replace the text of a newer answer',
       [opened(), reset('a'), delta('b', 'New'), replace('a', 'Old')],
       ['b-answer: New', null],
     ],
-    ['are taken back', [opened(), delta('a', 'One'), replace('a', '')], [null, null]],
     [
-      'end with the record',
+      'disappears when it is replaced by an empty text',
+      [opened(), delta('a', 'One'), replace('a', '')],
+      [null, null],
+    ],
+    [
+      'disappears when the record contains the answer',
       [opened(), delta('a', 'One'), settled('b'), settled('a')],
       [null, null],
     ],
@@ -119,7 +125,7 @@ describe('the words of an answer that come ahead of its record', () => {
     expect(outcome(events)).toEqual(expected);
   });
 
-  it('stand in the row of their answer until it has words of its own', () => {
+  it('appears in the row of its answer until the record contains text', () => {
     const rowsWith = (units: ReturnType<typeof snapshot>['units']) => {
       const live = { state: 'processing', snapshot: snapshot('a', 1, { units }) } as const;
       return buildTranscriptRows(stateAfter([projection(1, [record('a', live)])]));

@@ -1,28 +1,30 @@
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import type { AnswerText } from '../thread/chat-thread';
 
-/**
- * The words of an answer arrive one by one before the service's record carries them. They are shown at
- * once, but only where none is missing: an answer that was joined in its middle waits for the record.
- */
-
 export type MessageRef = Pick<AnswerText, 'conversationId' | 'messageId'>;
 
-/** Until the record of the conversation is there, nobody knows which answer the words belong to. */
+/**
+ * The state while a conversation is being opened. Before its first projection, it is unknown which answer the streamed
+ * text belongs to.
+ */
 interface Opening {
   conversationId: string;
-  /** What the user sent meanwhile. */
+  /** The commands that the user has sent in the meantime. */
   commandIds: readonly string[];
-  /** Text by message, which shows if it turns out to be an answer to that. */
+  /** The streamed text of each message. It is shown if it turns out to answer one of these commands. */
   texts: ReadonlyMap<string, string>;
   wasReset: boolean;
 }
 
+/**
+ * The streamed text of an answer, which arrives before the cloud service's record contains it. It is shown at once
+ * unless some of it is missing, as in an answer that had begun before the chat was opened.
+ */
 export interface AnswerPreviewState {
   preview: AnswerText | null;
-  /** An answer of which words are missing. */
+  /** An answer that isn't shown because some of its text is missing. */
   suppressed: MessageRef | null;
-  /** Messages that may not show. */
+  /** The IDs of messages whose streamed text isn't shown. */
   heldBack: readonly string[];
   opening: Opening | null;
 }
@@ -50,8 +52,8 @@ const refOf = ({ conversationId, messageId }: MessageRef): MessageRef => ({
   conversationId,
   messageId,
 });
-const withId = (ids: readonly string[], id: string) => (ids.includes(id) ? ids : [...ids, id]);
-const without = (ids: readonly string[], id: string) =>
+const addId = (ids: readonly string[], id: string) => (ids.includes(id) ? ids : [...ids, id]);
+const removeId = (ids: readonly string[], id: string) =>
   ids.includes(id) ? ids.filter((held) => held !== id) : ids;
 
 function addText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewState {
@@ -66,7 +68,7 @@ function addText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewSt
     const text = (opening.texts.get(messageId) ?? '') + content;
     return {
       ...state,
-      heldBack: withId(heldBack, messageId),
+      heldBack: addId(heldBack, messageId),
       opening: mayShow
         ? { ...opening, texts: new Map(opening.texts).set(messageId, text) }
         : opening,
@@ -79,7 +81,7 @@ function addText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewSt
 
 function replaceText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewState {
   const { preview, suppressed } = state;
-  const heldBack = without(state.heldBack, answer.messageId);
+  const heldBack = removeId(state.heldBack, answer.messageId);
   const wasSuppressed = isSame(suppressed, answer);
   const isShown = isSame(preview, answer);
   if (answer.content) {
@@ -101,7 +103,7 @@ function replaceText(state: AnswerPreviewState, answer: AnswerText): AnswerPrevi
   };
 }
 
-/** The connection broke: words may be missing from here on. */
+/** Handles a lost connection, after which text may be missing. */
 function reset(
   state: AnswerPreviewState,
   conversationId: string,
@@ -137,27 +139,27 @@ function applyOpeningProjection(
   const isPreview = active !== null && isSame(preview, active);
   const hasText = opening.texts.size > 0 || opening.wasReset;
   if (!isOurs && opening.commandIds.length > 0 && hasText) {
-    // The user's own prompt has yet to begin; what came belongs to the turn before it, or to nobody knows.
+    // The user's own prompt hasn't started yet. The text so far belongs to the turn before it, or to an unknown one.
     if (!active) return state;
     return {
       ...state,
-      heldBack: withId(heldBack, active.messageId),
+      heldBack: addId(heldBack, active.messageId),
       suppressed: isPreview ? state.suppressed : active,
     };
   }
   if (!isOurs && heldBack.some((id) => id !== messageId)) return state;
 
-  const begun = {
+  const opened = {
     ...state,
     opening: null,
-    heldBack: isOurs && active ? without(heldBack, active.messageId) : heldBack,
+    heldBack: isOurs && active ? removeId(heldBack, active.messageId) : heldBack,
   };
-  if (!active) return begun;
-  const [next] = begun.heldBack;
+  if (!active) return opened;
+  const [next] = opened.heldBack;
   const text = isOurs && !opening.wasReset ? opening.texts.get(active.messageId) : undefined;
   const isWhole = isPreview || (isOurs && !opening.wasReset);
   return {
-    ...begun,
+    ...opened,
     preview: !isPreview && text ? { ...active, content: text } : preview,
     suppressed: isWhole ? (next ? { conversationId, messageId: next } : state.suppressed) : active,
   };
@@ -190,7 +192,7 @@ export function stepAnswerPreview(
       const next = {
         preview: isSame(preview, event.message) ? null : preview,
         suppressed: isSame(suppressed, event.message) ? null : suppressed,
-        heldBack: without(heldBack, event.message.messageId),
+        heldBack: removeId(heldBack, event.message.messageId),
       };
       return next.preview === preview &&
         next.suppressed === suppressed &&

@@ -1,11 +1,11 @@
 import type { AnswerText } from '../thread/chat-thread';
 import type { AssistantTranscriptRow, TranscriptRow } from './transcript-row';
 
-/** Whether the service's record carries words of the answer by now. */
+/** Whether the cloud service's record of the answer contains text yet. */
 export const hasAnswerText = ({ answerText, content }: AssistantTranscriptRow): boolean =>
   (answerText?.text ?? content).trim() !== '';
 
-/** The rows with the words that came ahead of the record. */
+/** Shows the streamed text of an answer in its row, until the service's record contains text. */
 export function applyAnswerPreview(
   rows: TranscriptRow[],
   preview: AnswerText | null,

@@ -12,7 +12,7 @@ import { turnErrorOf } from './turn-error';
 
 type Status = AssistantTranscriptRow['status'];
 
-const known = new WeakMap<ActorCommandEntry, AssistantTranscriptRow | null>();
+const rowCache = new WeakMap<ActorCommandEntry, AssistantTranscriptRow | null>();
 
 const STATUSES: Readonly<Partial<Record<ActorCommandState, Status>>> = {
   processed: 'completed',
@@ -26,11 +26,11 @@ const isUnfinished = (status: Status | undefined) =>
   status === undefined || status === null || status === 'pending' || status === 'streaming';
 
 function statusOf({ snapshot, state }: ActorCommandEntry): Status {
-  const told = snapshot?.status;
-  return (isUnfinished(told) ? STATUSES[state] : undefined) ?? told ?? null;
+  const snapshotStatus = snapshot?.status;
+  return (isUnfinished(snapshotStatus) ? STATUSES[state] : undefined) ?? snapshotStatus ?? null;
 }
 
-/** Stands in the place of the work that never began. */
+/** Creates a block that stands for the agent's work if the prompt could not be sent. */
 const failedSubmission = (commandId: string): TimelineBlock => ({
   block_id: `${commandId}:submission-failed`,
   kind: 'assistant_trace',
@@ -48,11 +48,11 @@ const unitsOf = (snapshot: ActorSnapshot | null, ...types: string[]) =>
   (snapshot?.units ?? []).filter(({ type }) => types.includes(type)).map(({ data }) => data ?? {});
 
 function blocksOf({ command, state, snapshot }: ActorCommandEntry): TimelineBlock[] {
-  const told = unitsOf(snapshot, 'timeline_block').filter(
+  const blocks = unitsOf(snapshot, 'timeline_block').filter(
     ({ block_id, order }) => typeof block_id === 'string' && typeof order === 'number',
   ) as unknown as TimelineBlock[];
   const failed = state === 'submission_failed' ? [failedSubmission(command.command_id)] : [];
-  return [...failed, ...told].sort((a, b) => a.order - b.order);
+  return [...failed, ...blocks].sort((a, b) => a.order - b.order);
 }
 
 const textOf = (snapshot: ActorSnapshot | null) =>
@@ -78,7 +78,7 @@ function timesOf(entry: ActorCommandEntry, status: Status) {
   };
 }
 
-function build(entry: ActorCommandEntry): AssistantTranscriptRow | null {
+function createRow(entry: ActorCommandEntry): AssistantTranscriptRow | null {
   const { command, state, snapshot, submissionError, submissionFailure } = entry;
   const { command_id } = command;
   const isStreaming = state === 'submitting' || state === 'pending' || state === 'processing';
@@ -91,7 +91,7 @@ function build(entry: ActorCommandEntry): AssistantTranscriptRow | null {
   const assistantError = turnError.error ?? submissionFailure;
   const hasBlocks = blocks.length > 0;
   const bothTexts = [text, errorText].filter(Boolean).join('\n\n');
-  // A card shows the error itself, and the answer is read from the blocks.
+  // An error with a card isn't repeated as text. If there are blocks, they contain the answer's text.
   const content = assistantError ? text : hasBlocks ? errorText : bothTexts;
   const status = statusOf(entry);
   const suggestions = unitsOf(snapshot, 'next_actions');
@@ -123,16 +123,16 @@ export const answerRowId = (commandId: string): string => `command:${commandId}:
 
 const withQueuedRepeat = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
-/** Nobody shall ask for the same turn twice. */
+/** Marks an answer whose repetition is already queued, so that the user can't request it again. */
 export function noteQueuedRepeat(row: AssistantTranscriptRow): AssistantTranscriptRow {
-  const noted = withQueuedRepeat.get(row) ?? { ...row, isRepeatQueued: true };
-  withQueuedRepeat.set(row, noted);
-  return noted;
+  const marked = withQueuedRepeat.get(row) ?? { ...row, isRepeatQueued: true };
+  withQueuedRepeat.set(row, marked);
+  return marked;
 }
 
 const withAutoModel = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
-/** Its own command doesn't say that Auto chose the model. */
+/** Adds the model that Auto selected to an answer whose own command doesn't contain it. */
 export function noteAutoModel(
   row: AssistantTranscriptRow,
   autoModelSelection: ModelSelection,
@@ -142,11 +142,13 @@ export function noteAutoModel(
   return noted;
 }
 
-/** What became of a prompt, or null while there is nothing to show; one row for one entry. */
+/**
+ * Returns the row of a command's answer, or null if there is nothing to show. The same entry always gets the same row.
+ */
 export function buildAssistantRow(entry: ActorCommandEntry): AssistantTranscriptRow | null {
-  const row = known.get(entry);
+  const row = rowCache.get(entry);
   if (row !== undefined) return row;
-  const built = build(entry);
-  known.set(entry, built);
+  const built = createRow(entry);
+  rowCache.set(entry, built);
   return built;
 }

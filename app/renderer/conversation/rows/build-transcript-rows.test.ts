@@ -22,7 +22,7 @@ const short = (row: TranscriptRow) =>
 const shown = (...events: Parameters<typeof stateAfter>[0]) =>
   buildTranscriptRows(stateAfter(events)).map(short);
 
-/** A turn that has run, in the order of its number. */
+/** Creates a completed turn at the given position. */
 const turn = (id: string, place: number, facts: Parameters<typeof record>[1] = {}) =>
   record(id, {
     actor_sequence: place,
@@ -58,32 +58,32 @@ const into = (target: string): Partial<ActorCommandRecord> => ({
 describe('the rows of a transcript', () => {
   it.each<[string, Parameters<typeof shown>, string[]]>([
     [
-      'stand in the order of the turns, what was just sent behind them',
+      'are in the order of the turns, followed by prompts that were just sent',
       [projection(1, [turn('b', 2), turn('a', 1)]), sent('c'), sent('d')],
       ['a:user', 'a:answer', 'b:user', 'b:answer', 'c:user', 'c:answer', 'd:user', 'd:answer'],
     ],
     [
-      'show a prompt that was sent three times once',
+      'show a prompt only once if it was sent three times',
       [sent('a'), failed('a'), sent('b', 'a'), failed('b'), sent('c', 'b')],
       ['a:user', 'c:answer'],
     ],
     [
-      'show a retry by itself when the first try is not there',
+      'show a retry in its own rows if the first attempt is missing',
       [sent('b', 'a')],
       ['b:user', 'b:answer'],
     ],
     [
-      'show both of two that retry each other',
+      'show both prompts if they retry each other',
       [sent('a', 'b'), sent('b', 'a')],
       ['a:user', 'a:answer', 'b:user', 'b:answer'],
     ],
     [
-      'show a retried answer that nobody had asked for, and its retry',
+      'show both an answer without a prompt and its retry',
       [projection(1, [turn('a', 1, by('background_progress'))]), sent('b', 'a')],
       ['a:answer', 'b:user', 'b:answer'],
     ],
     [
-      'show the service’s own retry of what it had said in the same place, its steering once',
+      'replace an answer without a prompt by its retry, and show its steering prompt once',
       [
         projection(1, [
           turn('a', 1, by('delegation_completion')),
@@ -99,7 +99,7 @@ describe('the rows of a transcript', () => {
       ['b:user', 'c:answer'],
     ],
     [
-      'show prompts under the turn that they went into',
+      'show a prompt next to the turn that it steered',
       [
         projection(1, [
           turn('a', 1),
@@ -111,7 +111,7 @@ describe('the rows of a transcript', () => {
       ['a:user', 'c:user', 'a:answer', 'b:user', 'b:answer', 'd:user'],
     ],
     [
-      'show a retry that went into the running turn there, and leave the first try its answer',
+      'show a retry in the turn that it steered, and keep the answer of the first attempt',
       [
         projection(1, [
           turn('a', 1),
@@ -122,12 +122,12 @@ describe('the rows of a transcript', () => {
       ['a:user', 'a:answer', 'b:user', 'c:user', 'b:answer'],
     ],
     [
-      'show them also under a turn that nobody had asked for',
+      'show a steering prompt even if its turn has no other prompt',
       [projection(1, [turn('a', 1, by('delegation_completion')), turn('b', 2, into('a'))])],
       ['b:user', 'a:answer'],
     ],
     [
-      'leave out what waits, and what was canceled before it ran',
+      'leave out queued prompts and those that were canceled before they ran',
       [
         projection(1, [record('a'), record('b', { state: 'canceled' }), turn('c', 3)], {
           control: { phase: 'running', active_command_id: 'x', pending_command_ids: ['a'] },
@@ -139,7 +139,7 @@ describe('the rows of a transcript', () => {
     expect(shown(...events)).toEqual(expected);
   });
 
-  it('show in an answer what has steered it, at its end until the turn tells of it', () => {
+  it('show steering prompts within the answer, or at its end until the turn has a block for them', () => {
     const steered = (status: 'streaming' | 'completed', ...blocks: string[]) => {
       const units = blocks.map((content, order) => ({
         type: 'timeline_block' as const,
@@ -172,7 +172,7 @@ describe('the rows of a transcript', () => {
         ['c:user', 'C'],
       ],
     ]);
-    // The turn hides secrets that its prompt shows.
+    // The turn's blocks hide secrets that the prompt contains.
     expect(steered('completed', '[redacted]', 'C')).toEqual([
       once,
       [
@@ -182,7 +182,7 @@ describe('the rows of a transcript', () => {
     ]);
   });
 
-  it('say that a turn is asked for again already while that waits', () => {
+  it('mark a turn while its repetition is queued', () => {
     const waits = record('d', { command: { metadata: again('b') } });
     const control = (...pending_command_ids: string[]) => ({
       control: { phase: 'running' as const, active_command_id: 'x', pending_command_ids },
@@ -196,7 +196,7 @@ describe('the rows of a transcript', () => {
     expect(repeated(projection(1, turns, control()))).toEqual([]);
   });
 
-  it('keep their identity but for the one that changed', () => {
+  it('keep their identity, except for the one that has changed', () => {
     const live = (revision: number) =>
       frame(revision, [turn('b', 2, { state: 'processing', snapshot: snapshot('b', revision) })]);
     const state = stateAfter([projection(1, [turn('a', 1)]), live(2)]);
@@ -205,7 +205,7 @@ describe('the rows of a transcript', () => {
     expect(rows.map((row, index) => row === before[index])).toEqual([true, true, true, false]);
   });
 
-  it('name no file where another client left a gap', () => {
+  it('leave out empty file names that another client has sent', () => {
     const metadata = { attachment_filenames: ['plan.pdf', '', null as unknown as string] };
     const [prompt] = buildTranscriptRows(
       stateAfter([projection(1, [turn('a', 1, { command: { metadata } })])]),
@@ -213,7 +213,7 @@ describe('the rows of a transcript', () => {
     expect(prompt).toMatchObject({ attachmentFilenames: ['plan.pdf'] });
   });
 
-  it('are those of the old part that a search has opened, and of nothing else', () => {
+  it('contain only the section of old history that a search has opened', () => {
     const window = {
       projection: projection(1, [turn('a', 1), turn('b', 2, { user_message_id: '' })]),
       has_more_before: false,
@@ -248,12 +248,12 @@ describe('the row of an answer', () => {
 
   it.each<[string, SnapshotUnit[], object]>([
     [
-      'its text',
+      'the text of all its units',
       [text('One '), { type: 'markdown', data: { content: 'two' } }],
       { content: 'One two' },
     ],
     [
-      'the final pieces of its blocks, in order',
+      'the final parts of its blocks, in order',
       [
         block(3, 'summary', { content: 'End' }),
         block(1, 'markdown', { content: 'Begin' }),
@@ -274,32 +274,28 @@ describe('the row of an answer', () => {
       },
     ],
     [
-      'an error behind the text',
+      'an error after the text',
       [text('Half'), error({ message: 'It broke' })],
       { content: 'Half\n\nIt broke', assistantError: null },
     ],
     [
-      'an error without words',
+      'a general message for an error without one',
       [error({})],
       { content: 'The response could not be completed. Try again.' },
     ],
     [
-      'an error with a card apart from the text',
+      'an error with a card, separately from the text',
       [text('Half'), error({ ...limit, reset_at: 7, retryable: false })],
       { content: 'Half', assistantError: { ...limit, resetAt: 7, retryable: false } },
     ],
     [
-      'that the provider refuses the key, as a card',
+      'a card for a key that the provider rejects',
       [error({ code: 'provider_credentials_invalid', message: 'No.' })],
       { content: '', assistantError: { code: 'provider_credentials_invalid', message: 'No.' } },
     ],
+    ['no invalid reset time', [error({ ...limit, reset_at: 0.5 })], { assistantError: limit }],
     [
-      'no time that makes no sense',
-      [error({ ...limit, reset_at: 0.5 })],
-      { assistantError: limit },
-    ],
-    [
-      'what to do next',
+      'the suggested next steps',
       [
         text('Done'),
         {
@@ -330,7 +326,7 @@ describe('the row of an answer', () => {
     expect(row).toMatchObject({ status: 'completed', isStreaming: false, ...expected });
   });
 
-  it('tells of a prompt that was not sent, and whether to try again', () => {
+  it('contains the error of a prompt that could not be sent', () => {
     expect(answerOf([sent('a'), failed('a')])).toMatchObject({
       status: 'failed',
       content: '',
@@ -340,14 +336,14 @@ describe('the row of an answer', () => {
     });
   });
 
-  it('says how long the turn took', () => {
+  it('contains the duration of the turn', () => {
     const times = { turn_started_at: '2026-01-01T00:00:30.000Z', turn_elapsed_ms: 500 };
     const row = answerOf([projection(1, [turn('a', 1, times)])]);
     const startedAt = Date.parse(times.turn_started_at);
     expect(row).toMatchObject({ startedAt, completedAt: startedAt + 500 });
   });
 
-  it('names the model that Auto chose, also where a prompt has waited and kept it', () => {
+  it('names the model that Auto selected, even if a queued prompt has inherited it', () => {
     const model_selection = { provider: 'anthropic', model_id: 'opus' } as const;
     const chosen = { model_selection, routing_expected_funding_kind: 'wallet' };
     const at = (minute: number, metadata: ActorCommandMetadata) => ({
@@ -370,7 +366,7 @@ describe('the row of an answer', () => {
     ]);
   });
 
-  it('is not there when a turn ended without a word', () => {
+  it('is missing if the turn ended without any output', () => {
     expect(answerOf([projection(1, [turn('a', 1, { snapshot: null })])])).toBeUndefined();
   });
 });

@@ -13,12 +13,15 @@ import type { TranscriptRow } from './transcript-row';
 
 type Commands = ReadonlyMap<string, ActorCommandEntry>;
 
-const placeOf = (entry: ActorCommandEntry) =>
+const getPosition = (entry: ActorCommandEntry) =>
   entry.executionSequence ?? entry.actorSequence ?? entry.transcriptAnchorSequence;
 
-/** The transcript's order: what was just sent stands behind the newest turn until the actor places it. */
+/**
+ * Compares commands by their order in the transcript. A command that was just sent follows the latest turn until the
+ * actor assigns its position.
+ */
 export function compareActorCommands(a: ActorCommandEntry, b: ActorCommandEntry): number {
-  const [first, second] = [placeOf(a), placeOf(b)];
+  const [first, second] = [getPosition(a), getPosition(b)];
   if (first === null || second === null) {
     return Number(first === null) - Number(second === null) || a.localOrdinal - b.localOrdinal;
   }
@@ -30,20 +33,20 @@ export function compareActorCommands(a: ActorCommandEntry, b: ActorCommandEntry)
   );
 }
 
-/** Their entries are made once, so that their rows keep their identity too. */
-const windows = new WeakMap<ActorProjection, Commands>();
+/** Keeps the entries of each search window, so that their rows keep their identity. */
+const windowCache = new WeakMap<ActorProjection, Commands>();
 
-function commandsOfWindow(projection: ActorProjection): Commands {
-  const known = windows.get(projection);
+function getWindowCommands(projection: ActorProjection): Commands {
+  const known = windowCache.get(projection);
   if (known) return known;
   const empty = createConversationActorState(projection.conversation_id);
   const { commandsById } = mergeRecords(empty, projection.commands);
-  windows.set(projection, commandsById);
+  windowCache.set(projection, commandsById);
   return commandsById;
 }
 
-/** Prompts that went into the running turn of another one, by that one; repeated ones of these show once. */
-function followUpsByTurn(ordered: ActorCommandEntry[], commands: Commands) {
+/** Groups prompts that have steered a running turn by that turn. Leaves out retries of such prompts. */
+function groupFollowUpsByTurn(ordered: ActorCommandEntry[], commands: Commands) {
   const followUps = new Map<string, ActorCommandEntry[]>();
   for (const entry of ordered) {
     const target = entry.deliveredToCommandId;
@@ -55,18 +58,18 @@ function followUpsByTurn(ordered: ActorCommandEntry[], commands: Commands) {
   return followUps;
 }
 
-/** Those of the old part that a search has opened, or else all that are loaded. */
+/** Returns the commands in the section of old history that a search has opened, or else all loaded commands. */
 export const shownCommands = ({ searchWindow, commandsById }: ConversationActorState): Commands =>
-  searchWindow ? commandsOfWindow(searchWindow.projection) : commandsById;
+  searchWindow ? getWindowCommands(searchWindow.projection) : commandsById;
 
-/** The transcript of a conversation, or of the old part of it that a search has opened. */
+/** Builds the transcript of a conversation, or of the section of old history that a search has opened. */
 export function buildTranscriptRows(state: ConversationActorState): TranscriptRow[] {
   const { searchWindow } = state;
   const commands = shownCommands(state);
-  const inLine = queuedCommandIds(state);
-  const queued = searchWindow ? null : inLine;
-  const repeated = new Set(
-    [...inLine].map((id) => state.commandsById.get(id)?.command.metadata.retry_of_command_id),
+  const queuedIds = queuedCommandIds(state);
+  const queued = searchWindow ? null : queuedIds;
+  const idsToRepeat = new Set(
+    [...queuedIds].map((id) => state.commandsById.get(id)?.command.metadata.retry_of_command_id),
   );
   const isHidden = ({ command, state: now, executionSequence }: ActorCommandEntry) =>
     queued?.has(command.command_id) || (now === 'canceled' && executionSequence === null);
@@ -74,7 +77,7 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
     isUserVisibleCommand(entry.command) && (!searchWindow || Boolean(entry.userMessageId));
 
   const ordered = [...commands.values()].sort(compareActorCommands);
-  const followUps = followUpsByTurn(ordered, commands);
+  const followUps = groupFollowUpsByTurn(ordered, commands);
   const chains: RetryChains = retryChains(
     ordered.filter((entry) => !isHidden(entry)),
     commands,
@@ -98,7 +101,7 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
     const built = buildAssistantRow(entry);
     const model = autoModels.get(entry.command.command_id);
     const row = built && model ? noteAutoModel(built, model) : built;
-    return row && repeated.has(row.turnId) ? noteQueuedRepeat(row) : row;
+    return row && idsToRepeat.has(row.turnId) ? noteQueuedRepeat(row) : row;
   };
 
   const rows: (TranscriptRow | null)[] = [];
@@ -112,12 +115,12 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
     const attempts = chains.attemptsByRoot.get(id) ?? [];
     if (hasPrompt(entry)) rows.push(buildUserRow(entry));
     const answer = answerOf(attempts.at(-1) ?? entry);
-    const heard = followUps.get(answer?.turnId ?? '')?.map(buildUserRow);
-    const steering = answer && heard ? placeSteering(answer, heard) : [];
-    const standApart = followUpsOf(entry, attempts).filter(
+    const steeringRows = followUps.get(answer?.turnId ?? '')?.map(buildUserRow);
+    const steering = answer && steeringRows ? placeSteering(answer, steeringRows) : [];
+    const otherFollowUps = followUpsOf(entry, attempts).filter(
       (row) => !steering.some(({ prompt }) => prompt === row),
     );
-    rows.push(...standApart, answer && noteSteering(answer, steering));
+    rows.push(...otherFollowUps, answer && noteSteering(answer, steering));
   }
   return rows.filter((row) => row !== null);
 }

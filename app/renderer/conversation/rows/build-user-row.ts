@@ -5,9 +5,9 @@ import { parseContextPills } from '../pills/parse-context-pills';
 import { epochOf } from './epoch-of';
 import type { UserTranscriptRow } from './transcript-row';
 
-const known = new WeakMap<ActorCommand, UserTranscriptRow>();
+const rowCache = new WeakMap<ActorCommand, UserTranscriptRow>();
 
-function build(entry: ActorCommandEntry): UserTranscriptRow {
+function createRow(entry: ActorCommandEntry): UserTranscriptRow {
   const { command, userMessageId } = entry;
   const { command_id, metadata } = command;
   return {
@@ -25,14 +25,14 @@ function build(entry: ActorCommandEntry): UserTranscriptRow {
   };
 }
 
-/** The prompt as the transcript shows it; the same row for as long as it says the same. */
+/** Returns the row of a prompt. It stays the same object until the prompt changes. */
 export function buildUserRow(entry: ActorCommandEntry): UserTranscriptRow {
-  const row = known.get(entry.command);
+  const row = rowCache.get(entry.command);
   const isCurrent =
     row?.messageId === (entry.userMessageId || null) &&
     row.requestTurnId === requestTurnIdOf(entry);
   if (row && isCurrent) return row;
-  const built = build(entry);
-  known.set(entry.command, built);
+  const built = createRow(entry);
+  rowCache.set(entry.command, built);
   return built;
 }

@@ -1,4 +1,4 @@
-/** Epoch milliseconds of a written time, or null for none that can be read. */
+/** Converts a date string to milliseconds since 1970, or returns null if it is missing or invalid. */
 export function epochOf(time: string | null | undefined): number | null {
   const epoch = Date.parse(time ?? '');
   return Number.isNaN(epoch) ? null : epoch;

@@ -2,15 +2,14 @@ import type { TimelineBlock } from './timeline-block';
 import { stripToolActivityMarkup } from './tool-activity-markup';
 import type { ArtifactMetadata, AssistantTranscriptRow, FinalAnswerBlock } from './transcript-row';
 
-/** What a turn's blocks, given in their order, leave the user with in the end. */
-
 const SOURCE_KINDS = { markdown: 'assistant_markdown', summary: 'assistant_summary' } as const;
-const VOID_STATUSES: readonly unknown[] = ['failed', 'canceled', 'steered'];
+const DISCARDED_STATUSES: readonly unknown[] = ['failed', 'canceled', 'steered'];
 
+/** Returns the parts of a turn's final answer, in the order of the given blocks. */
 export function finalAnswerBlocks(blocks: readonly TimelineBlock[]): FinalAnswerBlock[] {
   return blocks.flatMap(({ block_id, kind, scope, status, data }) => {
     if (kind !== 'markdown' && kind !== 'summary') return [];
-    if (scope !== 'final' || VOID_STATUSES.includes(status)) return [];
+    if (scope !== 'final' || DISCARDED_STATUSES.includes(status)) return [];
     const text = stripToolActivityMarkup(data?.content ?? '');
     return text ? [{ blockId: block_id, sourceKind: SOURCE_KINDS[kind], text }] : [];
   });

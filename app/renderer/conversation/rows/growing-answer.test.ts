@@ -11,14 +11,14 @@ import { hasOnlyMoreWords, withNewestWords } from './growing-answer';
 
 const RUNNING = { phase: 'running', active_command_id: 'a' } as const;
 
-interface News {
+interface Change {
   units: SnapshotUnit[];
   control?: Partial<ActorControl>;
   snapshot?: object;
   record?: object;
 }
 
-function after(state: ConversationActorState, revision: number, news: News) {
+function after(state: ConversationActorState, revision: number, news: Change) {
   const answer = record('a', {
     execution_sequence: 1,
     state: 'processing',
@@ -34,51 +34,56 @@ const block = (kind: string, scope: string, revision: number, content: string): 
   data: { block_id: `${kind} ${scope}`, kind, scope, order: 1, revision, data: { content } },
 });
 
-it.each<[string, boolean, SnapshotUnit[], News]>([
-  ['more words', true, [text('Good')], { units: [text('Good day')] }],
+it.each<[string, boolean, SnapshotUnit[], Change]>([
+  ['more text', true, [text('Good')], { units: [text('Good day')] }],
   [
-    'more words of a block',
+    'more text in a block',
     true,
     [block('markdown', 'final', 1, 'Good')],
     { units: [block('markdown', 'final', 2, 'Good day')] },
   ],
-  ['the first words', false, [text('')], { units: [text('Good')] }],
+  ['the first text', false, [text('')], { units: [text('Good')] }],
   [
-    'a note on the way',
+    'more text in an intermediate note',
     false,
     [block('markdown', 'intermediate', 1, 'Wait')],
     { units: [block('markdown', 'intermediate', 2, 'Wait for me')] },
   ],
-  ['a block more', false, [text('Good')], { units: [text('Good'), block('diff', 'final', 1, '')] }],
   [
-    'a stop',
+    'an additional block',
+    false,
+    [text('Good')],
+    { units: [text('Good'), block('diff', 'final', 1, '')] },
+  ],
+  [
+    'a request to stop',
     false,
     [text('Good')],
     { units: [text('Good')], snapshot: { metadata: { stop_phase: 'stopping' } } },
   ],
   [
-    'its end',
+    'the end of the turn',
     false,
     [text('Good')],
     { units: [text('Good')], record: { state: 'processed' }, snapshot: { status: 'completed' } },
   ],
   [
-    'a prompt that waits',
+    'a queued prompt',
     false,
     [text('Good')],
     { units: [text('Good')], control: { pending_command_ids: ['b'] } },
   ],
-])('draws only its row when an answer gets %s: %s', (_news, isOnlyWords, units, news) => {
+])('tells whether only answer text has changed after %s: %s', (_news, isOnlyWords, units, news) => {
   const drawn = after(createConversationActorState('c1'), 1, { units });
   expect(hasOnlyMoreWords(drawn, after(drawn, 2, news))).toBe(isOnlyWords);
 });
 
-it('gives a drawn row the words that have come since', () => {
+it('updates a rendered row with the latest text of its answer', () => {
   const drawn = after(createConversationActorState('c1'), 1, { units: [text('Good')] });
   const now = after(drawn, 2, { units: [text('Good day')] });
   const rows = buildTranscriptRows(drawn).map((row) => withNewestWords(row, now));
   expect(rows).toEqual(buildTranscriptRows(now));
-  // Until the record says something, what came ahead of it stays.
+  // Until the record contains text, the row keeps the streamed text that has arrived earlier.
   const ahead = after(drawn, 2, { units: [] });
   const [prompt, answer] = buildTranscriptRows(drawn);
   expect(prompt && withNewestWords(prompt, ahead)).toBe(prompt);

@@ -6,66 +6,67 @@ import { buildAssistantRow, noteQueuedRepeat } from './build-assistant-row';
 import { noteSteering } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';
 
-/**
- * An answer grows many times a second. All that changes with it is its own row, so the page around it is
- * drawn anew only for other news.
- */
-
-const isSameBut = <T extends object>(one: T, other: T, ...names: (keyof T)[]) =>
+const isEqualExcept = <T extends object>(one: T, other: T, ...names: (keyof T)[]) =>
   (Object.keys(other) as (keyof T)[]).every(
     (name) => names.includes(name) || Object.is(one[name], other[name]),
   );
 
-const hasWords = (text: unknown) => typeof text === 'string' && text.trim() !== '';
+const isNonBlank = (text: unknown) => typeof text === 'string' && text.trim() !== '';
 
-/** What it says besides the words, and whether there are any. */
-function withoutWords({ type, data }: SnapshotUnit): SnapshotUnit {
+/** Replaces the text of a unit by whether there is any. */
+function withoutText({ type, data }: SnapshotUnit): SnapshotUnit {
   if (type === 'text' || type === 'markdown') {
-    return { type, data: { ...data, text: hasWords(data.text), content: hasWords(data.content) } };
+    return {
+      type,
+      data: { ...data, text: isNonBlank(data.text), content: isNonBlank(data.content) },
+    };
   }
   if (data.kind !== 'markdown' || data.scope !== 'final') return { type, data };
   const { content } = data.data as { content?: unknown };
-  return { type, data: { ...data, data: hasWords(content), revision: 0, elapsed_ms: 0 } };
+  return { type, data: { ...data, data: isNonBlank(content), revision: 0, elapsed_ms: 0 } };
 }
 
-function besidesWords({ units, ...snapshot }: ActorSnapshot) {
+function snapshotWithoutText({ units, ...snapshot }: ActorSnapshot) {
   const { updated_at, actor_cursor, message_revision, ...rest } = snapshot;
-  return { ...rest, units: units.map(withoutWords) };
+  return { ...rest, units: units.map(withoutText) };
 }
 
-const isSameBesidesWords = (one: ActorCommandEntry | undefined, other: ActorCommandEntry) =>
+const differsOnlyInText = (one: ActorCommandEntry | undefined, other: ActorCommandEntry) =>
   one === other ||
   Boolean(
     one?.snapshot &&
       other.snapshot &&
-      isSameBut(one, other, 'snapshot') &&
-      isSameJson(besidesWords(one.snapshot), besidesWords(other.snapshot)),
+      isEqualExcept(one, other, 'snapshot') &&
+      isSameJson(snapshotWithoutText(one.snapshot), snapshotWithoutText(other.snapshot)),
   );
 
-/** Whether answers that had begun say more, and nothing else is new. */
+/**
+ * Whether answers have only got more text since the page was rendered. An answer grows many times a second, and then
+ * only its own row has to be rendered again.
+ */
 export function hasOnlyMoreWords(
-  drawn: ConversationActorState,
-  now: ConversationActorState,
+  rendered: ConversationActorState,
+  current: ConversationActorState,
 ): boolean {
   return (
-    isSameBut(drawn, now, 'commandsById', 'control') &&
-    isSameJson({ ...drawn.control, revision: 0 }, { ...now.control, revision: 0 }) &&
-    drawn.commandsById.size === now.commandsById.size &&
-    [...now.commandsById].every(([id, entry]) =>
-      isSameBesidesWords(drawn.commandsById.get(id), entry),
+    isEqualExcept(rendered, current, 'commandsById', 'control') &&
+    isSameJson({ ...rendered.control, revision: 0 }, { ...current.control, revision: 0 }) &&
+    rendered.commandsById.size === current.commandsById.size &&
+    [...current.commandsById].every(([id, entry]) =>
+      differsOnlyInText(rendered.commandsById.get(id), entry),
     )
   );
 }
 
-/** The row with all that its answer says at this moment. */
+/** Returns the row with the latest text of its answer. */
 export function withNewestWords(
   row: TranscriptRow,
   { commandsById }: ConversationActorState,
 ): TranscriptRow {
   if (row.type !== 'ai' || !row.isStreaming) return row;
   const entry = commandsById.get(row.turnId);
-  const newest = entry && buildAssistantRow(entry);
-  // Before that, words that came ahead of the record can stand there.
-  if (!newest || !hasAnswerText(newest)) return row;
-  return noteSteering(row.isRepeatQueued ? noteQueuedRepeat(newest) : newest, row.steering);
+  const latest = entry && buildAssistantRow(entry);
+  // Until the record contains text, the row may show streamed text that has arrived earlier.
+  if (!latest || !hasAnswerText(latest)) return row;
+  return noteSteering(row.isRepeatQueued ? noteQueuedRepeat(latest) : latest, row.steering);
 }

@@ -8,27 +8,27 @@ import { buildAssistantRow } from './build-assistant-row';
 import { epochOf } from './epoch-of';
 
 /**
- * A prompt that waited in line has kept the model of the one before it. Where Auto had chosen that, it has
- * chosen this, too, and no record says so. By the ids of the commands, which are given in their order.
+ * Finds models that Auto selected although the command doesn't say so: a prompt that was queued during another turn has
+ * inherited that turn's model. Expects the commands in their order, and returns the models by command ID.
  */
 export function keptAutoModels(
   ordered: readonly ActorCommandEntry[],
 ): ReadonlyMap<string, ModelSelection> {
-  const kept = new Map<string, ModelSelection>();
-  let before: { entry: ActorCommandEntry; auto: ModelSelection } | null = null;
+  const inherited = new Map<string, ModelSelection>();
+  let previous: { entry: ActorCommandEntry; auto: ModelSelection } | null = null;
   for (const entry of ordered) {
     if (entry.deliveredToCommandId) continue;
     const { command } = entry;
     let auto = autoModelSelectionOf(command);
     const { model_selection: model } = command.metadata;
-    if (!auto && before && model && isSameModelAndEffort(model, before.auto)) {
-      const end = buildAssistantRow(before.entry)?.completedAt ?? 0;
+    if (!auto && previous && model && isSameModelAndEffort(model, previous.auto)) {
+      const end = buildAssistantRow(previous.entry)?.completedAt ?? 0;
       if ((epochOf(command.created_at) ?? Infinity) < end) {
         auto = model;
-        kept.set(command.command_id, model);
+        inherited.set(command.command_id, model);
       }
     }
-    before = auto && { entry, auto };
+    previous = auto && { entry, auto };
   }
-  return kept;
+  return inherited;
 }

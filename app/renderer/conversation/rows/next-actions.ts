@@ -6,7 +6,7 @@ const trimmed = (value: unknown): string | null => (hasText(value) ? value.trim(
 const executorOf = (value: unknown) =>
   value === 'claude' || value === 'codex' ? value : undefined;
 
-/** Both spellings are about. */
+/** Parses the hints of a suggested action. Their keys may be in snake case or in camel case. */
 function parseNextActionHints(hints: unknown): NextActionHints | null {
   if (!isRecord(hints)) return null;
   const blocks = [hints.source_block_ids, hints.sourceBlockIds].find(Array.isArray) ?? [];
@@ -18,7 +18,7 @@ function parseNextActionHints(hints: unknown): NextActionHints | null {
   };
 }
 
-/** What the agent suggests to do next. */
+/** Parses the next steps that the agent suggests, and leaves out incomplete ones. */
 export function parseNextActions(data: unknown, turnId: string): NextAction[] {
   const actions = isRecord(data) && Array.isArray(data.actions) ? data.actions : [];
   return actions.flatMap((action: unknown) => {

@@ -9,14 +9,14 @@ const CHOICES: Readonly<Record<string, readonly unknown[]>> = {
 };
 const TEXTS = ['workflow', 'recommended_model_id', 'executed_model_id', 'effort'];
 
-/** What Auto routing decided for a turn; null for all that isn't whole. */
+/** Parses what Auto routing has decided for a turn. Returns null if any part is missing or invalid. */
 export function parseRoutingDecision(value: unknown): RoutingDecision | null {
   if (!isRecord(value)) return null;
-  const isWhole =
+  const isValid =
     typeof value.reason === 'string' &&
     Object.entries(CHOICES).every(([key, choices]) => choices.includes(value[key])) &&
     TEXTS.every((key) => value[key] === null || typeof value[key] === 'string');
-  if (!isWhole) return null;
+  if (!isValid) return null;
   const keys = [...Object.keys(CHOICES), ...TEXTS, 'reason'];
   return Object.fromEntries(keys.map((key) => [key, value[key]])) as unknown as RoutingDecision;
 }

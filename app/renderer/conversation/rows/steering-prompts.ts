@@ -5,28 +5,32 @@ import type {
   UserTranscriptRow,
 } from './transcript-row';
 
-/** What people say in a row. */
+/** Returns the prompts that a row shows, including those that have steered its answer. */
 export function promptsIn(row: TranscriptRow): UserTranscriptRow[] {
   if (row.type === 'user') return [row];
   return row.type === 'ai' ? (row.steering ?? []).map(({ prompt }) => prompt) : [];
 }
 
-/** Whether the key is that of the row, or of a prompt in it. */
+/** Whether the key belongs to the row or to a prompt within it. */
 export const holdsKey = (row: TranscriptRow, key: string): boolean =>
   row.rowId === key || promptsIn(row).some(({ rowId }) => rowId === key);
 
-/** The places of those that stand in the answer. A turn that was asked for again has heard them as one prompt. */
+/**
+ * Finds the places of steering prompts within an answer. A repeated turn has no places for them, because it received
+ * them as a part of its prompt.
+ */
 export function placeSteering(
   { timelineBlocks, isStreaming }: AssistantTranscriptRow,
   prompts: readonly UserTranscriptRow[],
 ): SteeringPrompt[] {
   const blocks = (timelineBlocks ?? []).filter(({ kind }) => kind === 'user_steer');
   return prompts.flatMap((prompt) => {
-    const isSame = blocks.findIndex(({ data }) => data?.content === prompt.content);
-    // Secrets are hidden in what a turn tells: then it is the first that nobody else has said.
+    const equalIndex = blocks.findIndex(({ data }) => data?.content === prompt.content);
+    // The turn's blocks hide secrets. A prompt without an equal block gets the first block that no other prompt is
+    // equal to.
     const place =
-      isSame >= 0
-        ? isSame
+      equalIndex >= 0
+        ? equalIndex
         : blocks.findIndex(({ data }) => !prompts.some(({ content }) => content === data?.content));
     const [block] = place < 0 ? [] : blocks.splice(place, 1);
     return block || isStreaming ? { prompt, blockId: block?.block_id ?? null } : [];
@@ -45,7 +49,7 @@ export function noteSteering(
     known?.steering?.length === steering.length &&
     known.steering.every(({ prompt }, place) => prompt === steering[place]?.prompt);
   if (isSame) return known;
-  const noted = { ...row, steering };
-  withSteering.set(row, noted);
-  return noted;
+  const steered = { ...row, steering };
+  withSteering.set(row, steered);
+  return steered;
 }

@@ -1,5 +1,3 @@
-/** The progress of a turn as the agent runtime writes it. Nearly every field may be missing. */
-
 export type TimelineBlockKind =
   | 'assistant_trace'
   | 'markdown'
@@ -17,7 +15,7 @@ export type CredentialSource = 'managed' | 'subscription' | 'api_key' | 'unknown
 export type ToolCallStatus =
   'running' | 'progress' | 'completed' | 'failed' | 'canceled' | 'interrupted';
 
-/** The tool call that made a summary, a diff or a document: "Created", "the plan". */
+/** Describes the tool call that created a summary, a diff or a document, such as "Created" and "the plan". */
 export interface ProducerDisplay {
   verb?: string;
   target?: string;
@@ -44,7 +42,7 @@ export interface TodoItem {
   [field: string]: unknown;
 }
 
-/** The fields of every kind of block side by side; which ones are there says its kind. */
+/** The fields of all kinds of blocks. Each kind has only some of them. */
 export interface TimelineBlockData {
   content?: string;
   label?: string;
@@ -69,7 +67,7 @@ export interface TimelineBlockData {
 
 export interface ToolCall {
   tool_call_id: string;
-  /** Only of a call that was made inside another one, whose id is then `tool_call_id`. */
+  /** The ID of a call that was made within another one. `tool_call_id` is then the ID of the outer call. */
   inner_tool_call_id?: string;
   row_level?: string;
   tool_name: string;
@@ -78,7 +76,7 @@ export interface ToolCall {
   display_target?: string;
   status_text?: string;
   description?: string;
-  /** A whole sentence; it stands instead of verb and target. */
+  /** A complete sentence that is shown instead of the verb and the target. */
   action_description?: string;
   summary?: string;
   activity_label?: string;
@@ -91,12 +89,13 @@ export interface ToolCall {
 
 export interface TraceGroup {
   group_id?: string;
-  /** The call whose work this group is. */
+  /** The ID of the tool call that did the work in this group. */
   parent_tool_call_id?: string;
   narration?: string;
   tool_calls?: ToolCall[];
 }
 
+/** A part of a turn's progress, as the agent runtime reports it. Nearly every field may be missing. */
 export interface TimelineBlock {
   block_id: string;
   kind: TimelineBlockKind;
@@ -107,12 +106,12 @@ export interface TimelineBlock {
   started_at?: string | null;
   completed_at?: string | null;
   elapsed_ms?: number;
-  /** Of a trace. */
+  /** Only in blocks of the kind "assistant_trace". */
   groups?: TraceGroup[];
-  /** Of every other kind. */
+  /** Only in blocks of other kinds. */
   data?: TimelineBlockData;
 }
 
-/** All that an agent has called, in the order of its traces. */
+/** Lists all tool calls in the given blocks. */
 export const toolCallsOf = (blocks: readonly TimelineBlock[]): ToolCall[] =>
   blocks.flatMap(({ groups }) => groups ?? []).flatMap(({ tool_calls }) => tool_calls ?? []);

@@ -4,22 +4,26 @@ import { stripToolActivityMarkup } from './tool-activity-markup';
 const call = '<invoke name="read">\n<parameter name="path">a</parameter>\n</invoke>';
 
 it.each<[string, string, string]>([
-  ['a call', `Before\n${call}\nAfter`, 'Before\n\nAfter'],
-  ['its activity', `Before\n<Tool_Activity>\n${call}\n</tool_activity>\nAfter`, 'Before\n\nAfter'],
+  ['a tool call', `Before\n${call}\nAfter`, 'Before\n\nAfter'],
   [
-    'an activity in words',
+    'a tool call within a tool activity',
+    `Before\n<Tool_Activity>\n${call}\n</tool_activity>\nAfter`,
+    'Before\n\nAfter',
+  ],
+  [
+    'a tool activity in plain text',
     'A<tool_activity>\nTool: read\nStatus: done\n</tool_activity>B',
     'A\n\nB',
   ],
-  ['an activity that is still being written', `Before\n<tool_activity>\n${call}`, 'Before'],
+  ['a tool activity that is still being written', `Before\n<tool_activity>\n${call}`, 'Before'],
   [
-    'recaps behind and inside one another',
+    'consecutive and nested recaps',
     'A\n<STEP_RECAP>x</STEP_RECAP> <NEXT_ACTION>y</NEXT_ACTION>\n <step_recap>\n<STEP_RECAP>z</STEP_RECAP>\n</step_recap>\nB',
     'A\n\nB',
   ],
-  ['many blank lines', 'A\n\n \n\n\n\nB', 'A\n\nB'],
-  ['the wrapping', ' <![cdata[A\n<STEP_RECAP>x</STEP_RECAP>]]>\n', 'A'],
-])('removes %s', (_name, text, expected) => {
+  ['excess blank lines', 'A\n\n \n\n\n\nB', 'A\n\nB'],
+  ['a CDATA wrapper', ' <![cdata[A\n<STEP_RECAP>x</STEP_RECAP>]]>\n', 'A'],
+])('removes %s from an answer', (_name, text, expected) => {
   expect(stripToolActivityMarkup(text)).toBe(expected);
 });
 
@@ -29,6 +33,6 @@ it.each([
   `\`\`\`\`xml\n${call}\n\`\`\`\n\n\n\n${call}\n\`\`\`\`\nB`,
   `~~~\n\`\`\`\n${call}\n~~~~\nB`,
   `A\n\`\`\`\n~~~~\n${call}`,
-])('leaves %j as it is', (text) => {
+])('leaves %j unchanged in an answer', (text) => {
   expect(stripToolActivityMarkup(text)).toBe(text);
 });

@@ -1,17 +1,16 @@
-/** Answers can hold markup that a model wrote for tools, or for itself. It is not for the reader. */
-
+/** Markup that a model has written for tools or for itself. Answers can contain it, but the user shouldn't see it. */
 const MARKUP = /<(?:tool_activity|invoke|STEP_RECAP|NEXT_ACTION|!\[CDATA)/i;
 const RECAP_TAG = /<(\/?)(STEP_RECAP|NEXT_ACTION)\b[^<>]*>/gi;
 const FENCE = /^[ \t]*(`{3,}|~{3,})/;
 
-/** Changes a text everywhere but in its fenced code, which the reader shall see as it is. */
-function transformOutsideCodeFences(text: string, transform: (stretch: string) => string): string {
+/** Transforms a text except for its fenced code, which the user should see unchanged. */
+function transformOutsideCodeFences(text: string, transform: (section: string) => string): string {
   const pieces: string[] = [];
-  let stretch = '';
+  let section = '';
   let fence: string | null = null;
-  const endStretch = () => {
-    if (stretch) pieces.push(transform(stretch));
-    stretch = '';
+  const endSection = () => {
+    if (section) pieces.push(transform(section));
+    section = '';
   };
   for (const line of text.split(/(?<=\n)/)) {
     const run = FENCE.exec(line)?.[1];
@@ -19,14 +18,14 @@ function transformOutsideCodeFences(text: string, transform: (stretch: string) =
       pieces.push(line);
       if (run?.startsWith(fence)) fence = null;
     } else if (run) {
-      endStretch();
+      endSection();
       pieces.push(line);
       fence = run;
     } else {
-      stretch += line;
+      section += line;
     }
   }
-  endStretch();
+  endSection();
   return pieces.join('');
 }
 
@@ -43,7 +42,7 @@ interface Piece {
   end: number;
 }
 
-/** The text with a blank line where the pieces were. They may lie inside one another. */
+/** Replaces pieces of a text with blank lines. The pieces may contain one another. */
 function withoutPieces(text: string, pieces: Piece[]): string {
   const kept: string[] = [];
   let position = 0;
@@ -54,17 +53,20 @@ function withoutPieces(text: string, pieces: Piece[]): string {
   return [...kept, text.slice(position)].join('\n\n');
 }
 
-/** One look from tag to tag: a long text with many open ones must not cost more than its length. */
+/**
+ * Removes elements with certain contents. It goes through all tags only once, so that even many unclosed ones in a long
+ * text take little time.
+ */
 function withoutElements(
   text: string,
   name: 'tool_activity' | 'invoke',
-  isMeant: (content: string) => boolean,
+  shouldRemove: (content: string) => boolean,
 ): string {
   const tags = new RegExp(`<(/?)${name}\\b[^<>]*>`, 'gi');
   const pieces: Piece[] = [];
   let open: { start: number; contentStart: number } | null = null;
   const close = (contentEnd: number, end: number) => {
-    if (open && isMeant(text.slice(open.contentStart, contentEnd))) {
+    if (open && shouldRemove(text.slice(open.contentStart, contentEnd))) {
       pieces.push({ start: open.start, end });
     }
     open = null;
@@ -74,27 +76,27 @@ function withoutElements(
     if (slash) close(index, end);
     else open ??= { start: index, contentStart: end };
   }
-  // A call that is still being written.
+  // An activity that is still being written has no closing tag yet.
   if (name === 'tool_activity') close(text.length, text.length);
   return pieces.length > 0 ? withoutPieces(text, pieces) : text;
 }
 
-/** Recaps count where they begin a line, or stand behind another one. */
+/** Removes recaps that begin a line or directly follow another recap. */
 function withoutRecaps(text: string): string {
   const pieces: Piece[] = [];
-  /** Where each one that is still open begins, or null for a mere mention in a line. */
+  /** The positions of opening tags without a closing tag so far. A tag within a line has null, as it isn't a recap. */
   const open: Record<string, (number | null)[]> = { STEP_RECAP: [], NEXT_ACTION: [] };
   let lastEnd = 0;
-  let isFree = true;
+  let followsRecap = true;
   for (const { index, 0: tag, 1: slash, 2: name = '' } of text.matchAll(RECAP_TAG)) {
     const before = text.slice(lastEnd, index);
     const lineBreak = before.lastIndexOf('\n');
-    const startsLine = (isFree || lineBreak >= 0) && !before.slice(lineBreak + 1).trim();
+    const startsLine = (followsRecap || lineBreak >= 0) && !before.slice(lineBreak + 1).trim();
     const starts = open[name.toUpperCase()] ?? [];
     const start = slash ? (starts.pop() ?? null) : null;
     if (!slash) starts.push(startsLine ? index : null);
     lastEnd = index + tag.length;
-    isFree = start !== null;
+    followsRecap = start !== null;
     if (start !== null) pieces.push({ start, end: lastEnd });
   }
   return pieces.length > 0 ? withoutPieces(text, pieces) : text;
@@ -110,11 +112,11 @@ function unwrapCdata(text: string): string {
 const MANY_LINE_BREAKS = /\n(?:[ \t\r]*\n){2,}/g;
 
 export function stripToolActivityMarkup(text: string): string {
-  // Nearly every answer, again with every word that it grows by.
+  // Spares nearly every answer the work below, as this runs again whenever an answer grows.
   if (!MARKUP.test(text) && text.search(MANY_LINE_BREAKS) < 0) return text.trim();
-  return transformOutsideCodeFences(unwrapCdata(text), (stretch) => {
+  return transformOutsideCodeFences(unwrapCdata(text), (section) => {
     const withoutCalls = withoutElements(
-      withoutElements(stretch, 'tool_activity', looksLikeToolActivity),
+      withoutElements(section, 'tool_activity', looksLikeToolActivity),
       'invoke',
       () => true,
     );

@@ -3,14 +3,14 @@ import type { SubmissionFailure } from '../../services/cloud/errors/submission-f
 import type { ContextPill } from '../pills/context-pill';
 import type { TimelineBlock } from './timeline-block';
 
-/** What the transcript shows, one line after the other. An unchanged row keeps its identity. */
+/** A row of the transcript. Rows keep their identity until they change. */
 export type TranscriptRow = UserTranscriptRow | AssistantTranscriptRow | NoticeTranscriptRow;
 
 export interface UserTranscriptRow {
   type: 'user';
   rowId: string;
   authorId: string;
-  /** The command that the row shows. */
+  /** The ID of the command that the row shows. */
   turnId: string;
   requestTurnId: string | null;
   messageId: string | null;
@@ -19,11 +19,11 @@ export interface UserTranscriptRow {
   createdAt: number;
   attachmentFilenames: string[] | null;
   contextPills: ContextPill[] | null;
-  /** It has not left yet: an edited one would be sent besides it. */
+  /** Whether the prompt is still waiting to be sent. It can't be edited then, because both versions would be sent. */
   isWaiting?: boolean;
 }
 
-/** An error that the agent's turn itself told. */
+/** An error that the agent's turn itself has reported. */
 export interface ActorTurnError {
   code: string;
   message: string;
@@ -65,24 +65,24 @@ export interface NextActionHints {
 
 export interface NextAction {
   id: string;
-  /** Of the answer that suggests it. */
+  /** The ID of the turn whose answer suggests the action. */
   turnId: string;
   label: string;
   prompt: string;
   hints: NextActionHints | null;
 }
 
-/** A piece of an answer that can be quoted. */
+/** A part of an answer that can be quoted. */
 export interface FinalAnswerBlock {
   blockId: string;
   sourceKind: 'assistant_markdown' | 'assistant_summary';
   text: string;
 }
 
-/** A prompt that came while the agent worked: it stands in the answer. */
+/** A prompt that was sent to the agent during its turn. The transcript shows it within the answer. */
 export interface SteeringPrompt {
   prompt: UserTranscriptRow;
-  /** Of the block in whose place it stands; null for the answer's end, while the turn doesn't tell of it yet. */
+  /** The ID of the block that the prompt replaces, or null to show it at the end until the turn has a block for it. */
   blockId: string | null;
 }
 
@@ -101,12 +101,12 @@ export interface AssistantTranscriptRow {
   timelineBlocks: TimelineBlock[] | null;
   answerText: { text: string; blocks: FinalAnswerBlock[] } | null;
   artifactMetadata: ArtifactMetadata | null;
-  /** Absent where nobody has steered the turn. */
+  /** Absent if nobody has steered the turn. */
   steering?: readonly SteeringPrompt[];
   assistantError: SubmissionFailure | ActorTurnError | null;
-  /** Its prompt did not arrive: it can be taken out of the chat again. */
+  /** Whether the prompt could not be sent, so that the user can remove it from the chat. */
   isUnsent?: boolean;
-  /** The turn was asked for again, and that waits for its turn. */
+  /** Whether a repetition of the turn is waiting in the queue. */
   isRepeatQueued?: boolean;
   createdAt: number;
   startedAt: number;
@@ -117,7 +117,7 @@ export interface AssistantTranscriptRow {
   hasPersistedNextActionsUnit: boolean;
 }
 
-/** Something that the chat page says between two rows. */
+/** A notice between two rows, such as a change of the model. */
 export interface NoticeTranscriptRow {
   type: 'notice';
   rowId: string;

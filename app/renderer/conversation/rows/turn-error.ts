@@ -3,7 +3,7 @@ import { hasText } from '../../../../base/common/non-empty-text';
 import type { ActorSnapshot } from '../../services/cloud/actors/actor-records';
 import type { ActorTurnError } from './transcript-row';
 
-/** Errors with a card of their own. */
+/** Errors that are shown in a card of their own. */
 const TURN_ERROR_CODES: ReadonlySet<unknown> = new Set([
   'actor_owner_lost',
   'actor_user_left',
@@ -18,14 +18,14 @@ const TURN_ERROR_CODES: ReadonlySet<unknown> = new Set([
   'attachment_payload_limit_exceeded',
   'actor_workflow_failed',
 ]);
-/** Errors that pass by themselves at a known time. */
+/** Errors that end by themselves at a known time. */
 const PASSING_ERROR_CODES: ReadonlySet<unknown> = new Set([
   'chatgpt_usage_limit_reached',
   'provider_rate_limited',
   'provider_overloaded',
 ]);
 
-/** So have all that model providers are to blame for. */
+/** Whether an error is shown in a card. This includes all errors of model providers. */
 const hasCard = (code: string) => TURN_ERROR_CODES.has(code) || code.startsWith('provider_');
 
 function errorWithCard(data: Record<string, unknown>): ActorTurnError | null {
@@ -41,7 +41,7 @@ function errorWithCard(data: Record<string, unknown>): ActorTurnError | null {
   };
 }
 
-/** What an answer says of its own failure: a text, and an error where there is a card for it. */
+/** Returns the error text of an answer, and also the error itself if it is shown in a card. */
 export function turnErrorOf(snapshot: ActorSnapshot | null): {
   text: string;
   error: ActorTurnError | null;

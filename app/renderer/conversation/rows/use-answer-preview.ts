@@ -8,29 +8,32 @@ import {
   stepAnswerPreview,
 } from './answer-preview';
 
-/** The answer that grows in the conversation that the page was opened with, ahead of its record. */
+/**
+ * Returns the streamed text of the latest answer, which the cloud service's record may not contain yet, and functions
+ * that update it.
+ */
 export function useAnswerPreview(conversationId: string | null) {
   const [state, setState] = useState(() => createAnswerPreview(conversationId));
   const latest = useRef(state);
   const events = useMemo(() => {
-    // Most events change nothing. A reducer of React's would draw the page to find that out.
-    const step = (event: AnswerPreviewEvent) => {
+    // Most events change nothing, but `useReducer` would render the page to find that out.
+    const update = (event: AnswerPreviewEvent) => {
       const next = stepAnswerPreview(latest.current, event);
       if (next === latest.current) return;
       latest.current = next;
       setState(next);
     };
     return {
-      onAnswerDelta: (answer: AnswerText) => step({ type: 'delta', answer }),
-      onAnswerReplace: (answer: AnswerText) => step({ type: 'replace', answer }),
+      onAnswerDelta: (answer: AnswerText) => update({ type: 'delta', answer }),
+      onAnswerReplace: (answer: AnswerText) => update({ type: 'replace', answer }),
       onAnswerReset: (conversationId: string, activeMessageId: string | null = null) =>
-        step({ type: 'reset', conversationId, activeMessageId }),
+        update({ type: 'reset', conversationId, activeMessageId }),
       onOpeningProjection: (projection: ActorProjection) =>
-        step({ type: 'projection', projection }),
+        update({ type: 'projection', projection }),
       onLocalCommand: (conversationId: string, commandId: string) =>
-        step({ type: 'local_command', conversationId, commandId }),
-      settleAnswer: (message: MessageRef) => step({ type: 'settled', message }),
-      clearAnswerPreview: () => step({ type: 'cleared' }),
+        update({ type: 'local_command', conversationId, commandId }),
+      settleAnswer: (message: MessageRef) => update({ type: 'settled', message }),
+      clearAnswerPreview: () => update({ type: 'cleared' }),
     };
   }, []);
   const { preview, suppressed } = state;

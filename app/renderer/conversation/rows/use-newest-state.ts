@@ -2,7 +2,10 @@ import { useLayoutEffect, useState } from 'react';
 import type { ConversationActorState } from '../actor/actor-state';
 import type { ConversationThreadStore } from '../thread/chat-thread';
 
-/** What is known of the conversation, with each word of an answer that grows while that is followed. */
+/**
+ * Returns the latest state of the conversation. While `isFollowed`, each change updates the component, even new text in
+ * a growing answer.
+ */
 export function useNewestState(
   { readState, subscribe }: Pick<ConversationThreadStore, 'readState' | 'subscribe'>,
   isFollowed: boolean,

@@ -5,7 +5,7 @@ import { type PlaceFacts, placeOf, shared, stubThisDevice } from './place-fixtur
 beforeEach(stubThisDevice);
 afterEach(() => vi.unstubAllGlobals());
 
-it('tells a turn whose connection is mended from one whose host is gone', () => {
+it('distinguishes an interrupted connection from an unavailable host during a turn', () => {
   const turn = (place: PlaceFacts, facts: Partial<ChatRuntimeFacts> = {}) => {
     const access = resolveChatRuntimeAccess({
       placement: placeOf(place),

@@ -4,7 +4,7 @@ import type { ChatController } from '../chat-controller';
 import type { LocalRuntimeReadiness } from './local-runtime-readiness';
 import type { RuntimePlacement } from './runtime-placement';
 
-/** Where a conversation runs, and what can be done about it. */
+/** Where a conversation runs and whether that place is available, with functions to make it available. */
 export interface ConversationRuntimeAccess extends RuntimePlacement {
   runtimeAvailability: LocalRuntimeReadiness;
   runtimeHandoff: RuntimeHandoffView;
@@ -22,7 +22,7 @@ export interface ChatRuntimeFacts
   turnActive: boolean;
 }
 
-/** Whether the running turn can still be followed. */
+/** Whether something keeps the chat from following its running turn. */
 export interface ChatRuntimeAccess {
   turnHostUnavailable: boolean;
   turnConnectionInterrupted: boolean;

@@ -1,6 +1,6 @@
 import { isTransientCode } from '../../services/cloud/host-operations/run-host-operation';
 
-/** What keeps a project from being reached, in a few words; null where there is nothing to say. */
+/** Returns a short label for an error that keeps a project from being reached, or null if it needs none. */
 export function hostErrorLabel(code: string | null, isRemoteProject: boolean): string | null {
   if (isTransientCode(code ?? '')) {
     return isRemoteProject ? 'Host Desktop reconnecting…' : 'Resolving…';

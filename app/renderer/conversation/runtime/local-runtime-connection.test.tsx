@@ -24,7 +24,7 @@ const GONE: BackendStatus = {
 let bridge: ReturnType<typeof stubBridge>;
 let backend: BackendStatus | Promise<BackendStatus>;
 
-/** Each test has a session of its own: what is remembered belongs to one. */
+/** Each test has its own session, because the last status is remembered for its session. */
 let sessions = 0;
 const newSession = () => `session-${++sessions}`;
 
@@ -50,13 +50,13 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('follows a runtime that is killed and comes back, without a word about a short break', async () => {
+it('follows a runtime that stops and comes back, without mentioning a short interruption', async () => {
   const { result } = openChat(newSession());
   expect(result.current.status).toBe('starting');
   await pass(0);
   expect(result.current.status).toBe('connected');
 
-  // Asked before the runtime was lost, answered after.
+  // This status is requested before the runtime is lost, but received afterwards.
   let answer = (_: BackendStatus) => {};
   backend = new Promise((resolve) => {
     answer = resolve;
@@ -75,7 +75,7 @@ it('follows a runtime that is killed and comes back, without a word about a shor
   expect(result.current).toMatchObject({ status: 'connected', composerMessage: null });
 });
 
-it('starts a runtime again that did not come back, also from a chat opened since', async () => {
+it('restarts a runtime that did not come back, even from a chat that was opened later', async () => {
   const { result, rerender, unmount } = openChat(newSession());
   await pass(0);
   backend = GONE;
@@ -87,7 +87,7 @@ it('starts a runtime again that did not come back, also from a chat opened since
   expect(result.current).toMatchObject({ canRetry: true, retryLabel: 'Try again' });
   unmount();
 
-  // The user has waited long enough already.
+  // The waiting time continues from the first chat.
   const other = openChat(null).result;
   await pass(0);
   expect(other.current.canRetry).toBe(true);
@@ -102,7 +102,7 @@ it('starts a runtime again that did not come back, also from a chat opened since
   expect(other.current.status).toBe('connected');
 });
 
-it('can be tried again when nobody says what came of it', async () => {
+it('lets the user retry again if the result of a retry remains unknown', async () => {
   backend = GONE;
   const { result } = openChat(newSession());
   await pass(3000);
@@ -116,7 +116,7 @@ it('can be tried again when nobody says what came of it', async () => {
   expect(result.current).toMatchObject({ canRetry: true, isRetrying: false });
 });
 
-it('has not kept a user waiting who was away meanwhile', async () => {
+it('measures the time without an agent runtime anew after the user was away', async () => {
   backend = GONE;
   const before = openChat(newSession());
   await pass(3000);
@@ -130,7 +130,7 @@ it('has not kept a user waiting who was away meanwhile', async () => {
   expect(result.current.canRetry).toBe(true);
 });
 
-it('is known at once in the next chat, for five seconds', async () => {
+it('uses the last status of the agent runtime in the next chat for five seconds', async () => {
   const session = newSession();
   const first = openChat(session);
   await pass(0);
@@ -145,7 +145,7 @@ it('is known at once in the next chat, for five seconds', async () => {
   expect(openChat(session).result.current.status).toBe('starting');
 });
 
-it('says when the window is offline, and asks anew when it is back', async () => {
+it('reports that the window is offline, and reads the status again when it is back online', async () => {
   const { result } = openChat(newSession());
   await pass(0);
   const isOnline = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);

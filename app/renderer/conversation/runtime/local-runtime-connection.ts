@@ -18,43 +18,48 @@ import {
   type RuntimeNews,
 } from './local-runtime-status';
 
-const TRUSTED_MS = 5000;
+const STATUS_VALID_MS = 5000;
 const REFRESH_MS = 1000;
-const RETRY_ANSWER_MS = 5000;
-const WAITS_MS = [WORTH_A_WORD_MS, WORTH_A_REASON_MS, TOO_LONG_MS];
+const RETRY_TIMEOUT_MS = 5000;
+const NOTICE_DELAYS_MS = [WORTH_A_WORD_MS, WORTH_A_REASON_MS, TOO_LONG_MS];
 
 interface LastSnapshot {
   bridge: LocalRuntime;
   sessionId: string | null;
   status: LocalRuntimeStatus;
   wasReady: boolean;
-  /** A reading of `performance.now`. */
+  /** When the status was last received, according to `performance.now`. */
   confirmedAt: number;
 }
 
-/** Outlives the chats, so that changing between them does not flash "starting". */
+/**
+ * The last status, which is kept between chats. Without it, each chat would first show that the runtime is starting.
+ */
 let lastLocalRuntimeSnapshot: LastSnapshot | null = null;
 
-/** Since when agents lack something, by the same clock; the user waits on in the next chat. */
+/**
+ * When agents began to lack a requirement, according to `performance.now`. The user's waiting time continues in the
+ * next chat.
+ */
 const missingSince = new WeakMap<LocalRuntime, number>();
 
 export type LocalRuntimeView = Omit<ReadinessFacts, 'sessionId' | 'retry'>;
 
 export interface LocalRuntimeConnection {
   getSnapshot(): LocalRuntimeView;
-  /** Follows the main process for as long as somebody listens. */
+  /** Follows the main process while there is at least one listener. */
   subscribe(listener: () => void): () => void;
   retry(): Promise<void>;
 }
 
-/** Follows the agent runtime in one of its sessions. */
+/** Creates a store with the status of the agent runtime in one of its sessions. */
 export function createLocalRuntimeConnection(
   bridge: LocalRuntime | undefined,
   sessionId: string | null,
 ): LocalRuntimeConnection {
   const last = lastLocalRuntimeSnapshot;
   const isOwn = last !== null && last.bridge === bridge && last.sessionId === sessionId;
-  const isTrusted = isOwn && performance.now() - last.confirmedAt <= TRUSTED_MS;
+  const isTrusted = isOwn && performance.now() - last.confirmedAt <= STATUS_VALID_MS;
   let wasReady = isTrusted && last.wasReady;
   const initial = initialLocalRuntimeStatus(sessionId);
   const known = bridge ? initial : afterRuntimeNews(initial, sessionId, { type: 'no-bridge' });
@@ -67,11 +72,11 @@ export function createLocalRuntimeConnection(
     },
     bridge && (() => follow(bridge)),
   );
-  /** Counts what was heard: an answer that was asked for before is stale. */
-  let heard = 0;
+  /** Counts the reports of the main process. If there was a new one during a request, its response is outdated. */
+  let reportCount = 0;
   let isRefreshing = false;
-  /** Each time of being followed has its own; answers of an earlier one are dropped. */
-  let following: object | null = null;
+  /** Identifies the current subscription. Responses to requests from an earlier one are ignored. */
+  let subscription: object | null = null;
   let notice: ReturnType<typeof setTimeout> | undefined;
 
   const change = (next: Partial<LocalRuntimeView>) =>
@@ -86,25 +91,25 @@ export function createLocalRuntimeConnection(
     clearTimeout(notice);
     if (!bridge) return;
     const { status } = view.getSnapshot();
-    const isWhole = status.status === 'connected' && !status.missing;
-    if (isWhole) missingSince.delete(bridge);
+    const isComplete = status.status === 'connected' && !status.missing;
+    if (isComplete) missingSince.delete(bridge);
     else if (!missingSince.has(bridge)) missingSince.set(bridge, performance.now());
     const waited = performance.now() - (missingSince.get(bridge) ?? performance.now());
-    change({ waitedMs: WAITS_MS.findLast((wait) => wait <= waited) ?? 0 });
-    const next = WAITS_MS.find((wait) => wait > waited);
-    if (!isWhole && next) notice = setTimeout(countWait, Math.ceil(next - waited));
+    change({ waitedMs: NOTICE_DELAYS_MS.findLast((wait) => wait <= waited) ?? 0 });
+    const next = NOTICE_DELAYS_MS.find((wait) => wait > waited);
+    if (!isComplete && next) notice = setTimeout(countWait, Math.ceil(next - waited));
   }
 
-  function tell(news: RuntimeNews): void {
+  function applyNews(news: RuntimeNews): void {
     const status = afterRuntimeNews(view.getSnapshot().status, sessionId, news);
     show(status);
-    const held = lastLocalRuntimeSnapshot;
-    if (held && held.bridge === bridge && held.sessionId === sessionId) {
-      lastLocalRuntimeSnapshot = { ...held, status };
+    const snapshot = lastLocalRuntimeSnapshot;
+    if (snapshot && snapshot.bridge === bridge && snapshot.sessionId === sessionId) {
+      lastLocalRuntimeSnapshot = { ...snapshot, status };
     }
   }
 
-  function confirm(from: LocalRuntime, backend: BackendStatus): void {
+  function applyStatus(from: LocalRuntime, backend: BackendStatus): void {
     const status = deriveLocalRuntimeStatus(sessionId, backend, wasReady);
     wasReady ||= status.status === 'connected' || backend.runtimeLastReadyAt !== null;
     show(status);
@@ -115,26 +120,26 @@ export function createLocalRuntimeConnection(
   async function refresh(from: LocalRuntime): Promise<void> {
     if (isRefreshing) return;
     isRefreshing = true;
-    const asked = { heard, following };
-    const isCurrent = () => asked.heard === heard && asked.following === following;
+    const asked = { heard: reportCount, following: subscription };
+    const isCurrent = () => asked.heard === reportCount && asked.following === subscription;
     try {
       const backend = await from.getStatus();
-      if (isCurrent()) confirm(from, backend);
+      if (isCurrent()) applyStatus(from, backend);
     } catch {
-      if (isCurrent()) tell({ type: 'status-unknown' });
+      if (isCurrent()) applyNews({ type: 'status-unknown' });
     } finally {
       isRefreshing = false;
     }
   }
 
   function follow(from: LocalRuntime): () => void {
-    following = {};
-    // Nobody has waited while no chat was open, as after a sign-out.
+    subscription = {};
+    // Without an open chat, for example after signing out, the user wasn't waiting.
     const lastSeenAt = lastLocalRuntimeSnapshot?.confirmedAt ?? 0;
-    if (performance.now() - lastSeenAt > TRUSTED_MS) missingSince.delete(from);
-    const hear = (news: RuntimeNews) => () => {
-      heard++;
-      tell(news);
+    if (performance.now() - lastSeenAt > STATUS_VALID_MS) missingSince.delete(from);
+    const handleNews = (news: RuntimeNews) => () => {
+      reportCount++;
+      applyNews(news);
     };
     const ask = () => void refresh(from);
     const onLine = () => {
@@ -142,11 +147,11 @@ export function createLocalRuntimeConnection(
       if (navigator.onLine) ask();
     };
     const subscriptions = [
-      from.onDisconnect(hear({ type: 'lost' })),
-      from.onReconnecting(hear({ type: 'lost' })),
+      from.onDisconnect(handleNews({ type: 'lost' })),
+      from.onReconnecting(handleNews({ type: 'lost' })),
       from.onRuntimeAvailability((backend) => {
-        heard++;
-        confirm(from, backend);
+        reportCount++;
+        applyStatus(from, backend);
       }),
       from.onReconnected(ask),
       from.onReady(ask),
@@ -161,7 +166,7 @@ export function createLocalRuntimeConnection(
     change({ isOnline: navigator.onLine });
     ask();
     return () => {
-      following = null;
+      subscription = null;
       for (const stop of subscriptions) stop();
       window.removeEventListener('online', onLine);
       window.removeEventListener('offline', onLine);
@@ -176,11 +181,11 @@ export function createLocalRuntimeConnection(
     async retry() {
       if (!bridge?.sidecar || view.getSnapshot().isRetrying || !navigator.onLine) return;
       change({ isRetrying: true });
-      // What comes of it, the next status says.
+      // The next status tells whether the recovery has succeeded.
       await bridge.sidecar.recoverRuntime().catch(() => {});
-      if (following) {
-        // Without an answer the user can try once more.
-        await withDeadline(() => refresh(bridge), RETRY_ANSWER_MS, 'No answer').catch(() => {});
+      if (subscription) {
+        // Without a response, the user can try again.
+        await withDeadline(() => refresh(bridge), RETRY_TIMEOUT_MS, 'No answer').catch(() => {});
       }
       change({ isRetrying: false });
     },

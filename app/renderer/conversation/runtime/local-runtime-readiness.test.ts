@@ -34,7 +34,7 @@ function readinessOf({ backend = {}, wasReady = false, facts = {} }: Case) {
   });
 }
 
-describe('the agent runtime of this computer', () => {
+describe('the readiness of an agent runtime', () => {
   const starting: Partial<BackendStatus> = { ...LOST, runtimePhase: 'starting', runtimeAttempt: 1 };
   const unavailable: Partial<BackendStatus> = {
     ...LOST,
@@ -49,13 +49,13 @@ describe('the agent runtime of this computer', () => {
   it.each<[string, Case]>([
     ['is connected', { says: null, status: 'connected', isAvailable: true }],
     ['has no session', { facts: { sessionId: null }, says: GETTING_READY, status: 'starting' }],
-    ['starts', { backend: starting, says: GETTING_READY, status: 'starting' }],
+    ['is starting', { backend: starting, says: GETTING_READY, status: 'starting' }],
     [
-      'starts for the second time',
+      'is starting for the second time',
       { backend: { ...starting, runtimeAttempt: 2 }, says: GETTING_READY, status: 'starting' },
     ],
     [
-      'takes its time',
+      'takes some time to start',
       {
         backend: { ...starting, missingLink: slow },
         facts: { waitedMs: 3000 },
@@ -64,7 +64,7 @@ describe('the agent runtime of this computer', () => {
       },
     ],
     [
-      'takes too long',
+      'takes too long to start',
       {
         backend: { ...starting, missingLink: slow },
         facts: { waitedMs: 20_000 },
@@ -74,7 +74,7 @@ describe('the agent runtime of this computer', () => {
       },
     ],
     [
-      'does not start, before there was a session',
+      'has failed to start before there was a session',
       {
         backend: { ...unavailable, sessionActive: false, missingLink: refused },
         facts: { waitedMs: 3000, sessionId: null },
@@ -84,7 +84,7 @@ describe('the agent runtime of this computer', () => {
       },
     ],
     [
-      'lacks the cloud service, for a reason that is known',
+      'cannot reach the cloud service for a known reason',
       {
         backend: { ...starting, missingLink: { ...refused, name: 'cloud-service' } },
         facts: { waitedMs: 3000 },
@@ -94,7 +94,7 @@ describe('the agent runtime of this computer', () => {
       },
     ],
     [
-      'can answer, and change nothing',
+      'accepts prompts, but cannot change files',
       {
         backend: { missingLink: readOnly },
         facts: { waitedMs: 3000 },
@@ -105,7 +105,7 @@ describe('the agent runtime of this computer', () => {
       },
     ],
     [
-      'starts after it was ready',
+      'is starting again after it was ready',
       {
         backend: starting,
         wasReady: true,
@@ -115,7 +115,7 @@ describe('the agent runtime of this computer', () => {
       },
     ],
     [
-      'takes prompts while it reconnects',
+      'accepts prompts while it is reconnecting',
       {
         backend: {
           ...LOST,
@@ -146,11 +146,11 @@ describe('the agent runtime of this computer', () => {
       },
     ],
     [
-      'is gone for a moment',
+      'is unavailable for a moment',
       { backend: unavailable, wasReady: true, says: null, status: 'reconnecting' },
     ],
     [
-      'is gone for good',
+      'is permanently unavailable',
       {
         backend: { ...unavailable, runtimeRetryable: false },
         says: 'Vostrel can’t reconnect automatically. Your message is saved. Restart the app, then try again.',
@@ -158,7 +158,7 @@ describe('the agent runtime of this computer', () => {
       },
     ],
     [
-      'belongs to a closed account',
+      'belongs to a disabled account',
       {
         backend: { ...unavailable, runtimeReasonCode: 'account_disabled' },
         says: 'This account no longer has access to Vostrel. Sign in with another account or contact your admin. Your message is saved.',
@@ -167,10 +167,10 @@ describe('the agent runtime of this computer', () => {
       },
     ],
     [
-      'cannot be reached by an offline window',
+      'runs while the window is offline',
       { facts: { isOnline: false }, says: INTERRUPTED, status: 'offline' },
     ],
-  ])('%s', (_, given) => {
+  ])('is correct if it %s', (_, given) => {
     const { retryLabel, ...readiness } = readinessOf(given);
     expect(readiness).toMatchObject({
       status: given.status,

@@ -1,7 +1,7 @@
 import type { LocalRuntimeStatus } from './local-runtime-status';
 import { missingLinkMessage } from './missing-link-message';
 
-/** Whether a prompt can go to the agent runtime of this computer, and what is said about it. */
+/** Whether the agent runtime on this computer accepts prompts, and what the composer says about it. */
 export interface LocalRuntimeReadiness {
   status: LocalRuntimeStatus['status'] | 'offline';
   isAvailable: boolean;
@@ -18,15 +18,15 @@ export interface ReadinessFacts {
   status: LocalRuntimeStatus;
   isOnline: boolean;
   isRetrying: boolean;
-  /** For how long something has been missing: a short break is not worth a word. */
+  /** How long a requirement has been missing. Short interruptions aren't mentioned. */
   waitedMs: number;
   retry(): void;
 }
 
 export const WORTH_A_WORD_MS = 500;
-/** By then what failed once is mostly mended. */
+/** Most failures are resolved by then. */
 export const WORTH_A_REASON_MS = 3000;
-/** Nothing has failed, but by then the user wants to know what takes so long. */
+/** After this time, the user wants to know what takes so long, even if nothing has failed. */
 export const TOO_LONG_MS = 20_000;
 
 const INTERRUPTED = 'Connection interrupted. Reconnecting automatically.';

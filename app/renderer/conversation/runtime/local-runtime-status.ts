@@ -1,6 +1,6 @@
 import type { BackendStatus, MissingLink, RuntimePhase } from '../../../shared/channels/backend';
 
-/** How the agent runtime of this computer stands, as the window sees it. */
+/** The status of the agent runtime on this computer, as the window sees it. */
 export interface LocalRuntimeStatus {
   status: 'starting' | 'connected' | 'reconnecting' | 'disconnected';
   phase: RuntimePhase;
@@ -9,13 +9,15 @@ export interface LocalRuntimeStatus {
   reasonCode: string | null;
   retryable: boolean;
   sessionActive: boolean;
-  /** Prompts are taken also while the link to the cloud is being mended. */
+  /**
+   * Whether prompts are accepted, which is possible even while the connection to the cloud service is being restored.
+   */
   canAttemptSend: boolean;
-  /** Agents may lack something also while prompts are taken. */
+  /** What agents lack. Prompts may be accepted nevertheless. */
   missing: MissingLink | null;
 }
 
-/** Before the main process has said anything. */
+/** Returns the status until the main process has reported one. */
 export const initialLocalRuntimeStatus = (sessionId: string | null): LocalRuntimeStatus => ({
   status: 'starting',
   phase: sessionId ? 'starting' : 'unconfigured',
@@ -28,14 +30,14 @@ export const initialLocalRuntimeStatus = (sessionId: string | null): LocalRuntim
   missing: null,
 });
 
-/** A runtime that was ready before does not start: it reconnects. */
+/** Converts the status of the main process. A runtime that was ready before is reconnecting instead of starting. */
 export function deriveLocalRuntimeStatus(
   sessionId: string | null,
   backend: BackendStatus,
   wasReady: boolean,
 ): LocalRuntimeStatus {
   const { runtimePhase: phase, runtimeAttempt: attempt } = backend;
-  const told = {
+  const common = {
     phase,
     attempt,
     error: backend.runtimeError,
@@ -44,11 +46,11 @@ export function deriveLocalRuntimeStatus(
     missing: backend.missingLink,
   };
   if (!sessionId || !backend.sessionActive) {
-    return { ...told, status: 'starting', sessionActive: false, canAttemptSend: false };
+    return { ...common, status: 'starting', sessionActive: false, canAttemptSend: false };
   }
   if (backend.runtimeConnected) {
     return {
-      ...told,
+      ...common,
       status: 'connected',
       error: null,
       reasonCode: null,
@@ -58,23 +60,23 @@ export function deriveLocalRuntimeStatus(
     };
   }
   const hasWorked = wasReady || backend.runtimeLastReadyAt || phase === 'reconnecting';
-  // All else comes back by itself.
+  // All other problems are resolved without the user.
   const needsUser =
     phase === 'auth_required' ||
-    (phase === 'unavailable' && (!told.retryable || told.reasonCode === 'account_disabled'));
+    (phase === 'unavailable' && (!common.retryable || common.reasonCode === 'account_disabled'));
   return {
-    ...told,
+    ...common,
     status: (needsUser && 'disconnected') || (hasWorked ? 'reconnecting' : 'starting'),
     sessionActive: true,
     canAttemptSend: backend.runtimePromptSubmissionAvailable,
   };
 }
 
-/** News ahead of the next full status. */
+/** An event that changes the status before the next full status arrives. */
 export type RuntimeNews = { type: 'lost' | 'status-unknown' | 'no-bridge' };
 
 export function afterRuntimeNews(
-  held: LocalRuntimeStatus,
+  current: LocalRuntimeStatus,
   sessionId: string | null,
   news: RuntimeNews,
 ): LocalRuntimeStatus {
@@ -82,9 +84,9 @@ export function afterRuntimeNews(
   switch (news.type) {
     case 'lost':
       return {
-        ...held,
-        // One that has never worked is still on its way.
-        status: held.status === 'starting' ? 'starting' : withSession('reconnecting'),
+        ...current,
+        // A runtime that has never been ready is still starting.
+        status: current.status === 'starting' ? 'starting' : withSession('reconnecting'),
         phase: 'reconnecting',
         canAttemptSend: false,
         error: null,

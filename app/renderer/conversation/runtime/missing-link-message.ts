@@ -1,7 +1,7 @@
 import type { MissingLink } from '../../../shared/channels/backend';
 import { SERVICE_UNREACHABLE } from '../../../shared/user-messages';
 
-/** Something went wrong, or it only takes its time. */
+/** The messages for a requirement that has failed, and for one that only takes longer than usual. */
 const SENTENCES: Record<MissingLink['name'], [failed: string, late: string]> = {
   application: [
     'Vostrel can’t get this computer ready for agents.',
@@ -22,10 +22,10 @@ const SENTENCES: Record<MissingLink['name'], [failed: string, late: string]> = {
   ],
 };
 
-/** What agents lack, why, and that nobody has to do anything about it. */
+/** Tells which requirement is missing and why, and that Vostrel keeps trying. */
 export function missingLinkMessage({ name, hasFailed, reason }: MissingLink): string {
   let [failed, late] = SENTENCES[name];
-  // A reason says what to do about it, which need not be the connection.
+  // The usual message for the cloud service blames the connection, but the reason may be another one.
   if (name === 'cloud-service' && reason) failed = 'The cloud service cannot be reached.';
   const why = reason?.replace(/[^.!?]$/, '$&.');
   return [hasFailed ? failed : late, why, 'Vostrel keeps trying.'].filter(Boolean).join(' ');

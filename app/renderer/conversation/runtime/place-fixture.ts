@@ -9,7 +9,7 @@ import { runtimePlacement } from './runtime-placement';
 
 const HERE = { location: 'local', status: 'connected', device_id: 'this-device' } as const;
 
-/** The window knows on which computer it is. */
+/** Provides the identity of the device that the window runs on. */
 export async function stubThisDevice(): Promise<void> {
   stubBridge().answer(PROJECT_SOURCE_IPC.deviceIdentity, () => ({
     device_id: 'this-device',
@@ -30,7 +30,7 @@ export interface PlaceFacts {
   >;
 }
 
-/** Where Ada's chat works; on this computer, unless the test says otherwise. */
+/** Creates the placement of Ada's chat. It runs on this computer, unless the test specifies something else. */
 export function placeOf({ conversation, local, handoff, busy }: PlaceFacts = {}) {
   const runtimeHandoff = { ...IDLE_HANDOFF_VIEW, ...handoff };
   const shown: Conversation = {

@@ -29,7 +29,7 @@ it.each<[string, Partial<RuntimeLocation>, hasCheckedLong?: boolean]>([
     'Running on another device',
     { isRemoteProject: true, conversation: at({ device_id: 'other' }) },
   ],
-])('%s', (label, location, hasCheckedLong = false) => {
+])('runtimeLocationLabel returns "%s"', (label, location, hasCheckedLong = false) => {
   const facts = {
     conversation: at(null),
     isCollaborator: false,

@@ -4,10 +4,10 @@ import { currentDeviceId } from '../../services/session/device-identity';
 export interface RuntimeLocation {
   conversation: Conversation | null;
   isCollaborator: boolean;
-  /** Where it works is being asked for. */
+  /** Whether the location is still being requested. */
   locationPending: boolean;
   isCloudActive: boolean;
-  /** The conversation runs elsewhere. */
+  /** Whether the conversation runs on another computer. */
   isRemoteProject: boolean;
 }
 
@@ -15,10 +15,10 @@ export const CHECKING_LOCATION = 'Checking location…';
 
 const HERE = 'Running on this device';
 
-/** Whose connection is worth a word beside the place. */
-const ABSENCES: readonly unknown[] = ['reconnecting', 'offline', 'unknown'];
+/** The connection states of the host that the label mentions. */
+const MENTIONED_STATES: readonly unknown[] = ['reconnecting', 'offline', 'unknown'];
 
-function otherComputer(name: unknown): string {
+function describeOtherComputer(name: unknown): string {
   const trimmed = typeof name === 'string' ? name.trim() : '';
   return trimmed ? `Running on ${trimmed}` : 'Running on another device';
 }
@@ -32,8 +32,8 @@ export function runtimeLocationLabel(location: RuntimeLocation, hasCheckedLong: 
   const host = conversation?.host_runtime;
   if (isCollaborator) {
     const status = host?.status ?? 'unknown';
-    return `Running on host’s device${ABSENCES.includes(status) ? ` · ${status}` : ''}`;
+    return `Running on host’s device${MENTIONED_STATES.includes(status) ? ` · ${status}` : ''}`;
   }
   const isHere = !location.isRemoteProject || host?.device_id === currentDeviceId();
-  return isHere ? HERE : otherComputer(host?.device_name);
+  return isHere ? HERE : describeOtherComputer(host?.device_name);
 }

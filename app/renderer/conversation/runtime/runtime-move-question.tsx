@@ -12,7 +12,7 @@ interface RuntimeMoveQuestionProps {
   onClose(): void;
 }
 
-/** Asks before a chat comes back from the cloud. */
+/** Asks the user for confirmation before a chat returns from the cloud. */
 export function RuntimeMoveQuestion({ request, onClose }: RuntimeMoveQuestionProps) {
   const titleId = useId();
   const [isMoving, setMoving] = useState(false);

@@ -40,7 +40,7 @@ function openTransfer(enabled: boolean, isAllowed = true) {
   return { ...service, result, onConversationUpdated };
 }
 
-it('moves a chat to a computer that can take it, on the facts that were shown', async () => {
+it('moves a chat to an available computer, with the revisions that the user has seen', async () => {
   const { result, sent, onConversationUpdated } = openTransfer(true);
   await act(async () => {});
   const asleep = { ...DESK, device: { ...DESK.device, origin_runtime_id: null } };
@@ -63,16 +63,16 @@ it('moves a chat to a computer that can take it, on the facts that were shown', 
 });
 
 it.each([
-  ['is switched off', false, 'This chat cannot be moved right now.', 0],
+  ['is disabled', false, 'This chat cannot be moved right now.', 0],
   ['is refused by the service', true, 'A turn is running.', 1],
-])('moves nothing while it %s', async (_, enabled, reason, requests) => {
+])('does not move a chat if that %s', async (_, enabled, reason, requests) => {
   const { result, sent } = openTransfer(enabled, false);
   await act(async () => {});
   await expect(result.current.transferTo(DESK)).rejects.toThrow(reason);
   expect(sent).toHaveLength(requests);
 });
 
-it('asks before a chat leaves the cloud, and stays open when that fails', async () => {
+it('asks before a chat leaves the cloud, and stays open if the move fails', async () => {
   const onClose = vi.fn();
   const confirm = vi.fn().mockRejectedValueOnce(new Error('')).mockResolvedValueOnce(undefined);
   render(<RuntimeMoveQuestion request={{ direction: 'local', confirm }} onClose={onClose} />);

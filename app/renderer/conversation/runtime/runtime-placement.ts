@@ -9,7 +9,7 @@ import { platformCapabilities } from '../../services/session/platform-capabiliti
 /** Where a conversation runs, and what that means for its prompts. */
 export interface RuntimePlacement {
   isCollaboratorConversation: boolean;
-  /** The work is done on somebody else's or another computer. */
+  /** Whether the agent works on another computer, possibly on that of another person. */
   usesRemoteExecution: boolean;
   usesCloudRuntime: boolean;
   isRuntimeTransitioning: boolean;
@@ -17,12 +17,12 @@ export interface RuntimePlacement {
   cloudConnectionUnknown: boolean;
   cloudComposerBlocked: boolean;
   cloudPromptsQueue: boolean;
-  /** Null for a conversation that works here. */
+  /** Null for a conversation that runs on this computer. */
   collaboratorHostStatus: string | null;
   collaboratorHostSubmissionBlocked: boolean;
   workspacePending: boolean;
   workspaceFailed: boolean;
-  /** "wake", "retry_workspace" and "refresh_host", as far as they can help now. */
+  /** The actions that can help now: "wake", "retry_workspace" or "refresh_host". */
   runtimeActions: readonly string[];
   runtimeBlockReason: string | null;
 }

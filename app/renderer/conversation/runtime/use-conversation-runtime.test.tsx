@@ -34,7 +34,7 @@ async function openChat(answer: () => unknown) {
   bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
   const client = createAccountQueryClient('ada');
   const active: { current: string | null } = { current: 'c' };
-  const heard: unknown[] = [];
+  const reported: unknown[] = [];
   const inputs = {
     conversation: shared('c', 'offline'),
     viewerId: 'ada',
@@ -43,8 +43,8 @@ async function openChat(answer: () => unknown) {
     activeConversationIdRef: active,
     setConversation: () => {},
     onConversationUpdated: ({ id, host_runtime }: Conversation) =>
-      heard.push([id, host_runtime?.status]),
-    onError: (message: string | null) => heard.push(message),
+      reported.push([id, host_runtime?.status]),
+    onError: (message: string | null) => reported.push(message),
     reloadProjection: async () => {},
   };
   const { result } = renderHook(() => useConversationRuntime(inputs), {
@@ -55,10 +55,10 @@ async function openChat(answer: () => unknown) {
     ),
   });
   await act(async () => {});
-  return { result, heard, active };
+  return { result, heard: reported, active };
 }
 
-it('asks for the host again, and speaks only of the chat on screen', async () => {
+it('refreshes the host, and reports only changes of the chat on the screen', async () => {
   let answer: unknown = shared('c', 'connected');
   const { result, heard, active } = await openChat(() => answer);
   await act(() => result.current.reloadRuntimeContext());
@@ -80,7 +80,7 @@ it('asks for the host again, and speaks only of the chat on screen', async () =>
   expect(heard).toHaveLength(1);
 });
 
-it('leaves it to the next read when the service takes too long to answer', async () => {
+it('reports no error if the service takes too long to respond', async () => {
   const { result, heard } = await openChat(() => new Promise(() => {}));
   vi.useFakeTimers();
   const refreshed = result.current.reloadRuntimeContext();
@@ -90,7 +90,7 @@ it('leaves it to the next read when the service takes too long to answer', async
   expect(result.current.isRefreshingHostRuntime).toBe(false);
 });
 
-it('lets the host prepare the files again, and says how that went', async () => {
+it('lets the host prepare the workspace again, and reports the result', async () => {
   const { result, heard } = await openChat(() => reply({}, 500));
   const provision = vi.spyOn(hostOperationClient, 'provisionOwnerHostedWorkspace');
   const conversation = shared('c', 'connected');

@@ -18,11 +18,11 @@ import { useTransitioningConversationPolling } from './use-transitioning-convers
 interface ConversationRuntimeInputs {
   conversation: Conversation | null;
   viewerId: string | null;
-  /** Of the agent runtime here. */
+  /** The session ID of the agent runtime on this computer. */
   sessionId: string | null;
   /** The chat's folder on this computer. */
   projectPath: string | null;
-  /** The conversation on screen, which the address may not name yet. */
+  /** The conversation on the screen, which the address may not contain yet. */
   activeConversationIdRef: RefObject<string | null>;
   setConversation(conversation: Conversation): void;
   onConversationUpdated(conversation: Conversation): void;
@@ -32,17 +32,20 @@ interface ConversationRuntimeInputs {
 
 interface ConversationRuntime extends ConversationRuntimeAccess {
   runsOnThisDevice: boolean;
-  /** For a workspace that a first prompt has asked for. */
+  /** Reports whether a workspace is being prepared for the first prompt. */
   onWorkspaceProvisioningStateChange(isProvisioning: boolean): void;
   reloadRuntimeContext(): Promise<void>;
-  /** What `resolveChatRuntimeAccess` reads. */
+  /** The part that `resolveChatRuntimeAccess` needs. */
   access: ConversationRuntimeAccess;
 }
 
 const messageOf = (error: unknown, fallback: string) =>
   (error as Error | null)?.message || fallback;
 
-/** Where the conversation of a chat page runs, and whether it can. */
+/**
+ * Returns where the conversation of a chat page runs and whether that place is available, with functions to make it
+ * available.
+ */
 export function useConversationRuntime(inputs: ConversationRuntimeInputs): ConversationRuntime {
   const { conversation, viewerId } = inputs;
   const client = useQueryClient();
@@ -87,7 +90,7 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
       const fresh = await fetchConversationMetadataQuery(client, id, { revalidate: true });
       if (isActive(id)) latest().onConversationUpdated(fresh);
     } catch (error) {
-      // The record is asked for again by itself, and a service that is away has a notice of its own.
+      // The metadata is read again automatically, and an unreachable service is reported elsewhere.
       if (isActive(id) && !isUnanswered(error)) {
         latest().onError(messageOf(error, 'Failed to refresh host availability.'));
       }
@@ -118,7 +121,8 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
     await Promise.all([latest().reloadProjection(), refreshHostRuntime()]);
   }, [latest, refreshHostRuntime]);
 
-  // The conversation's record and that of its moves tell of one thing: news of one concern both.
+  // The conversation's metadata and the status of its handoff depend on each other, so a change of one refreshes the
+  // other.
   const { phase, runtimeConnected, refreshStatus } = runtimeHandoff;
   useNews(conversation?.id, conversation?.runtime_access?.placement ?? null, refreshStatus);
   const stage = phase && `${phase} ${runtimeConnected}`;

@@ -16,14 +16,14 @@ export interface ConversationTransferInputs {
   onConversationUpdated(conversation: Conversation): void;
 }
 
-/** Moves a chat to another of the user's computers. */
+/** Returns the computers to which a chat can move, and a function that moves it. */
 export function useConversationTransfer(inputs: ConversationTransferInputs) {
   const { enabled, projectId } = inputs;
   const conversationId = inputs.conversation?.id ?? null;
   const latest = useLatest(inputs);
   const [destinations, setDestinations] = useState<ExecutionDestinations | null>(null);
   const [isTransferring, setTransferring] = useState(false);
-  /** Grows with each change of what is moved: answers for the one before are dropped. */
+  /** Increases when the chat or the project changes. Responses for the previous one are ignored. */
   const generation = useRef(0);
 
   const refresh = useCallback(async () => {
@@ -45,7 +45,7 @@ export function useConversationTransfer(inputs: ConversationTransferInputs) {
     };
   }, [refresh]);
 
-  /** False when the user has gone on to something else meanwhile. */
+  /** Moves the chat to another computer. Returns false if the user has opened something else in the meantime. */
   async function transferTo(destination: ExecutionDestination): Promise<boolean> {
     const request = transferRequest(conversationId ? destinations : null, destination);
     const asked = generation.current;

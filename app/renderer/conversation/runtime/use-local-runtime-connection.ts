@@ -7,17 +7,18 @@ import { deriveLocalRuntimeReadiness, type LocalRuntimeReadiness } from './local
 let lastSession: { accountId: string; sessionId: string } | null = null;
 
 /**
- * The session id is gone as soon as the runtime is. Going on with the last one tells a runtime that
- * does not come back from one that has yet to start, and only the former can be tried again.
+ * Returns the account's last session ID if there is none at the moment, because the ID disappears when the runtime
+ * stops. With it, a runtime that fails to come back can be told from one that has yet to start. Only the former can be
+ * retried.
  */
 function lastSessionId(accountId: string | null, sessionId: string | null): string | null {
   if (accountId && sessionId) lastSession = { accountId, sessionId };
   return sessionId ?? (lastSession?.accountId === accountId ? lastSession.sessionId : null);
 }
 
-/** Whether the agent runtime of this computer takes prompts; the session id comes from its store. */
-export function useLocalRuntimeConnection(presentSessionId: string | null): LocalRuntimeReadiness {
-  const sessionId = lastSessionId(useAuth().user?.id ?? null, presentSessionId);
+/** Returns whether the agent runtime on this computer accepts prompts. */
+export function useLocalRuntimeConnection(currentSessionId: string | null): LocalRuntimeReadiness {
+  const sessionId = lastSessionId(useAuth().user?.id ?? null, currentSessionId);
   const connection = useMemo(
     () => createLocalRuntimeConnection(localRuntime(), sessionId),
     [sessionId],

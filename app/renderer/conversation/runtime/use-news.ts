@@ -1,18 +1,18 @@
 import { useEffect, useRef } from 'react';
 import { useLatest } from '../../kit/use-latest';
 
-/** Hears each time that a fact of one conversation changes; null for one that isn't known yet. */
+/** Calls `onChange` whenever a value of the same conversation changes. Null stands for a value that isn't known yet. */
 export function useNews(
   conversationId: string | undefined,
-  fact: string | null,
-  onNews: () => unknown,
+  value: string | null,
+  onChange: () => unknown,
 ): void {
-  const latest = useLatest(onNews);
-  const last = useRef({ conversationId, fact });
+  const latest = useLatest(onChange);
+  const last = useRef({ conversationId, fact: value });
   useEffect(() => {
     const before = last.current;
-    last.current = { conversationId, fact };
+    last.current = { conversationId, fact: value };
     const isSame = before.conversationId === conversationId;
-    if (isSame && before.fact !== null && before.fact !== fact) latest()();
-  }, [conversationId, fact, latest]);
+    if (isSame && before.fact !== null && before.fact !== value) latest()();
+  }, [conversationId, value, latest]);
 }

@@ -4,10 +4,10 @@ import { IDLE_HANDOFF_VIEW, type RuntimeHandoffView } from '../../handoff/runtim
 import { useLatest } from '../../kit/use-latest';
 import { HandoffFollower, type HandoffOptions } from './handoff/handoff-follower';
 
-const NOTHING = createHandoffState(null);
-const nowhere = () => () => {};
+const INITIAL_STATE = createHandoffState(null);
+const subscribeToNothing = () => () => {};
 
-/** Where the conversation on screen works, and what can be done about it. */
+/** Returns where the conversation on the screen runs, with functions to wake its agent and to move it. */
 export function useRuntimeHandoff(
   conversationId: string | null,
   options: HandoffOptions,
@@ -21,8 +21,8 @@ export function useRuntimeHandoff(
   // biome-ignore lint/correctness/useExhaustiveDependencies: a preview runs in the chat's folder
   useEffect(() => follower?.syncPreview(), [follower, options.projectPath]);
   const state = useSyncExternalStore(
-    follower?.store.subscribe ?? nowhere,
-    follower?.store.getSnapshot ?? (() => NOTHING),
+    follower?.store.subscribe ?? subscribeToNothing,
+    follower?.store.getSnapshot ?? (() => INITIAL_STATE),
   );
   return useMemo(() => {
     if (!follower) return IDLE_HANDOFF_VIEW;

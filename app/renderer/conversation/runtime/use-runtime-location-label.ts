@@ -5,11 +5,11 @@ import {
   runtimeLocationLabel,
 } from './runtime-location-label';
 
-/** Until then the place that was last known stands: most chats are still there. */
-const WORTH_SAYING_MS = 1000;
-const GIVES_UP_MS = 60_000;
+/** How long the label shows the last known place before it mentions the check, because most chats are still there. */
+const SHOW_CHECK_AFTER_MS = 1000;
+const GIVE_UP_AFTER_MS = 60_000;
 
-/** Where the conversation runs, in a few words. */
+/** Returns a short label that tells where the conversation runs. */
 export function useRuntimeLocationLabel(location: RuntimeLocation) {
   const { conversation, locationPending } = location;
   const checkedId = (locationPending && conversation?.id) || null;
@@ -17,8 +17,11 @@ export function useRuntimeLocationLabel(location: RuntimeLocation) {
 
   useEffect(() => {
     if (!checkedId) return;
-    const say = (isLong: boolean) => () => setCheck({ id: checkedId, isLong });
-    const timers = [setTimeout(say(false), WORTH_SAYING_MS), setTimeout(say(true), GIVES_UP_MS)];
+    const showCheck = (isLong: boolean) => () => setCheck({ id: checkedId, isLong });
+    const timers = [
+      setTimeout(showCheck(false), SHOW_CHECK_AFTER_MS),
+      setTimeout(showCheck(true), GIVE_UP_AFTER_MS),
+    ];
     return () => {
       timers.forEach(clearTimeout);
       setCheck(null);

@@ -8,7 +8,10 @@ import { conversationWriteToken, updateCachedConversation } from '../records/con
 
 const POLL_MS = 15_000;
 
-/** Nobody tells this window when another computer comes or goes, so it asks. */
+/**
+ * Reads a conversation regularly while it runs on another computer or is being moved, because this window isn't
+ * notified when a computer connects or disconnects.
+ */
 export function useTransitioningConversationPolling(
   conversation: Conversation | null,
   intervalMs = POLL_MS,

@@ -3,11 +3,11 @@ import { probeSubmissionOutcome } from '../actor/probe-submission-outcome';
 import type { ConversationBootstrapCache } from '../thread/chat-thread';
 import { PendingPrompts } from './pending-prompts';
 
-const ofAccounts = new WeakMap<ConversationBootstrapCache, PendingPrompts>();
+const promptsByCache = new WeakMap<ConversationBootstrapCache, PendingPrompts>();
 
-/** One for each account, whichever of its chats is on screen. */
+/** Returns the pending prompts of an account, which all of its chats share. */
 export function pendingPromptsOf(cache: ConversationBootstrapCache): PendingPrompts {
-  const known = ofAccounts.get(cache);
+  const known = promptsByCache.get(cache);
   if (known) return known;
   const prompts = new PendingPrompts({
     cache,
@@ -15,6 +15,6 @@ export function pendingPromptsOf(cache: ConversationBootstrapCache): PendingProm
     settlePromptSubmission: async (conversationId, commandId) =>
       localRuntime()?.sidecar.settlePromptSubmission(conversationId, commandId),
   });
-  ofAccounts.set(cache, prompts);
+  promptsByCache.set(cache, prompts);
   return prompts;
 }

@@ -5,7 +5,7 @@ import { record } from '../actor/actor-records-fixture';
 import type { SubmissionProbeOutcome } from '../actor/probe-submission-outcome';
 import { accountChanged } from './sending-page';
 
-/** What becomes of each attempt to send; the last one goes on. */
+/** What happens to an attempt to send a prompt. The last one in a list applies to all further attempts. */
 export type Fate =
   | 'accepted'
   | 'held up'
@@ -20,14 +20,14 @@ export type Fate =
 
 const lost = () => Object.assign(new Error('socket hang up'), { code: 'ECONNRESET' });
 
-/** The conversation's actor, which takes a command once, however often it comes. */
+/** Simulates the conversation's actor. It stores each command only once, however often it arrives. */
 export class StandInActor {
   readonly held: ActorCommand[] = [];
   attempts = 0;
   canBeAsked = true;
   forgotten: string[] = [];
   canceled: string[] = [];
-  /** Lets those arrive that were held up. */
+  /** Lets all attempts through that were held up. */
   letThrough = () => {};
   private readonly wayIsFree = new Promise<void>((resolve) => {
     this.letThrough = resolve;

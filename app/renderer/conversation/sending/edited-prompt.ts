@@ -4,8 +4,9 @@ import { parseContextPills } from '../pills/parse-context-pills';
 import { shownFiles } from '../pills/shown-files';
 
 /**
- * What goes along with an edited prompt. Somebody else's is sent in the user's own name from then on, so
- * only what he has seen of it: the texts of quotes don't show.
+ * Returns the command whose files and context items go along with an edited prompt. The edited prompt is sent in the
+ * user's name. If another person wrote the original one, it therefore keeps only the visible files, but no quotes,
+ * whose text the user can't see.
  */
 export function editedPrompt(command: ActorCommand, accountId: string): ActorCommand {
   if (command.author_id === accountId) return command;
@@ -14,8 +15,11 @@ export function editedPrompt(command: ActorCommand, accountId: string): ActorCom
   return { ...command, metadata: { attachment_filenames } };
 }
 
-/** Signs without a look, in which models read whole sentences, but for those of a flag such as Scotland's. */
-const UNSEEN = /(\u{1F3F4}[\u{E0061}-\u{E007A}]{3,6}\u{E007F})|[\u{E0000}-\u{E007F}]/gu;
+/**
+ * Invisible characters, which can hide text that only a model reads. They are also a part of some flags, such as
+ * Scotland's.
+ */
+const INVISIBLE_TEXT = /(\u{1F3F4}[\u{E0061}-\u{E007A}]{3,6}\u{E007F})|[\u{E0000}-\u{E007F}]/gu;
 
-/** The text as whoever edits it can see it. */
-export const seenText = (text: string): string => text.replace(UNSEEN, '$1');
+/** Removes invisible text, but keeps flags. */
+export const seenText = (text: string): string => text.replace(INVISIBLE_TEXT, '$1');

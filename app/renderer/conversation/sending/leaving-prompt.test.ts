@@ -22,7 +22,7 @@ function leave(
   return { draft, leaving: keepLeavingPrompt(draft, chat) };
 }
 
-/** What the next window finds in the fields and in the chats. */
+/** Returns the drafts and the unsent prompts that the next window finds. */
 function recover(accountId: string) {
   recoverLeavingPrompts(accountId);
   const kept = keptTexts(accountId);
@@ -30,7 +30,7 @@ function recover(accountId: string) {
   return { drafts: kept.list('draft'), chats: kept.list('unsent').map(([id]) => id) };
 }
 
-it('is in its chat after a crash, once there is one', async () => {
+it('an unsent prompt returns to its conversation after a crash', async () => {
   leave('ada', 'c1');
   await leave('ada', null).leaving.joinChat('c2');
   expect(recover('ada')).toEqual({ drafts: [], chats: ['c1', 'c2'] });
@@ -41,7 +41,7 @@ it('is in its chat after a crash, once there is one', async () => {
   });
 });
 
-it('is saved at once, together with the field that gave it away', async () => {
+it('an unsent prompt is saved in one step with the removal of its draft', async () => {
   const kept = keptTexts('fay');
   kept.write('draft', 'chat:c1', 'Build it');
   await kept.save();
@@ -52,7 +52,7 @@ it('is saved at once, together with the field that gave it away', async () => {
   expect(Object.keys(saved)).toEqual([`leaving/${draft.commandId}:c1`]);
 });
 
-it('is in the field again without a chat, and where its files are gone', () => {
+it('an unsent prompt returns to its draft if it has no conversation or its files are lost', () => {
   keptTexts('bob').write('draft', 'chat:c1', 'And more');
   leave('bob', 'c1', [file]);
   leave('bob', null);
@@ -66,7 +66,7 @@ it('is in the field again without a chat, and where its files are gone', () => {
   });
 });
 
-it('has its quotes again, with what was said about them', () => {
+it('an unsent prompt returns with its quotes and their comments', () => {
   const quote = (id: string): ContextPill => ({
     kind: 'selected_text',
     id,
@@ -90,7 +90,7 @@ it('has its quotes again, with what was said about them', () => {
   ]);
 });
 
-it('is not there twice when its command had left', () => {
+it('a prompt is not restored twice if its command was already sent', () => {
   const { draft } = leave('eve', 'c1');
   const sent = [{ command: { command_id: draft.commandId } }];
   keptTexts('eve').write('unsent', 'c1', JSON.stringify(sent));

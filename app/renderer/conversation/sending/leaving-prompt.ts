@@ -13,27 +13,33 @@ import { withoutLiteralStarts } from './literal-lines';
 import type { PromptDraft } from './prompt-draft';
 import { moveSentText } from './sent-texts';
 
-/** A prompt between the key that sends it and the moment in which its command leaves the window. */
+/** A prompt that the user has submitted, but whose command has not been sent yet. */
 interface LeavingRecord {
   submission: PendingSubmission;
-  /** The draft that it was written in. */
+  /** Identifies the draft in which the prompt was written. */
   scopeKey: string;
-  /** Files of it are nowhere but in this window. */
+  /** Whether the prompt has files that exist only in this window. */
   lacksFiles: boolean;
 }
 
 export interface LeavingPrompt {
-  /** Where its chat has just been made: answers once no crash can make the prompt a draft again. */
+  /**
+   * Assigns the prompt to the conversation that was just created for it. The promise resolves once that is saved, so
+   * that a crash can't return the prompt to the draft.
+   */
   joinChat(conversationId: string): Promise<unknown> | undefined;
   end(): void;
 }
 
-/** The chat's id comes last, so that a deleted chat takes the prompt along. */
-const placeOf = ({ command_id, conversation_id }: ActorCommand) =>
+/**
+ * Returns the key under which the prompt is stored. It ends with the ID of the conversation, so that the prompt is
+ * deleted together with it.
+ */
+const getStorageKey = ({ command_id, conversation_id }: ActorCommand) =>
   `${command_id}:${conversation_id}`;
 
-/** A slow disk holds up no prompt for longer. */
-const SAVED_WITHIN_MS = 1000;
+/** How long saving may delay a prompt at most, for example on a slow disk. */
+const MAX_SAVE_MS = 1000;
 
 export function keepLeavingPrompt(
   draft: PromptDraft,
@@ -44,7 +50,7 @@ export function keepLeavingPrompt(
     newestSequence: number;
   },
 ): LeavingPrompt {
-  const kept = keptTexts(chat.accountId);
+  const storedTexts = keptTexts(chat.accountId);
   const command: ActorCommand = {
     command_id: draft.commandId,
     conversation_id: chat.conversationId ?? '',
@@ -67,11 +73,11 @@ export function keepLeavingPrompt(
     scopeKey: chat.scopeKey,
     lacksFiles: draft.attachments.some(({ attachment_id }) => !attachment_id),
   };
-  const end = () => kept.write('leaving', placeOf(command), null);
-  const write = () => kept.write('leaving', placeOf(command), JSON.stringify(record));
+  const end = () => storedTexts.write('leaving', getStorageKey(command), null);
+  const write = () => storedTexts.write('leaving', getStorageKey(command), JSON.stringify(record));
   write();
-  // After a crash it would still stand in the field that has just given it away, and be sent twice.
-  queueMicrotask(() => void kept.save());
+  // Saves the change at once. After a crash, the text would otherwise still be in the draft, and could be sent twice.
+  queueMicrotask(() => void storedTexts.save());
   return {
     joinChat(conversationId) {
       if (command.conversation_id) return;
@@ -81,26 +87,26 @@ export function keepLeavingPrompt(
       moveSentText(record.scopeKey, place, (text) => withoutLiteralStarts(text) === draft.content);
       record.scopeKey = place;
       write();
-      const patience = new Promise((resolve) => setTimeout(resolve, SAVED_WITHIN_MS));
-      return Promise.race([kept.save(), patience]);
+      const timeout = new Promise((resolve) => setTimeout(resolve, MAX_SAVE_MS));
+      return Promise.race([storedTexts.save(), timeout]);
     },
     end,
   };
 }
 
-const unsentIn = (accountId: string, conversationId: string): PendingSubmission[] =>
+const readUnsent = (accountId: string, conversationId: string): PendingSubmission[] =>
   JSON.parse(keptTexts(accountId).read('unsent', conversationId) ?? '[]');
 
-/** Before those that were added since. */
-function putBackQuotes({ metadata }: ActorCommand, place: string, kept: KeptTexts): void {
+/** Returns the quotes of a prompt to the composer, and inserts them before those that were added since. */
+function restoreQuotes({ metadata }: ActorCommand, place: string, kept: KeptTexts): void {
   const quotes = lastingPills(parseContextPills(metadata.context_pills) ?? []);
   if (quotes.length === 0) return;
   const added = JSON.parse(kept.read('quotes', place) ?? '[]');
   kept.write('quotes', place, JSON.stringify([...quotes, ...added]));
 }
 
-/** What was written while such a prompt was to make its chat. */
-function joinDraftsApart(kept: KeptTexts): void {
+/** Merges drafts that were kept separately because a prompt was creating its conversation. */
+function mergeSeparateDrafts(kept: KeptTexts): void {
   for (const kind of ['draft', 'files', 'quotes'] as const) {
     for (const [place, text] of kept.list(kind)) {
       const shared = sharedScopeKey(place);
@@ -116,23 +122,26 @@ function joinDraftsApart(kept: KeptTexts): void {
   }
 }
 
-/** After a crash they stand in their chats with those that did not arrive, or in a new chat's field. */
+/**
+ * Restores prompts that had not been sent before a crash. A prompt returns to its conversation as an unsent one.
+ * Without a conversation, or if its files are lost, it returns to its draft.
+ */
 export function recoverLeavingPrompts(accountId: string): void {
-  const kept = keptTexts(accountId);
-  joinDraftsApart(kept);
-  for (const [place, text] of kept.list('leaving')) {
+  const storedTexts = keptTexts(accountId);
+  mergeSeparateDrafts(storedTexts);
+  for (const [place, text] of storedTexts.list('leaving')) {
     const { submission, lacksFiles, ...record }: LeavingRecord = JSON.parse(text);
     const scopeKey = currentDraftScopeKey(record.scopeKey);
     const { command_id, conversation_id, content } = submission.command;
-    kept.write('leaving', place, null);
-    const unsent = unsentIn(accountId, conversation_id);
+    storedTexts.write('leaving', place, null);
+    const unsent = readUnsent(accountId, conversation_id);
     if (unsent.some(({ command }) => command.command_id === command_id)) continue;
     if (conversation_id && !lacksFiles) {
-      kept.write('unsent', conversation_id, JSON.stringify([...unsent, submission]));
+      storedTexts.write('unsent', conversation_id, JSON.stringify([...unsent, submission]));
     } else {
-      const written = [content, kept.read('draft', scopeKey)].filter(Boolean);
-      kept.write('draft', scopeKey, written.join('\n\n'));
-      putBackQuotes(submission.command, conversation_id || scopeKey, kept);
+      const written = [content, storedTexts.read('draft', scopeKey)].filter(Boolean);
+      storedTexts.write('draft', scopeKey, written.join('\n\n'));
+      restoreQuotes(submission.command, conversation_id || scopeKey, storedTexts);
     }
   }
 }

@@ -1,19 +1,18 @@
 import { LITERAL_MARK } from '../../../../base/common/sent-text';
 
-/**
- * "# 1 priority" or "2**3 and 4**5" may be meant as they stand. While their prompt is being written, a
- * character that no text holds and no font shows stands before what would be read as markdown, so that
- * it comes back as it was typed. Nobody else sees that character.
- */
-
 const BLOCK_START = /^(?:#{1,6} |>(?: |$)|(?:-|\d{1,9}\.) )/;
 
+/**
+ * Marks a line that would otherwise begin a markdown block, such as "# 1 priority", so that the draft keeps it as it
+ * was typed. The mark is an invisible character, which is removed before the prompt is sent.
+ */
 export const withLiteralStart = (line: string): string =>
   BLOCK_START.test(line) ? LITERAL_MARK + line : line;
 
-/** What stands at an end of the text may meet a mark. */
+/** Characters that could be read as markdown. Some only matter at the end of the text, where markdown may follow. */
 const INLINE_MARKS = /`|(?<!\s)\*|\*(?!\s)|~(?=~|$)|\\$|(?<=https?):(?=\/\/)/gi;
 
+/** Marks characters within a line that would otherwise be read as markdown. */
 export function withLiteralMarks(text: string): string {
   const marked = text.replace(INLINE_MARKS, `${LITERAL_MARK}$&`);
   return text.includes('](') ? marked.replaceAll('[', `${LITERAL_MARK}[`) : marked;

@@ -8,17 +8,17 @@ import { accountChanged } from './sending-page';
 import { TurnPreparationCancelledError } from './submission-error';
 import type { SubmissionInputs } from './submission-inputs';
 
-/** The page whose prompts need a conversation, as it is at the moment of asking. */
+/** The page whose prompts need a conversation, in its current state. */
 export interface OpeningPage {
   projectId: string | null;
-  /** Of the page's address; null for a new chat. */
+  /** From the page's address. Null for a new chat. */
   conversationId: string | null;
-  /** The one that this page made, which the address may not name yet. */
+  /** The conversation that this page has created, which the address may not contain yet. */
   createdConversationId(): string | null;
   heldConversation(id: string): Conversation | null;
   inputs: Pick<SubmissionInputs, 'model' | 'drafts' | 'checkout' | 'onWorkspaceProvisioningChange'>;
   presence(conversationId: string | null): Presence;
-  /** The page follows it from now on. */
+  /** Makes the page follow a new conversation. */
   adopt(conversation: Conversation): void;
   activateConversation(conversationId: string): void;
   setConversation(change: ConversationChange): void;
@@ -30,17 +30,17 @@ type IsCancelled = () => boolean;
 
 const NEVER: IsCancelled = () => false;
 
-/** Gives a page's prompts their conversation, and makes it when there is none yet. */
+/** Provides the conversation for the prompts of a page, and creates it if there is none yet. */
 export class ConversationOpener {
   private opening: Promise<string> | null = null;
 
   constructor(private readonly page: () => OpeningPage) {}
 
-  /** All that ask at once get the same one. */
+  /** Returns the ID of the page's conversation. Simultaneous calls get the same one. */
   ensureConversation = async (promptText?: string, isCancelled = NEVER): Promise<string> => {
     if (this.opening) {
       const id = await this.opening.catch((error: unknown) => {
-        // Whoever had begun it does not want it any more.
+        // The user has stopped the prompt that was creating the conversation, but not this one.
         if (!(error instanceof TurnPreparationCancelledError) || isCancelled()) throw error;
         return this.ensureConversation(promptText, isCancelled);
       });
@@ -69,7 +69,7 @@ export class ConversationOpener {
     return target;
   }
 
-  /** A chat that began without an AI stays with the first one that it asks. */
+  /** Saves the prompt's model for a chat that has none, because no AI was available when the chat began. */
   private async keepModel({ id, model_selection, access_role }: Conversation): Promise<void> {
     const selection = this.page().inputs.model.lastingSelection();
     if (model_selection || !selection || access_role === 'collaborator') return;
@@ -88,7 +88,7 @@ export class ConversationOpener {
     const { checkout } = inputs;
     const bindingId = checkout?.refresh ? await checkout.refresh() : checkout?.bindingId;
     this.refuseWhenOver(isCancelled);
-    // The models may have been read meanwhile.
+    // The models may have been loaded in the meantime.
     const { model } = this.page().inputs;
     const conversation = await cloudApi.createConversation({
       ...(projectId && { project_id: projectId }),
@@ -107,7 +107,7 @@ export class ConversationOpener {
     return id;
   }
 
-  /** A member's chat works on the host's computer, which first has to make room for it. */
+  /** Lets the host prepare a workspace for a collaborator's chat, which runs on the host's computer. */
   private async ensureWorkspace(conversation: Conversation, isCancelled: IsCancelled) {
     const { access_role, project_id, execution_binding_id } = conversation;
     if (access_role !== 'collaborator' || !project_id || execution_binding_id) return;
@@ -119,7 +119,7 @@ export class ConversationOpener {
       this.refuseWhenOver(isCancelled);
       if (!result.success) {
         if (result.conversation) {
-          // Its host has just gone: the page tells of that for as long as it is so.
+          // The host has just become unavailable. The page reports that as long as it lasts.
           this.keep(result.conversation);
           showError(null);
           throw new TurnPreparationCancelledError();

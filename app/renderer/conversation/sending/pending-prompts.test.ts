@@ -43,7 +43,7 @@ function open(...fates: Fate[]) {
   };
 }
 
-describe('one prompt', () => {
+describe('sending a prompt', () => {
   it.each<[Fate[], { held: number; attempts: number; state: string; says?: string }]>([
     [['accepted'], { held: 1, attempts: 1, state: 'pending' }],
     [['lost after it arrived'], { held: 1, attempts: 1, state: 'pending' }],
@@ -79,19 +79,22 @@ describe('one prompt', () => {
         says: 'Your account changed. Please send again.',
       },
     ],
-  ])('%j', async (fates, { held, attempts, state, says }) => {
-    const chat = open(...fates);
-    await chat.send();
-    expect(chat.actor).toMatchObject({ attempts });
-    expect(chat.actor.held).toHaveLength(held);
-    const { submissionError, submissionFailure, ...entry } = chat.shown() ?? {};
-    expect(entry).toMatchObject({ state });
-    expect(submissionFailure?.message ?? submissionError ?? undefined).toBe(says);
-    expect(chat.prompts.isRecovering('c1')).toBe(false);
-  });
+  ])(
+    'stores it at most once, and shows the right state after the attempts %j',
+    async (fates, { held, attempts, state, says }) => {
+      const chat = open(...fates);
+      await chat.send();
+      expect(chat.actor).toMatchObject({ attempts });
+      expect(chat.actor.held).toHaveLength(held);
+      const { submissionError, submissionFailure, ...entry } = chat.shown() ?? {};
+      expect(entry).toMatchObject({ state });
+      expect(submissionFailure?.message ?? submissionError ?? undefined).toBe(says);
+      expect(chat.prompts.isRecovering('c1')).toBe(false);
+    },
+  );
 });
 
-it('nothing is sent again while nobody can tell whether it arrived', async () => {
+it('does not send a prompt again while it is unknown whether it has arrived', async () => {
   const chat = open('lost before it arrived');
   chat.actor.canBeAsked = false;
   const sent = chat.send();
@@ -104,8 +107,8 @@ it('nothing is sent again while nobody can tell whether it arrived', async () =>
   });
 });
 
-describe('a retry', () => {
-  it('runs once, however often it is asked for', async () => {
+describe('retrying a prompt', () => {
+  it('sends it once, however often the retry is requested', async () => {
     const chat = open('lost before it arrived', 'lost before it arrived', 'accepted');
     await chat.send();
     await Promise.all([chat.retry(), chat.retry()]);
@@ -115,7 +118,7 @@ describe('a retry', () => {
     expect(chat.shown()?.state).toBe('pending');
   });
 
-  it('finds what has arrived after all', async () => {
+  it('finds a prompt that has arrived after all', async () => {
     const chat = open('lost after it arrived');
     chat.actor.canBeAsked = false;
     await chat.send();
@@ -125,7 +128,7 @@ describe('a retry', () => {
     expect(chat.shown()?.state).toBe('pending');
   });
 
-  it('that cannot leave keeps the prompt as failed as it was, to be tried again', async () => {
+  it('keeps its former error if it cannot be sent, so that another retry is possible', async () => {
     const chat = open('lost before it arrived', 'lost before it arrived', 'accepted');
     await chat.send();
     const before = chat.shown();
@@ -144,16 +147,16 @@ describe('a retry', () => {
   it.each<[Fate, number]>([
     ['moved', 1],
     ['refused', 1],
-    // The user has signed in again meanwhile.
+    // The user has signed in again in the meantime.
     ['refused until sign-in', 2],
-  ])('of a prompt that was %s makes %i attempts in all', async (fate, attempts) => {
+  ])('after it was %s leads to %i attempts in total', async (fate, attempts) => {
     const chat = open(fate, 'accepted');
     await chat.send();
     await chat.retry();
     expect(chat.actor.attempts).toBe(attempts);
   });
 
-  it('is not needed for a prompt that the user is done with', async () => {
+  it('is not necessary after the user has removed it', async () => {
     const chat = open('refused');
     await chat.send();
     chat.dismiss();
@@ -162,7 +165,7 @@ describe('a retry', () => {
   });
 });
 
-it('a prompt whose one repetition is used up fails, and can be tried again', async () => {
+it('lets the user retry a prompt after its only automatic retry has failed', async () => {
   const chat = open(
     'lost before it arrived',
     'lost before it arrived',
@@ -176,7 +179,7 @@ it('a prompt whose one repetition is used up fails, and can be tried again', asy
   expect(chat.shown()?.state).toBe('pending');
 });
 
-it('a chat that the user has left stays untouched, and finds its prompt when it is opened', async () => {
+it('stores the error of a prompt whose chat the user has left, without changing the page', async () => {
   const chat = open('lost before it arrived');
   const sending = chat.send();
   const before = chat.shown();

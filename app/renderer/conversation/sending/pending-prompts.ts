@@ -13,12 +13,12 @@ import {
   TurnPreparationCancelledError,
 } from './submission-error';
 
-/** What has become of the account and the chat that a prompt came from. */
+/** Whether the chat that a prompt came from is still on the screen, and whether its account is still signed in. */
 export type Presence = 'here' | 'elsewhere' | 'signed-out';
 
-/** The chat page that a prompt came from, as it is at the moment of asking. */
+/** The chat page that a prompt came from, in its current state. */
 export interface PromptOrigin {
-  /** Asked after each wait; without a chat it tells of the account. */
+  /** Must be checked after each `await`. Without a conversation, it tells whether the account is still signed in. */
   presence(conversationId: string | null): Presence;
   thread: Pick<
     ConversationThreadStore,
@@ -33,9 +33,9 @@ export interface PromptOrigin {
 
 interface Delivery {
   origin: PromptOrigin;
-  /** The road to the conversation's actor; the same command may go it twice. */
+  /** Sends the command to the conversation's actor. It may be called twice for the same command. */
   send(command: ActorCommand): Promise<AcceptedCommand>;
-  /** False when the user has asked for this very attempt. */
+  /** False if the user has requested this attempt. */
   allowAutomaticReplay: boolean;
 }
 
@@ -53,17 +53,17 @@ type PromptCache = Pick<
 
 interface PromptServices {
   cache: PromptCache;
-  /** Whether the actor holds the command. */
+  /** Finds out whether the actor has received the command. */
   probe(conversationId: string, commandId: string): Promise<SubmissionProbeOutcome>;
-  /** Lets the agent runtime forget what it kept to send the command again. */
+  /** Lets the agent runtime delete the data that it has kept to send the command again. */
   settlePromptSubmission(conversationId: string, commandId: string): Promise<unknown>;
 }
 
-/** A prompt that has left, until its sender has heard what became of it. */
-interface PromptOnItsWay {
-  /** Gives it back to its sender. */
+/** A prompt that was sent, until its result is known. */
+interface PromptInFlight {
+  /** Returns the prompt to its sender. */
   giveBack(): void;
-  /** The user's stop, until it is known whether it came in time. */
+  /** The user's request to stop the prompt, until it is known whether it came in time. */
   stopping?: Promise<void>;
 }
 
@@ -77,22 +77,22 @@ const OUTCOME_UNKNOWN = { code: 'prompt_submission_ambiguous' };
 const isOutcomeUnknown = (error: unknown) =>
   readSubmissionFailure(error, true).classification === 'submission_ambiguous';
 
-/** The actor has heard of the user's stop before it heard of the prompt, which it refuses from then on. */
-const STOPPED_BEFORE = 'runtime_admission_cancelled';
+/** The error if the user's stop has reached the actor before the prompt. The actor then refuses the prompt. */
+const STOPPED_BEFORE_ARRIVAL = 'runtime_admission_cancelled';
 
-const neverRuns = (found: SubmissionProbeOutcome) =>
+const willNeverRun = (found: SubmissionProbeOutcome) =>
   found.outcome === 'absent' ||
   (found.outcome === 'present' &&
     found.acceptance.stored.state === 'canceled' &&
     found.acceptance.stored.execution_sequence === null);
 
-const keyOf = ({
+const getKey = ({
   conversation_id,
   command_id,
 }: Pick<ActorCommand, 'conversation_id' | 'command_id'>) => `${conversation_id}\0${command_id}`;
 
-/** What an answer says of the command; the conversation's projection will bring the rest. */
-function receiptOf(command: ActorCommand, answer: AcceptedCommand): CommandReceipt | null {
+/** Creates a receipt from the actor's response. The conversation's projection will provide the rest. */
+function createReceipt(command: ActorCommand, answer: AcceptedCommand): CommandReceipt | null {
   const { actor_sequence, message_id, assistant_message_id } = answer;
   if (!actor_sequence || !message_id || !assistant_message_id) return null;
   return {
@@ -110,7 +110,7 @@ function receiptOf(command: ActorCommand, answer: AcceptedCommand): CommandRecei
   };
 }
 
-const answerOf = ({ stored }: CommandReceipt): AcceptedCommand => ({
+const createAnswer = ({ stored }: CommandReceipt): AcceptedCommand => ({
   status: 'accepted',
   command_id: stored.command.command_id,
   actor_sequence: stored.actor_sequence,
@@ -119,23 +119,23 @@ const answerOf = ({ stored }: CommandReceipt): AcceptedCommand => ({
 });
 
 /**
- * Every prompt of an account from its sending until somebody knows what became of it. A prompt whose
- * fate is unknown is asked for, and sent once more when it certainly did not arrive; further attempts
- * are the user's. All that is told of it to the thread and to the cache is told here.
+ * Tracks each prompt of an account from its submission until the result is known, and reports it to the thread and the
+ * cache. If a prompt's result is unknown, it asks the cloud service, and sends the prompt once more if it has not
+ * arrived. Further attempts are up to the user.
  */
 export class PendingPrompts {
   private readonly settlements = new SharedFlights<Arrival>();
   private readonly retries = new SharedFlights<void>();
-  private readonly onTheirWay = new Map<string, PromptOnItsWay>();
+  private readonly onTheirWay = new Map<string, PromptInFlight>();
 
   constructor(private readonly services: PromptServices) {}
 
-  /** No other prompt may overtake one whose fate is unknown. */
+  /** Whether it is unknown if a prompt has arrived. No other prompt may be sent until that is clear. */
   isRecovering(conversationId: string, commandId?: string): boolean {
     return this.services.cache.hasRecoveryPending(conversationId, commandId);
   }
 
-  /** The command as it was first sent. */
+  /** Returns the command as it was first sent. */
   sentCommand(conversationId: string, commandId: string): ActorCommand | undefined {
     const { cache } = this.services;
     const landed = cache.get(conversationId)?.projection.commands ?? [];
@@ -144,12 +144,12 @@ export class PendingPrompts {
     )?.command;
   }
 
-  /** Rejects with a `TurnPreparationCancelledError` when the user has stopped the prompt in time. */
+  /** Sends a prompt. Rejects with a `TurnPreparationCancelledError` if the user has stopped it in time. */
   async send(command: ActorCommand, delivery: Delivery): Promise<AcceptedCommand> {
     const { origin } = delivery;
     this.begin(command, origin);
-    const key = keyOf(command);
-    const givenBack = new Promise<never>((_, reject) => {
+    const key = getKey(command);
+    const returnedToSender = new Promise<never>((_, reject) => {
       const giveBack = () => reject(new TurnPreparationCancelledError());
       this.onTheirWay.set(key, { giveBack });
     });
@@ -157,14 +157,14 @@ export class PendingPrompts {
       () => this.onTheirWay.get(key)?.stopping,
     );
     try {
-      const arrival = await Promise.race([delivered, givenBack]);
+      const arrival = await Promise.race([delivered, returnedToSender]);
       this.accept(command, arrival, origin);
       return arrival.answer;
     } catch (error) {
       if (error instanceof SubmissionError && error.resolutionInProgress) throw error;
       const isStopped =
         error instanceof TurnPreparationCancelledError ||
-        (error as { code?: unknown }).code === STOPPED_BEFORE;
+        (error as { code?: unknown }).code === STOPPED_BEFORE_ARRIVAL;
       if (!isStopped) throw this.fail(command, error, origin);
       this.dismiss(command, origin);
       throw new TurnPreparationCancelledError();
@@ -173,49 +173,52 @@ export class PendingPrompts {
     }
   }
 
-  /** `cancel` tells the actor. A prompt that it had not begun by then is its sender's again. */
+  /**
+   * Stops a prompt by calling `cancel`, which informs the actor. If its turn had not begun by then, the prompt returns
+   * to its sender.
+   */
   async stop(conversationId: string, commandId: string, cancel: () => Promise<void>) {
-    const key = keyOf({ conversation_id: conversationId, command_id: commandId });
-    const onItsWay = this.onTheirWay.get(key);
+    const key = getKey({ conversation_id: conversationId, command_id: commandId });
+    const inFlight = this.onTheirWay.get(key);
     const canceling = cancel();
-    if (!onItsWay) return canceling;
-    const judge = async () => {
+    if (!inFlight) return canceling;
+    const returnIfNotBegun = async () => {
       await canceling;
-      if (neverRuns(await this.services.probe(conversationId, commandId))) onItsWay.giveBack();
+      if (willNeverRun(await this.services.probe(conversationId, commandId))) inFlight.giveBack();
     };
-    onItsWay.stopping = judge().catch(() => {});
+    inFlight.stopping = returnIfNotBegun().catch(() => {});
     await canceling;
   }
 
   /**
-   * Finds a failed prompt, or sends it again. It rejects when the prompt could not leave, which then
-   * is as failed as it was before.
+   * Sends a failed prompt again, unless it has arrived after all. Rejects if the prompt could not be sent, which then
+   * keeps its former error.
    */
   retry(
     command: ActorCommand,
     origin: PromptOrigin,
     sendAgain: () => Promise<unknown>,
   ): Promise<void> {
-    return this.retries.run(keyOf(command), async () => {
+    return this.retries.run(getKey(command), async () => {
       const { conversation_id, command_id } = command;
       const before = origin.thread.readState().commandsById.get(command_id);
       if (!this.services.cache.claimUserRetry(conversation_id, command_id)) return;
-      const stayFailed = () =>
+      const restoreFailure = () =>
         this.tell(command, origin, {
           error: before?.submissionError ?? '',
           failure: before?.submissionFailure ?? undefined,
         });
-      await this.findOrSendAgain(command, origin, sendAgain, stayFailed);
+      await this.findOrSendAgain(command, origin, sendAgain, restoreFailure);
     });
   }
 
-  /** Shows a prompt as failed that could not even leave, where no field can take it back. */
+  /** Shows a prompt as failed in the chat, because it could not be sent and isn't from the composer. */
   refuse(command: ActorCommand, error: unknown, origin: PromptOrigin): void {
     this.begin(command, origin);
     this.fail(command, error, origin);
   }
 
-  /** The user is done with a prompt that did not arrive. */
+  /** Removes a prompt that has not arrived from the chat. */
   dismiss(command: ActorCommand, origin: PromptOrigin): void {
     this.tell(command, origin, { dismissed: true });
   }
@@ -224,7 +227,7 @@ export class PendingPrompts {
     command: ActorCommand,
     origin: PromptOrigin,
     sendAgain: () => Promise<unknown>,
-    stayFailed: () => void,
+    restoreFailure: () => void,
   ): Promise<void> {
     const { conversation_id, command_id } = command;
     this.reconcile(command, origin);
@@ -243,7 +246,7 @@ export class PendingPrompts {
     } catch (error) {
       const hasLeft = error instanceof SubmissionError && !error.composerShouldRestore;
       if (hasLeft) return;
-      stayFailed();
+      restoreFailure();
       throw error;
     }
   }
@@ -259,12 +262,12 @@ export class PendingPrompts {
 
   private async attempt(command: ActorCommand, { send }: Delivery): Promise<Arrival> {
     const answer = await send(command);
-    return { answer, receipt: receiptOf(command, answer) };
+    return { answer, receipt: createReceipt(command, answer) };
   }
 
   private settle(command: ActorCommand, delivery: Delivery, error: unknown): Promise<Arrival> {
     this.reconcile(command, delivery.origin);
-    return this.settlements.run(keyOf(command), () => this.findOrReplay(command, delivery, error));
+    return this.settlements.run(getKey(command), () => this.findOrReplay(command, delivery, error));
   }
 
   private async findOrReplay(
@@ -277,8 +280,9 @@ export class PendingPrompts {
     if (typeof found === 'object') return found;
     if (found === 'unknown' || !delivery.allowAutomaticReplay) throw firstError;
     if (!this.services.cache.claimReplay(conversation_id, command_id)) {
-      // It was sent again before: unless the user's retry is at it, nobody will do more for it.
-      if (!this.retries.isUnderWay(keyOf(command))) throw firstError;
+      // The only automatic retry was already used. Only a retry by the user that is still running can change the
+      // result.
+      if (!this.retries.isUnderWay(getKey(command))) throw firstError;
       const failure = readSubmissionFailure(firstError, true);
       throw new SubmissionError(failure, { resolutionInProgress: true });
     }
@@ -298,7 +302,7 @@ export class PendingPrompts {
     if (found.outcome === 'inconclusive') return 'unknown';
     if (found.outcome === 'absent') return 'absent';
     this.services.settlePromptSubmission(conversation_id, command_id).catch(() => {});
-    return { answer: answerOf(found.acceptance), receipt: found.acceptance };
+    return { answer: createAnswer(found.acceptance), receipt: found.acceptance };
   }
 
   private begin(command: ActorCommand, origin: PromptOrigin): void {
@@ -315,7 +319,7 @@ export class PendingPrompts {
     this.tell(command, origin, { reconciling: true });
   }
 
-  /** Without a receipt the projection brings the command. */
+  /** Without a receipt, the projection will provide the command. */
   private accept(command: ActorCommand, { receipt }: Arrival, origin: PromptOrigin): void {
     if (receipt) this.tell(command, origin, { acceptance: receipt });
   }
@@ -323,7 +327,7 @@ export class PendingPrompts {
   private fail(command: ActorCommand, error: unknown, origin: PromptOrigin): SubmissionError {
     const failure = readSubmissionFailure(error, true);
     const isUnknown = failure.classification === 'submission_ambiguous';
-    // Once the user has signed in again, say, the same command may be taken.
+    // The same command may be accepted later, for example after the user has signed in again.
     const retryable = isRuntimeAdmissionError(error)
       ? failure.retryable
       : !REFUSED_FOR_GOOD.has(failure.code);

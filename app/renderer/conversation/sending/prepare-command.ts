@@ -12,18 +12,18 @@ import type { TurnPreparation } from './turn-preparation';
 export interface CommandOptions {
   targetConversationId?: string;
   intent?: PromptIntent;
-  /** A running command whose model and coding agent go on. */
+  /** A running command whose model and coding agent the prompt uses as well. */
   continueCommand?: ActorCommand;
-  /** The command that this one will wait behind. */
+  /** The command that this one will wait for. */
   queuedBehind?: ActorCommand;
   retryOfCommandId?: string;
-  /** Lets Auto routing choose the model. */
+  /** Whether Auto routing selects the model. */
   routeModelSelection?: boolean;
 }
 
 const SEND: PromptIntent = { mode: 'send', expectedActiveCommandId: null };
 
-/** Whether all files are where the agent will find them. */
+/** Throws an error unless all files are uploaded and can be sent. */
 async function checkAttachments(
   conversationId: string,
   attachments: PromptAttachment[],
@@ -49,7 +49,7 @@ async function checkAttachments(
   }
 }
 
-function routingRequest(
+function createRoutingRequest(
   conversationId: string,
   draft: PromptDraft,
   codingExecutor: string | null,
@@ -85,42 +85,42 @@ async function chooseModel(
 }
 
 export interface Preparations {
-  /** Shows the draft as it is by now. */
+  /** Shows the current version of the draft. */
   showPreparing(draft: PromptDraft): void;
-  /** This is the prompt's conversation, which may just have been made. */
+  /** Assigns the prompt to its conversation, which may have just been created. */
   joinChat(conversationId: string): Promise<unknown> | undefined;
 }
 
-/** Does all that has to be done before a prompt can leave; any step may refuse it. */
+/** Performs all steps that are necessary before a prompt can be sent. Each step can reject. */
 export async function prepareCommand(
   page: CurrentPage,
-  given: PromptDraft,
+  initialDraft: PromptDraft,
   options: CommandOptions,
   preparation: TurnPreparation | null,
   { showPreparing, joinChat }: Preparations,
 ): Promise<ActorCommand> {
-  const after = async <Result>(step: Promise<Result> | undefined) => {
+  const waitFor = async <Result>(step: Promise<Result> | undefined) => {
     const result = await (step && preparation ? preparation.during(step) : step);
     if (page().presence(null) === 'signed-out') throw accountChanged();
     return result as Result;
   };
   const isCancelled = preparation?.isCancelled ?? (() => false);
-  let draft = given;
+  let draft = initialDraft;
 
-  await after(page().inputs.beforeSend?.(draft.content));
+  await waitFor(page().inputs.beforeSend?.(draft.content));
   const conversationId =
     options.targetConversationId ??
-    (await after(page().ensureConversation(draft.content, isCancelled)));
-  await after(joinChat(conversationId));
+    (await waitFor(page().ensureConversation(draft.content, isCancelled)));
+  await waitFor(joinChat(conversationId));
   const { attachments } = page().inputs;
   if (attachments && draft.attachments.length > 0) {
-    const prepared = await after(attachments.prepare(conversationId, draft.attachments));
+    const prepared = await waitFor(attachments.prepare(conversationId, draft.attachments));
     const ready = prepared.filter(({ status }) => status === 'ready');
     if (ready.length < draft.attachments.length) {
       throw new Error('Attachment upload did not finish');
     }
     draft = { ...draft, attachments: ready, attachmentFilenames: attachmentNames(ready) };
-    await after(checkAttachments(conversationId, ready));
+    await waitFor(checkAttachments(conversationId, ready));
     attachments.onSubmitted?.(ready);
     showPreparing(draft);
   }
@@ -128,9 +128,9 @@ export async function prepareCommand(
   const intent = options.intent ?? SEND;
   const codingExecutor =
     options.continueCommand?.metadata.default_coding_executor ?? page().inputs.model.codingAgent();
-  const model = await after(
+  const model = await waitFor(
     chooseModel(page(), options, () =>
-      routingRequest(conversationId, draft, codingExecutor, intent, options.queuedBehind),
+      createRoutingRequest(conversationId, draft, codingExecutor, intent, options.queuedBehind),
     ),
   );
   return buildCommand(draft, {

@@ -1,7 +1,7 @@
 import type { TranscriptRow } from '../rows/transcript-row';
 import type { PromptDraft } from './prompt-draft';
 
-/** A prompt and its beginning answer, as the transcript will show them once the command is there. */
+/** Creates the rows of a prompt and its answer, as the transcript will show them once the command exists. */
 export function preparingRows(
   draft: Pick<PromptDraft, 'commandId' | 'createdAt' | 'content' | 'attachmentFilenames' | 'pills'>,
   authorId: string,

@@ -7,31 +7,31 @@ import { serializeContextPill } from '../pills/serialize-context-pill';
 import { withoutLiteralStarts } from './literal-lines';
 import type { AutoChoice, PromptAttachment, SubmissionInputs } from './submission-inputs';
 
-/** What the user wants to have sent, before anything was prepared for it. */
+/** A prompt as the user has submitted it, before any preparation. */
 export interface PromptDraft {
   commandId: string;
   content: string;
-  /** ISO 8601, as the user acted. */
+  /** The time of the submission, in the ISO 8601 format. */
   createdAt: string;
-  /** A reading of `performance.now`. */
+  /** According to `performance.now`. */
   startedAt: number;
   attachments: PromptAttachment[];
   attachmentFilenames: string[];
   pills: ContextPill[];
-  /** The pills as they are sent. */
+  /** The context items in the form in which they are sent. */
   contextPayloads: unknown[];
-  /** Who speaks, where it is not the user. */
+  /** Where the prompt comes from, if not from a user. */
   origin?: Pick<ActorCommandMetadata, 'actor_origin' | 'request_turn_id'>;
 }
 
-const FOR_PILLS_ALONE = 'Please address the attached annotations.';
+const DEFAULT_TEXT = 'Please address the attached annotations.';
 
 export const newCommandId = () => `cmsg-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
 
-/** The text to send; empty when there is nothing to send at all. */
-function promptContent(text: string, pills: ContextPill[]): string {
+/** Returns the text to send. It is empty if there is neither a text nor a context item that is enough for a prompt. */
+function getContent(text: string, pills: ContextPill[]): string {
   if (text.trim()) return withoutLiteralStarts(text);
-  return hasSubstantiveContextPill(pills) ? FOR_PILLS_ALONE : '';
+  return hasSubstantiveContextPill(pills) ? DEFAULT_TEXT : '';
 }
 
 export const attachmentNames = (attachments: readonly PromptAttachment[]): string[] =>
@@ -41,7 +41,7 @@ export interface DraftOptions {
   clientMessageId?: string;
   includeComposerAttachments?: boolean;
   contextItems?: ContextPill[];
-  /** An earlier prompt, whose files and quotes go along with this one. */
+  /** An earlier prompt whose files and context items are sent again. */
   repeats?: ActorCommand;
 }
 
@@ -57,7 +57,7 @@ export function draftPrompt(
   const { actor_origin, request_turn_id } = repeated ?? {};
   return {
     commandId: clientMessageId ?? newCommandId(),
-    content: promptContent(text, pills),
+    content: getContent(text, pills),
     createdAt: new Date().toISOString(),
     startedAt: performance.now(),
     attachments,

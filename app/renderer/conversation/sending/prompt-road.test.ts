@@ -18,7 +18,7 @@ type PostThroughRuntime = (
   accountId: string,
 ) => Promise<{ result: PromptSubmissionResult; posted: unknown }>;
 
-/** Every field that a prompt can have. */
+/** A command with all fields that a prompt can have. */
 const COMMAND: ActorCommand = {
   command_id: 'm1',
   conversation_id: 'c1',
@@ -52,7 +52,7 @@ beforeEach(() => {
   });
   bridge.answer(backendChannels.getStatus, () => READY_BACKEND);
   bridge.answer(sidecarChannels.submitPrompt, async (payload) => {
-    // The main process and the agent runtime know Node, the window doesn't: their types stay apart.
+    // Imported at runtime, because this file belongs to the main process, whose Node types the window doesn't have.
     const { submitPromptThroughRuntime } = await vi.importActual<{
       submitPromptThroughRuntime: PostThroughRuntime;
     }>('../../../main/backend/prompts/prompt-submission-fixture');
@@ -73,29 +73,32 @@ const hosted = (runtime_access: Conversation['runtime_access']): Conversation =>
 });
 
 it.each([
-  ['the agent runtime here', hosted(null)],
+  ['the local agent runtime', hosted(null)],
   ['a host elsewhere', hosted({ placement: 'cloud', can_submit: true })],
-])('comes to the service through %s with all that was sent', async (_, conversation) => {
-  const road = {
-    accountId: 'ada',
-    arePreferencesResolved: true,
-    heldConversation: () => conversation,
-    presence: () => 'here' as const,
-    setConversation: () => {},
-    onSending: () => {},
-    sendHostMessage: (command: ActorCommand) => submitPromptToRuntime(command, 'desk'),
-  };
-  const page = {
-    thread: { readState: () => ({ control: null }) },
-    prompts: { send: (_command: unknown, { send }: { send(): unknown }) => send() },
-    presence: () => 'here',
-    inputs: { model: { selection: () => ({ provider: 'other', model_id: 'other' }) } },
-    showError: () => {},
-    sendMessage: (command: ActorCommand) => sendMessage(() => road, command),
-  } as unknown as SendingPage;
-  await new PromptSender(() => page).resendCommand(COMMAND, { allowAutomaticReplay: false });
-  expect(posted).toEqual({
-    command: COMMAND,
-    effective_preparation_elapsed_ms: expect.any(Number),
-  });
-});
+])(
+  'a prompt reaches the cloud service through %s with all of its fields',
+  async (_, conversation) => {
+    const context = {
+      accountId: 'ada',
+      arePreferencesResolved: true,
+      heldConversation: () => conversation,
+      presence: () => 'here' as const,
+      setConversation: () => {},
+      onSending: () => {},
+      sendHostMessage: (command: ActorCommand) => submitPromptToRuntime(command, 'desk'),
+    };
+    const page = {
+      thread: { readState: () => ({ control: null }) },
+      prompts: { send: (_command: unknown, { send }: { send(): unknown }) => send() },
+      presence: () => 'here',
+      inputs: { model: { selection: () => ({ provider: 'other', model_id: 'other' }) } },
+      showError: () => {},
+      sendMessage: (command: ActorCommand) => sendMessage(() => context, command),
+    } as unknown as SendingPage;
+    await new PromptSender(() => page).resendCommand(COMMAND, { allowAutomaticReplay: false });
+    expect(posted).toEqual({
+      command: COMMAND,
+      effective_preparation_elapsed_ms: expect.any(Number),
+    });
+  },
+);

@@ -24,24 +24,27 @@ import {
 import { TurnPreparation } from './turn-preparation';
 
 export interface SubmitOptions extends CommandOptions, DraftOptions {
-  /** Shows the turn before it has begun, and lets the user stop it. */
+  /** Whether to show the turn before it has begun, and to let the user stop it. */
   showImmediateTurnStatus?: boolean;
-  /** A reading of `performance.now`. */
+  /** According to `performance.now`. */
   clickMonotonicMs?: number;
   clearComposerPillsOnAccepted?: boolean;
-  /** Another prompt, which has to arrive before this one. When that one goes back, so does this. */
+  /** Another prompt that must arrive before this one. If that one returns to the composer, this one does as well. */
   follows?: Promise<unknown>;
 }
 
-/** What has left arrives, or fails where its user sees it. */
-const arrivalOf = (sent: Promise<unknown>) =>
+/**
+ * Waits for another prompt. Rejects only if that prompt returns to the composer, as all other failures appear in the
+ * chat.
+ */
+const waitForPrompt = (sent: Promise<unknown>) =>
   sent.catch((error) => {
     if (composerShouldRestore(error)) throw error;
   });
 
 const HOST_MISMATCH = 'conversation_actor_host_mismatch';
 
-const notSent = (error: unknown) =>
+const createNotSentError = (error: unknown) =>
   new SubmissionError(readSubmissionFailure(error, false), {
     composerShouldRestore: true,
     cause: error,
@@ -71,10 +74,10 @@ const logAnswered = ({ conversation_id, command_id }: ActorCommand, answer: Acce
     actorSequence: answer.actor_sequence ?? null,
   });
 
-/** Takes what a page's user wants to say to the conversation's actor, and tells the page about it. */
+/** Sends the prompts of a chat page to the conversation's actor, and informs the page about them. */
 export class PromptSender {
   private readonly preparations = new Set<TurnPreparation>();
-  /** What stands in for prompts that have not left yet, by their commands. */
+  /** The rows that represent prompts until they are sent, by command ID. */
   private readonly waitingRows = new Map<string, TranscriptRow[]>();
   readonly origin: PromptOrigin;
 
@@ -87,22 +90,22 @@ export class PromptSender {
     };
   }
 
-  /** Whether there was a prompt that had not left yet. */
+  /** Stops all prompts that have not been sent yet. Returns false if there were none. */
   cancelPreparation(): boolean {
-    const underWay = [...this.preparations].filter((preparation) => !preparation.isCancelled());
-    for (const preparation of underWay) preparation.cancel();
-    return underWay.length > 0;
+    const running = [...this.preparations].filter((preparation) => !preparation.isCancelled());
+    for (const preparation of running) preparation.cancel();
+    return running.length > 0;
   }
 
   submitCommand = async (text: string, options: SubmitOptions): Promise<AcceptedCommand> => {
     const page = this.page();
     const draft = draftPrompt(text, options, page.inputs);
     if (!draft.content && draft.attachmentFilenames.length === 0) {
-      throw notSent(new Error('Cannot send an empty message'));
+      throw createNotSentError(new Error('Cannot send an empty message'));
     }
     const target = options.targetConversationId ?? page.shownConversationId();
     if (target && page.prompts.isRecovering(target, draft.commandId))
-      throw notSent(RECOVERY_PENDING);
+      throw createNotSentError(RECOVERY_PENDING);
     page.showError(null);
     if (target) notePrompt(target);
     const leaving = this.keepLeaving(draft, options, target);
@@ -116,7 +119,7 @@ export class PromptSender {
     }
   };
 
-  /** What has its own place while it waits needs no other. */
+  /** Stores the prompt in case of a crash. Retries and prompts with an ID of their own are already stored elsewhere. */
   private keepLeaving(
     draft: PromptDraft,
     { clientMessageId, retryOfCommandId }: SubmitOptions,
@@ -143,14 +146,14 @@ export class PromptSender {
     const showPreparing = (shown: PromptDraft) => {
       const { conversationId, thread, accountId, inputs } = this.page();
       const isNewChat = !conversationId && thread.readState().commandsById.size === 0;
-      // Any other prompt is sent at once, and the thread shows it from then on.
+      // All other prompts are sent immediately, and the thread shows them from then on.
       if (!isNewChat && !isRouted && !options.follows && !inputs.isHeldBack?.()) return;
       this.waitingRows.set(draft.commandId, preparingRows(shown, accountId));
       this.showWaiting();
     };
     showPreparing(draft);
     try {
-      if (options.follows) await arrivalOf(options.follows);
+      if (options.follows) await waitForPrompt(options.follows);
       return await prepareCommand(this.page, draft, options, preparation, {
         showPreparing,
         joinChat: (conversationId) => leaving?.joinChat(conversationId),
@@ -159,7 +162,7 @@ export class PromptSender {
       this.dropTurn(draft, options);
       if (attachments.length > 0) inputs.attachments?.rollBack(attachments);
       const isCancelled = error instanceof TurnPreparationCancelledError;
-      const failure = isCancelled ? error : notSent(error);
+      const failure = isCancelled ? error : createNotSentError(error);
       this.page().showError(isCancelled ? null : failure.message);
       throw failure;
     } finally {
@@ -173,20 +176,21 @@ export class PromptSender {
     command: ActorCommand,
     leaving: LeavingPrompt | null,
   ): Promise<AcceptedCommand> {
-    const isHere = () => this.page().presence(command.conversation_id) === 'here';
+    const isOnScreen = () => this.page().presence(command.conversation_id) === 'here';
     const { attachments: files, pills: quotes, model } = this.page().inputs;
     const isRouted = Boolean(options.routeModelSelection && model.route);
     const emptyComposer = () => {
-      if (!isHere()) return;
+      if (!isOnScreen()) return;
       if (attachments.length > 0) files?.clear(attachments);
       if (options.clearComposerPillsOnAccepted) quotes?.remove(pills.map(({ id }) => id));
     };
     if (isRouted) logPrepared(command);
     try {
       const sending = this.dispatch(command, true);
-      // From here on it is among the prompts that nobody has confirmed.
+      // From now on, the prompt is stored with those that have not been confirmed.
       leaving?.end();
-      // The thread shows the command itself from now on; a new chat may still have to reach its page.
+      // From now on, the thread shows the command itself. In a new chat, the rows stay until the page has got the
+      // conversation.
       this.waitingRows.delete(draft.commandId);
       if (this.page().conversationId) this.showWaiting();
       const answer = await sending;
@@ -195,9 +199,10 @@ export class PromptSender {
       return answer;
     } catch (error) {
       const { resolutionInProgress } = error as SubmissionError;
-      if (resolutionInProgress || isHere()) this.dropTurn(draft, options);
+      if (resolutionInProgress || isOnScreen()) this.dropTurn(draft, options);
       if (error instanceof TurnPreparationCancelledError) files?.rollBack(attachments);
-      // The failed prompt holds its files and quotes: with the next one, too, they would be sent twice.
+      // The failed prompt keeps its files and quotes. If they stayed in the composer, the next prompt would send them
+      // again.
       else if (!resolutionInProgress) emptyComposer();
       throw error;
     }
@@ -213,7 +218,7 @@ export class PromptSender {
     if (options.showImmediateTurnStatus) this.page().inputs.onTurnPreparationFailed?.(commandId);
   }
 
-  /** The very same command: whoever has it already will know it. */
+  /** Sends the same command once more. If the actor already has it, nothing runs twice. */
   resendCommand = async (
     command: ActorCommand,
     { allowAutomaticReplay }: { allowAutomaticReplay: boolean },
@@ -223,7 +228,7 @@ export class PromptSender {
       await this.page().inputs.beforeSend?.(command.content);
       if (this.page().presence(command.conversation_id) === 'signed-out') throw accountChanged();
     } catch (error) {
-      const failure = notSent(error);
+      const failure = createNotSentError(error);
       this.page().showError(failure.message);
       throw failure;
     }
@@ -253,7 +258,7 @@ export class PromptSender {
       try {
         return await this.page().sendMessage(complete);
       } catch (error) {
-        // A chat that is known to have moved away stays where it is: the refusal says so.
+        // A chat that is known to have moved must not be moved back. The error message tells where it runs.
         const isMismatch =
           (error as { code?: unknown }).code === HOST_MISMATCH && !isRuntimeAdmissionError(error);
         if (!isMismatch || !mayRecoverHost) throw error;
@@ -267,7 +272,10 @@ export class PromptSender {
     return sent;
   }
 
-  /** The conversation was bound to a checkout that this computer no longer has under that name. */
+  /**
+   * Binds the conversation to this computer's checkout again, as the ID of that checkout has changed. Returns false if
+   * that isn't possible.
+   */
   private async recoverHost(conversationId: string): Promise<boolean> {
     const { checkout } = this.page().inputs;
     if (!checkout?.refresh) return false;

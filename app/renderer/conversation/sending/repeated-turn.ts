@@ -5,7 +5,7 @@ const distinct = (values: unknown[]) => [
   ...new Map(values.map((value) => [JSON.stringify(value), value])).values(),
 ];
 
-/** What went into a turn while it ran, in its order. */
+/** Returns the prompts that have steered a turn, in their order. */
 export const steeringOf = (
   turnId: string,
   commands: ReadonlyMap<string, ActorCommandEntry>,
@@ -15,7 +15,7 @@ export const steeringOf = (
     .sort((a, b) => (a.executionSequence ?? 0) - (b.executionSequence ?? 0))
     .map(({ command }) => command);
 
-/** All that a turn was asked for, in one prompt. */
+/** Combines the prompt of a turn with those that have steered it. */
 export function withSteering(command: ActorCommand, steering: ActorCommand[]): ActorCommand {
   if (steering.length === 0) return command;
   const all = [command, ...steering];

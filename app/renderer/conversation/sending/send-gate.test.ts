@@ -3,7 +3,7 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import { passGate } from './send-gate';
 import type { SendFacts } from './send-obstacles';
 
-it('holds a prompt for as long as the agents are on their way', async () => {
+it('holds a prompt back as long as the agent runtime is starting', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const starting = { status: 'starting', isAvailable: false, composerMessage: null };
@@ -17,7 +17,7 @@ it('holds a prompt for as long as the agents are on their way', async () => {
   await passing;
 });
 
-it('lets an early prompt go once nothing holds it back, and says in the end what still does', async () => {
+it('lets a prompt pass once nothing delays it, and reports the remaining reason after a timeout', async () => {
   const gate = createSnapshotStore<SendFacts>({ areSettingsLoading: true });
   const passed = vi.fn();
   const passing = passGate(gate).then(passed);

@@ -2,30 +2,30 @@ import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admis
 import type { SnapshotStore } from '../../services/snapshot-store';
 import { leavingDelay, type SendFacts, waitsForRuntime } from './send-obstacles';
 
-/** What speaks against a prompt of a chat page, for those that are on their way. */
+/** Everything that may keep the prompts of a chat page from being sent. Waiting prompts follow its changes. */
 export type SendGate = SnapshotStore<SendFacts>;
 
-const PATIENCE_MS = 60_000;
+const TIMEOUT_MS = 60_000;
 
 /**
- * Lets a prompt that came too early go as soon as nothing holds it back, or says what still does. While
- * the agents themselves are on their way it waits: the page tells of that, and the user can stop it.
+ * Waits until nothing delays a prompt anymore, or rejects with the remaining reason after a timeout. There is no
+ * timeout while the agent runtime is starting: the page says so, and the user can stop the prompt.
  */
-export function passGate(gate: SendGate, patienceMs = PATIENCE_MS): Promise<void> {
-  const delay = () => leavingDelay(gate.getSnapshot());
+export function passGate(gate: SendGate, timeoutMs = TIMEOUT_MS): Promise<void> {
+  const getDelayReason = () => leavingDelay(gate.getSnapshot());
   return new Promise((resolve, reject) => {
-    if (!delay()) return resolve();
-    const lapse = () => {
+    if (!getDelayReason()) return resolve();
+    const handleTimeout = () => {
       if (waitsForRuntime(gate.getSnapshot())) {
-        timer = setTimeout(lapse, patienceMs);
+        timer = setTimeout(handleTimeout, timeoutMs);
         return;
       }
       stop();
-      reject(new RuntimeAdmissionError(delay() ?? ''));
+      reject(new RuntimeAdmissionError(getDelayReason() ?? ''));
     };
-    let timer = setTimeout(lapse, patienceMs);
+    let timer = setTimeout(handleTimeout, timeoutMs);
     const stop = gate.subscribe(() => {
-      if (delay()) return;
+      if (getDelayReason()) return;
       clearTimeout(timer);
       stop();
       resolve();

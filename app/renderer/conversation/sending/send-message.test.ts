@@ -62,7 +62,7 @@ function send(held: Conversation, changes: Partial<MessageRoad> = {}) {
   return { road, answer: sendMessage(() => road, command('m1', { author_id: 'ada' })) };
 }
 
-it('goes through the runtime of this computer, or to where the chat works', async () => {
+it('sends a message through the local agent runtime, or to the place where the chat runs', async () => {
   const local = send(hostedHere);
   await local.answer;
   expect(local.road.sendHostMessage).toHaveBeenCalledOnce();
@@ -81,10 +81,10 @@ const NOT_READY = 'This chat is not ready to receive messages. Check its connect
 const MOVING = 'This chat is moving between runtimes. Your draft is preserved.';
 
 it.each<[string, Conversation, Partial<MessageRoad>, string, boolean]>([
-  ['the chat moves', moving, {}, MOVING, true],
-  ['its host cannot take it', unreachable, {}, NOT_READY, true],
+  ['the chat is moving', moving, {}, MOVING, true],
+  ['the host cannot accept it', unreachable, {}, NOT_READY, true],
   [
-    'nobody knows who pays',
+    'the payment preferences are unknown',
     hostedHere,
     { arePreferencesResolved: false },
     'Wait for your funding preferences to load.',
@@ -97,7 +97,7 @@ it.each<[string, Conversation, Partial<MessageRoad>, string, boolean]>([
     'Your account changed. Please send again.',
     false,
   ],
-])('is refused, not lost, when %s', async (_, held, changes, message, retryable) => {
+])('refuses a message with a clear error when %s', async (_, held, changes, message, retryable) => {
   fresh = held;
   const { road, answer } = send(held, changes);
   const error = await answer.catch((refusal) => refusal);
@@ -108,20 +108,23 @@ it.each<[string, Conversation, Partial<MessageRoad>, string, boolean]>([
 });
 
 it.each<[string, Conversation, string]>([
-  ['now in the cloud', inCloud, 'in the cloud'],
-  ['now elsewhere', elsewhere, 'on another device'],
-])('says where the chat went that the runtime here refused: %s', async (_, now, place) => {
-  fresh = now;
-  const refused = Object.assign(new Error('No.'), { code: 'conversation_active_in_cloud' });
-  const { answer } = send(hostedHere, { sendHostMessage: () => Promise.reject(refused) });
-  await expect(answer).rejects.toMatchObject({
-    message: `This chat now runs ${place}. Review your prompt before sending again.`,
-    code: 'conversation_active_in_cloud',
-    retryable: false,
-  });
-});
+  ['the cloud', inCloud, 'in the cloud'],
+  ['another device', elsewhere, 'on another device'],
+])(
+  'reports that the chat has moved to %s if the local agent runtime refuses a message',
+  async (_, now, place) => {
+    fresh = now;
+    const refused = Object.assign(new Error('No.'), { code: 'conversation_active_in_cloud' });
+    const { answer } = send(hostedHere, { sendHostMessage: () => Promise.reject(refused) });
+    await expect(answer).rejects.toMatchObject({
+      message: `This chat now runs ${place}. Review your prompt before sending again.`,
+      code: 'conversation_active_in_cloud',
+      retryable: false,
+    });
+  },
+);
 
-it('leaves any other failure as it is', async () => {
+it('passes on errors that do not mean that the chat has moved', async () => {
   fresh = hostedHere;
   for (const code of ['conversation_active_in_cloud', 'ECONNRESET']) {
     const failure = Object.assign(new Error('No.'), { code });

@@ -15,24 +15,26 @@ import { currentDeviceId } from '../../services/session/device-identity';
 import type { Presence } from './pending-prompts';
 import { accountChanged } from './sending-page';
 
-/** What a page knows of the way to its conversation, as it is at the moment of asking. */
+/**
+ * What a page knows about the way to its conversation. It is read again whenever it is needed, because it may change.
+ */
 export interface MessageRoad {
   accountId: string | null;
-  /** Who pays is known. */
+  /** Whether the payment preferences are loaded. */
   arePreferencesResolved: boolean;
   heldConversation(id: string): Conversation | null;
   presence(conversationId: string): Presence;
   setConversation(conversation: Conversation): void;
-  /** Just before the message leaves. */
+  /** Called just before the message is sent. */
   onSending(conversationId: string, commandId: string): void;
-  /** Through the agent runtime of this computer. */
+  /** Sends the message through the agent runtime on this computer. */
   sendHostMessage(command: ActorCommand): Promise<AcceptedCommand>;
 }
 
 const NOT_READY = 'This chat is not ready to receive messages. Check its connection and try again.';
 const MOVING = 'This chat is moving between runtimes. Your draft is preserved.';
 
-/** The runtime here refuses for a reason that may lie in a move of the conversation. */
+/** Errors of the agent runtime that may mean that the conversation has moved. */
 const MOVED_CODES: readonly unknown[] = [
   'conversation_actor_host_mismatch',
   'conversation_handoff_in_progress',
@@ -43,8 +45,8 @@ const MOVED_CODES: readonly unknown[] = [
   'sidecar_backend_request_rejected',
 ];
 
-/** Why nothing can be sent where the conversation now works; null where it can. */
-function placementRefusal(placement: Placement, code?: string): RuntimeAdmissionError | null {
+/** Returns why the place where the conversation runs accepts no messages, or null if it does. */
+function getPlacementRefusal(placement: Placement, code?: string): RuntimeAdmissionError | null {
   if (placement.kind === 'transition') return new RuntimeAdmissionError(MOVING, true, code);
   if (placement.kind === 'remote' && !placement.canSubmit) {
     return new RuntimeAdmissionError(NOT_READY, true, code);
@@ -52,30 +54,30 @@ function placementRefusal(placement: Placement, code?: string): RuntimeAdmission
   return null;
 }
 
-function movedAway({ host_runtime }: Conversation, code: string): RuntimeAdmissionError {
+function createMovedError({ host_runtime }: Conversation, code: string): RuntimeAdmissionError {
   const place = host_runtime?.location === 'cloud' ? 'in the cloud' : 'on another device';
   const message = `This chat now runs ${place}. Review your prompt before sending again.`;
   return new RuntimeAdmissionError(message, false, code);
 }
 
-/** Takes a message to where the conversation's agents work. */
+/** Sends a message to the place where the conversation's agent works. */
 export async function sendMessage(
-  road: () => MessageRoad,
+  getContext: () => MessageRoad,
   command: ActorCommand,
 ): Promise<AcceptedCommand> {
   const { conversation_id: conversationId } = command;
-  const { accountId, arePreferencesResolved } = road();
+  const { accountId, arePreferencesResolved } = getContext();
   if (!arePreferencesResolved) {
     throw new RuntimeAdmissionError('Wait for your funding preferences to load.');
   }
   if (!accountId) throw new RuntimeAdmissionError('Conversation identity is unavailable.');
   const requireAccount = () => {
-    if (road().presence(conversationId) === 'signed-out') throw accountChanged();
+    if (getContext().presence(conversationId) === 'signed-out') throw accountChanged();
   };
-  const readAgain = async () => {
+  const readConversation = async () => {
     const fetched = await cloudApi.getConversation(conversationId);
     requireAccount();
-    if (road().presence(conversationId) === 'here') road().setConversation(fetched);
+    if (getContext().presence(conversationId) === 'here') getContext().setConversation(fetched);
     return fetched;
   };
   const isHostedHere = (conversation: Conversation) =>
@@ -84,27 +86,27 @@ export async function sendMessage(
     isHostedHere(conversation) ? { kind: 'local' } : conversationPlacement(conversation, accountId);
 
   requireAccount();
-  const held = road().heldConversation(conversationId);
+  const held = getContext().heldConversation(conversationId);
   const isCertain = held && (currentDeviceId() === null || isHostedHere(held));
-  const conversation = isCertain ? held : await readAgain();
+  const conversation = isCertain ? held : await readConversation();
   const placement = placementOf(conversation);
-  const refusal = placementRefusal(placement);
+  const refusal = getPlacementRefusal(placement);
   if (refusal) throw refusal;
-  road().onSending(conversationId, command.command_id);
+  getContext().onSending(conversationId, command.command_id);
   if (placement.kind === 'remote') return submitCollaboratorPrompt(command);
   try {
-    return await road().sendHostMessage(command);
+    return await getContext().sendHostMessage(command);
   } catch (error) {
     const { code } = error as { code?: unknown };
     if (typeof code !== 'string' || !MOVED_CODES.includes(code) || !isHostedHere(conversation)) {
       throw error;
     }
-    const fresh = await readAgain().catch(() => null);
+    const fresh = await readConversation().catch(() => null);
     requireAccount();
     if (!fresh) throw error;
-    const now = placementOf(fresh);
-    const moved = placementRefusal(now, code);
-    if (moved) throw moved;
-    throw now.kind === 'remote' ? movedAway(fresh, code) : error;
+    const newPlacement = placementOf(fresh);
+    const newRefusal = getPlacementRefusal(newPlacement, code);
+    if (newRefusal) throw newRefusal;
+    throw newPlacement.kind === 'remote' ? createMovedError(fresh, code) : error;
   }
 }

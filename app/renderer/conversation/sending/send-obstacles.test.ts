@@ -27,7 +27,12 @@ const isBack = { status: 'reconnecting', composerMessage: 'Reconnecting' } as co
 const isElsewhere = { placement: 'device', can_submit: true } as const;
 
 const CASES: Case[] = [
-  ['a prompt is on its way', { isSubmitting: true, isEmpty: true }, /being submitted/, 'sending'],
+  [
+    'a prompt is being submitted',
+    { isSubmitting: true, isEmpty: true },
+    /being submitted/,
+    'sending',
+  ],
   [
     'the window is offline',
     { at: { local: { ...isAway, status: 'offline' } }, isModelUnavailable: true },
@@ -35,69 +40,79 @@ const CASES: Case[] = [
     'sending',
   ],
   [
-    'the chat is on its way',
+    'the chat is moving to another place',
     { at: { conversation: { runtime_access: blocked('transitioning', null) } } },
     /^The runtime is switching/,
     'typing',
   ],
-  ['settings are read', { areSettingsLoading: true }, /^Loading your chat settings/, 'leaving'],
-  ['it is paused', { at: { conversation: sleeping } }, /paused to save resources/, 'typing'],
   [
-    'it wakes up',
+    'the settings are being loaded',
+    { areSettingsLoading: true },
+    /^Loading your chat settings/,
+    'leaving',
+  ],
+  [
+    'the cloud chat is paused',
+    { at: { conversation: sleeping } },
+    /paused to save resources/,
+    'typing',
+  ],
+  [
+    'the cloud chat is waking up',
     { at: { conversation: sleeping, handoff: { isWaking: true } } },
     /^Getting this chat ready/,
     'typing',
   ],
   [
-    'it could not be woken',
+    'the cloud chat could not be woken',
     { at: { conversation: sleeping, handoff: { wakeError: 'No room in the cloud' } } },
     /^No room in the cloud$/,
     'typing',
   ],
   [
-    'it is broken in the cloud',
+    'the cloud runtime is degraded',
     { at: { conversation: sleeping, handoff: { cloudRuntimeState: 'degraded' } } },
     /couldn’t reconnect to this chat/,
     'typing',
   ],
   [
-    'it is out of sight in the cloud',
+    'the state of the cloud runtime is unknown',
     { at: { conversation: { ...sleeping, runtime_access: blocked('cloud', 'runtime_unknown') } } },
     /checking whether this chat is ready/,
     'typing',
   ],
   [
-    'its files are prepared',
+    'the workspace is being prepared',
     { at: { conversation: noWorkspace, busy: { isProvisioningWorkspace: true } } },
     /^Setting up this chat’s files/,
     'leaving',
   ],
   [
-    'its files could not be prepared',
+    'the workspace could not be prepared',
     { at: { conversation: noWorkspace } },
     /couldn’t prepare this chat’s files/,
     'sending',
   ],
   [
-    'its host is away, and nobody pays for the model',
+    'the host is offline and there is no way to pay for the model',
     { at: { conversation: shared('offline') }, isModelUnavailable: true },
     /host running this chat is offline/,
     'typing',
   ],
   [
-    'nothing is known of its host',
+    'the status of the host is unknown',
     { at: { conversation: { ...shared(''), host_runtime: null } } },
     /can’t confirm whether the host is online/,
     'typing',
   ],
   [
-    'its host reconnects',
+    'the host is reconnecting',
     { at: { conversation: shared('reconnecting', 'runtime_reconnecting') } },
     /host running this chat is reconnecting/,
     'typing',
   ],
   [
-    'its host was lost during an answer',
+    'the host was lost during an answer',
     {
       at: { conversation: shared('reconnecting', 'runtime_reconnecting') },
       isTurnInterrupted: true,
@@ -106,70 +121,93 @@ const CASES: Case[] = [
     'typing',
   ],
   [
-    'the host of a new chat is away',
+    'the host of a new chat is offline',
     { isNewChatHostAway: true, isModelUnavailable: true },
     /^The host of this project is offline/,
     'sending',
   ],
   [
-    'the plan is used up',
+    'the usage limit of the plan is reached',
     { isModelUnavailable: true, usageNotice: 'Used up' },
     /^Used up$/,
     'sending',
   ],
   [
-    'the balance is read',
+    'the credit balance is being loaded',
     { isBalanceUnknown: true, isBalanceLoading: true },
     /^Checking your credit balance/,
     'leaving',
   ],
-  ['nobody knows the balance', { isBalanceUnknown: true }, /temporarily unavailable/, 'sending'],
   [
-    'the model is not to be had',
+    'the credit balance is unknown',
+    { isBalanceUnknown: true },
+    /temporarily unavailable/,
+    'sending',
+  ],
+  [
+    'the model is unavailable, although there are credits',
     { isModelUnavailable: true, isWalletOn: true, canEnableCredits: true },
     /^This model is unavailable/,
     'sending',
   ],
   [
-    'credits would pay for the model',
+    'the model could be paid for with credits',
     { isModelUnavailable: true, canEnableCredits: true },
     /or enable credits/,
     'sending',
   ],
   ['the model has no key', { isModelUnavailable: true }, /for this model\.$/, 'sending'],
   [
-    'the runtime here is away',
+    'the agent runtime is disconnected',
     { at: { local: { ...isAway, status: 'disconnected' } }, isLoadingChat: true },
     /^Can’t connect$/,
     'sending',
   ],
   [
-    'the runtime here is away for a moment',
+    'the agent runtime is reconnecting',
     { at: { local: { status: 'reconnecting', isAvailable: false } } },
     /^Sending is unavailable/,
     'leaving',
   ],
-  ['the runtime here takes prompts again', { at: { local: isBack } }, /^Reconnecting$/, 'nothing'],
-  ['its messages are read', { isLoadingChat: true }, /^Loading this conversation/, 'leaving'],
-  ['the agent has asked something', { isQuestionOpen: true }, /question/, 'typing'],
-  ['a file is uploaded', { areAttachmentsBusy: true, isEmpty: true }, /^Wait for att/, 'sending'],
+  [
+    'the agent runtime accepts prompts while it is reconnecting',
+    { at: { local: isBack } },
+    /^Reconnecting$/,
+    'nothing',
+  ],
+  [
+    'the messages are being loaded',
+    { isLoadingChat: true },
+    /^Loading this conversation/,
+    'leaving',
+  ],
+  ['the agent has asked a question', { isQuestionOpen: true }, /question/, 'typing'],
+  [
+    'a file is being uploaded',
+    { areAttachmentsBusy: true, isEmpty: true },
+    /^Wait for att/,
+    'sending',
+  ],
   ['there is nothing to send', { isEmpty: true }, /^Enter a message/, 'sending'],
 ];
 
-it.each(CASES)('when %s', (_, { at, ...facts }, says, stops) => {
-  const given = { place: placeOf(at), ...facts };
-  expect(obstaclesTo(given)[0]).toMatchObject({ says: expect.stringMatching(says), stops });
-  expect(sendRefusal(given) === undefined).toBe(stops === 'nothing' || stops === 'leaving');
-  expect(leavingDelay(given) !== undefined).toBe(
-    stops === 'leaving' || Boolean(facts.isLoadingChat),
-  );
-  if (stops === 'typing') expect(lockOf(given)).toMatch(says);
-});
+it.each(CASES)(
+  'reports the most important obstacle to sending a prompt when %s',
+  (_, { at, ...facts }, says, stops) => {
+    const given = { place: placeOf(at), ...facts };
+    expect(obstaclesTo(given)[0]).toMatchObject({ says: expect.stringMatching(says), stops });
+    expect(sendRefusal(given) === undefined).toBe(stops === 'nothing' || stops === 'leaving');
+    expect(leavingDelay(given) !== undefined).toBe(
+      stops === 'leaving' || Boolean(facts.isLoadingChat),
+    );
+    if (stops === 'typing') expect(lockOf(given)).toMatch(says);
+  },
+);
 
 it.each<[string, SendFacts & { at?: PlaceFacts }]>([
-  ['here', {}],
+  ['on this computer', {}],
   [
-    'in the cloud, whatever the runtime here does',
+    'in the cloud, even if the local agent runtime is unavailable',
     {
       at: {
         conversation: {
@@ -181,7 +219,7 @@ it.each<[string, SendFacts & { at?: PlaceFacts }]>([
     },
   ],
   [
-    'with a host who is there, also before its messages are',
+    'with a connected host, even before its messages are loaded',
     {
       at: {
         conversation: { ...shared('connected'), runtime_access: isElsewhere },
@@ -191,9 +229,9 @@ it.each<[string, SendFacts & { at?: PlaceFacts }]>([
     },
   ],
   [
-    'whose connection comes back by itself, of which the transcript tells',
+    'that is reconnecting, because the transcript already says so',
     { at: { local: isBack }, isTurnInterrupted: true },
   ],
-])('nothing speaks against a prompt in a chat %s', (_, { at, ...facts }) => {
+])('reports no obstacle for a chat %s', (_, { at, ...facts }) => {
   expect(obstaclesTo({ place: placeOf(at), ...facts })).toEqual([]);
 });

@@ -1,30 +1,30 @@
 import type { ConversationRuntimeAccess } from '../runtime/chat-runtime-access';
 import type { LocalRuntimeReadiness } from '../runtime/local-runtime-readiness';
 
-/** What is known of a chat and its next prompt. Whatever is absent is as it should be. */
+/** What is known about a chat and its next prompt. An absent value stands for the normal state. */
 export interface SendFacts {
-  /** Where the chat works. */
+  /** Where the chat runs. */
   place?: Partial<ConversationRuntimeAccess>;
-  /** The running answer has lost its connection. */
+  /** Whether the running answer has lost its connection. */
   isTurnInterrupted?: boolean;
   isLoadingChat?: boolean;
-  /** A new chat would work on the computer of the project's owner, which is not there. */
+  /** Whether the project owner's computer, on which a new chat would run, is unavailable. */
   isNewChatHostAway?: boolean;
   isQuestionOpen?: boolean;
   areSettingsLoading?: boolean;
-  /** Nobody pays for the chosen model. */
+  /** Whether there is no way to pay for the selected model. */
   isModelUnavailable?: boolean;
-  /** Why the models that the plan includes can't be used now. */
+  /** Why the models that are included in the plan can't be used now. */
   usageNotice?: string;
   isWalletOn?: boolean;
   canEnableCredits?: boolean;
   isBalanceUnknown?: boolean;
   isBalanceLoading?: boolean;
-  /** The project's work is on its way to GitHub. */
+  /** Whether the project is being backed up to GitHub. */
   isGitHubSyncing?: boolean;
   isSubmitting?: boolean;
   areAttachmentsBusy?: boolean;
-  /** The picture of a mark on a page is being made. */
+  /** Whether the screenshot of an annotation is being created. */
   isMarkBusy?: boolean;
   isEmpty?: boolean;
 }
@@ -40,14 +40,14 @@ export type WayOn =
 
 export interface Obstacle {
   /**
-   * Where one can't type, one can't send either. What stops only "leaving" goes away by itself: a prompt
-   * is taken, and waits for that. "nothing" is only told.
+   * What the obstacle prevents. If it prevents "typing", it also prevents sending. With "leaving", a prompt is
+   * accepted, but waits until the obstacle disappears by itself. With "nothing", there is only a message.
    */
   stops: 'typing' | 'sending' | 'leaving' | 'nothing';
   says: string;
-  /** With a tone it is said above the composer, too. */
+  /** With a tone, the message also appears above the composer. */
   tone?: LocalRuntimeReadiness['tone'];
-  /** It goes away by itself. */
+  /** Whether the obstacle disappears by itself. */
   isPassing?: boolean;
   wayOn?: WayOn;
 }
@@ -60,35 +60,35 @@ type Row = { when(facts: Facts): unknown } & {
 const isWaking = ({ place }: Facts) =>
   place.runtimeHandoff?.isWaking || place.cloudLifecycleTransitioning;
 
-const isHostAway = ({ place }: Facts) =>
+const isHostUnavailable = ({ place }: Facts) =>
   place.collaboratorHostSubmissionBlocked && !place.usesCloudRuntime && !place.workspacePending;
 const LOCKING_REASONS: readonly unknown[] = ['runtime_offline', 'runtime_reconnecting'];
-const AWAY_HOST = {
+const HOST_UNAVAILABLE = {
   stops: ({ place }: Facts) =>
     LOCKING_REASONS.includes(place.runtimeBlockReason) ? 'typing' : 'sending',
   tone: 'warning',
   wayOn: 'refresh_host',
 } as const;
 
-const worksHere = ({ place }: Facts) => !place.usesCloudRuntime && !place.usesRemoteExecution;
-const isRuntimeAway = (facts: Facts) =>
-  worksHere(facts) && facts.place.runtimeAvailability?.isAvailable === false;
-const hasRuntimeNews = (facts: Facts) => {
+const runsHere = ({ place }: Facts) => !place.usesCloudRuntime && !place.usesRemoteExecution;
+const isRuntimeUnavailable = (facts: Facts) =>
+  runsHere(facts) && facts.place.runtimeAvailability?.isAvailable === false;
+const hasRuntimeMessage = (facts: Facts) => {
   const { composerMessage = null, status, canRetry } = facts.place.runtimeAvailability ?? {};
-  // The transcript tells of a connection that comes back by itself.
-  const isToldElsewhere = facts.isTurnInterrupted && status === 'reconnecting' && !canRetry;
-  return worksHere(facts) && composerMessage !== null && !isToldElsewhere;
+  // The transcript already mentions a connection that is restored automatically.
+  const isMentionedElsewhere = facts.isTurnInterrupted && status === 'reconnecting' && !canRetry;
+  return runsHere(facts) && composerMessage !== null && !isMentionedElsewhere;
 };
-const untilRuntimeComes = ({ place }: Facts) => {
+const getRuntimeObstacle = ({ place }: Facts) => {
   const { status } = place.runtimeAvailability ?? {};
   return status === 'starting' || status === 'reconnecting' ? 'leaving' : 'sending';
 };
-/** It comes by itself, however long that takes. */
+/** Whether prompts wait for the agent runtime, which will become available by itself. */
 export const waitsForRuntime = (facts: SendFacts): boolean => {
   const known = { place: {}, ...facts };
-  return isRuntimeAway(known) && untilRuntimeComes(known) === 'leaving';
+  return isRuntimeUnavailable(known) && getRuntimeObstacle(known) === 'leaving';
 };
-const RUNTIME_NEWS = {
+const RUNTIME_MESSAGE = {
   says: ({ place }: Facts) => place.runtimeAvailability?.composerMessage ?? '',
   tone: ({ place }: Facts) => place.runtimeAvailability?.tone,
   isPassing: ({ place }: Facts) => {
@@ -98,7 +98,7 @@ const RUNTIME_NEWS = {
   wayOn: 'retry_runtime',
 } as const;
 
-/** All that can keep a prompt back, in the order in which it is told. */
+/** Everything that can keep a prompt from being sent, with the most important obstacles first. */
 const OBSTACLES: readonly Row[] = [
   {
     when: ({ isSubmitting }) => isSubmitting,
@@ -108,7 +108,7 @@ const OBSTACLES: readonly Row[] = [
   {
     when: ({ place }) => place.runtimeAvailability?.status === 'offline',
     stops: 'sending',
-    ...RUNTIME_NEWS,
+    ...RUNTIME_MESSAGE,
   },
   {
     when: ({ place }) => place.isRuntimeTransitioning,
@@ -177,29 +177,30 @@ const OBSTACLES: readonly Row[] = [
   {
     when: (facts) =>
       facts.isTurnInterrupted &&
-      isHostAway(facts) &&
+      isHostUnavailable(facts) &&
       facts.place.collaboratorHostStatus === 'reconnecting',
     says: 'The host running this response lost its connection. Check again to see whether it finished.',
-    ...AWAY_HOST,
+    ...HOST_UNAVAILABLE,
   },
   {
-    when: (facts) => isHostAway(facts) && facts.place.collaboratorHostStatus === 'reconnecting',
+    when: (facts) =>
+      isHostUnavailable(facts) && facts.place.collaboratorHostStatus === 'reconnecting',
     says: 'The host running this chat is reconnecting. Sending is paused until it comes back online.',
     isPassing: true,
-    ...AWAY_HOST,
+    ...HOST_UNAVAILABLE,
   },
   {
-    when: (facts) => isHostAway(facts) && facts.place.collaboratorHostStatus === 'unknown',
+    when: (facts) => isHostUnavailable(facts) && facts.place.collaboratorHostStatus === 'unknown',
     says: 'Vostrel can’t confirm whether the host is online. Check again in a moment.',
-    ...AWAY_HOST,
+    ...HOST_UNAVAILABLE,
   },
   {
-    when: isHostAway,
+    when: isHostUnavailable,
     says: ({ place }) =>
       place.isCollaboratorConversation
         ? 'The host running this chat is offline. Ask its owner to open Vostrel.'
         : 'This chat works on another computer of yours, which is offline. Open Vostrel there.',
-    ...AWAY_HOST,
+    ...HOST_UNAVAILABLE,
   },
 
   {
@@ -209,7 +210,7 @@ const OBSTACLES: readonly Row[] = [
     tone: 'warning',
   },
 
-  // The model, and who pays for it.
+  // The model and its payment.
   {
     when: ({ isModelUnavailable, usageNotice }) => isModelUnavailable && usageNotice,
     stops: 'sending',
@@ -248,23 +249,23 @@ const OBSTACLES: readonly Row[] = [
     tone: 'warning',
   },
 
-  // The agent runtime of this computer.
+  // The agent runtime on this computer.
   {
-    when: (facts) => isRuntimeAway(facts) && hasRuntimeNews(facts),
-    stops: untilRuntimeComes,
-    ...RUNTIME_NEWS,
+    when: (facts) => isRuntimeUnavailable(facts) && hasRuntimeMessage(facts),
+    stops: getRuntimeObstacle,
+    ...RUNTIME_MESSAGE,
   },
   {
-    when: isRuntimeAway,
-    stops: untilRuntimeComes,
+    when: isRuntimeUnavailable,
+    stops: getRuntimeObstacle,
     says: ({ place }) =>
       place.runtimeAvailability?.composerMessage ??
       'Sending is unavailable while the chat or runtime is not ready.',
   },
   {
-    when: hasRuntimeNews,
+    when: hasRuntimeMessage,
     stops: 'nothing',
-    ...RUNTIME_NEWS,
+    ...RUNTIME_MESSAGE,
   },
 
   // The chat and the prompt themselves.
@@ -274,7 +275,7 @@ const OBSTACLES: readonly Row[] = [
     says: 'Wait for the GitHub backup to finish before starting another turn.',
   },
   {
-    when: (facts) => facts.isLoadingChat && (worksHere(facts) || facts.place.usesCloudRuntime),
+    when: (facts) => facts.isLoadingChat && (runsHere(facts) || facts.place.usesCloudRuntime),
     stops: 'leaving',
     says: 'Loading this conversation. Please wait.',
   },
@@ -302,9 +303,9 @@ const OBSTACLES: readonly Row[] = [
 
 const FIELDS = ['stops', 'says', 'tone', 'isPassing', 'wayOn'] as const;
 
-/** What keeps the next prompt back, the most telling first. */
-export function obstaclesTo(given: SendFacts): Obstacle[] {
-  const facts = { place: {}, ...given };
+/** Returns everything that keeps the next prompt from being sent, with the most important obstacle first. */
+export function obstaclesTo(partialFacts: SendFacts): Obstacle[] {
+  const facts = { place: {}, ...partialFacts };
   return OBSTACLES.filter(({ when }) => when(facts)).map(
     (row) =>
       Object.fromEntries(
@@ -316,14 +317,14 @@ export function obstaclesTo(given: SendFacts): Obstacle[] {
   );
 }
 
-/** Why nothing can be written now; absent while one can write. */
+/** Returns why the user can't type now, or undefined if typing is possible. */
 export const lockOf = (facts: SendFacts): string | undefined =>
   obstaclesTo(facts).find(({ stops }) => stops === 'typing')?.says;
 
-/** Why nothing can be sent now; absent while something can. */
+/** Returns why nothing can be sent now, or undefined if sending is possible. */
 export const sendRefusal = (facts: SendFacts): string | undefined =>
   obstaclesTo(facts).find(({ stops }) => stops === 'typing' || stops === 'sending')?.says;
 
-/** What a prompt that was taken has to wait for. */
+/** Returns why an accepted prompt has to wait, or undefined if it doesn't. */
 export const leavingDelay = (facts: SendFacts): string | undefined =>
   obstaclesTo(facts).find(({ stops }) => stops === 'leaving')?.says;

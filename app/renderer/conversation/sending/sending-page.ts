@@ -6,12 +6,12 @@ import type { ConversationThreadStore } from '../thread/chat-thread';
 import type { PendingPrompts, PromptOrigin } from './pending-prompts';
 import type { SubmissionInputs } from './submission-inputs';
 
-/** A chat page as sending sees it. It is read anew after each wait. */
+/** The parts of a chat page that are needed to send prompts. They must be read again after each `await`. */
 export interface SendingPage extends PromptOrigin {
   accountId: string;
-  /** Of the page's address; null for a new chat. */
+  /** From the page's address. Null for a new chat. */
   conversationId: string | null;
-  /** The one on screen, which the address may not name yet. */
+  /** The conversation on the screen, which the address may not contain yet. */
   shownConversationId(): string | null;
   thread: ConversationThreadStore;
   prompts: PendingPrompts;
@@ -19,13 +19,16 @@ export interface SendingPage extends PromptOrigin {
   ensureConversation(promptText: string, isCancelled: () => boolean): Promise<string>;
   sendMessage(command: ActorCommand): Promise<AcceptedCommand>;
   showError(message: string | null): void;
-  /** Rows that stand in for a prompt until its conversation has it. */
+  /** Shows rows that represent a prompt until its conversation contains it. */
   showPreparing(rows: TranscriptRow[]): void;
 }
 
 export type CurrentPage = () => SendingPage;
 
-/** Nothing is ever sent in the name of the account that came after. */
+/**
+ * Creates the error for a prompt whose account is no longer signed in. Prompts are never sent in the name of the next
+ * account.
+ */
 export const accountChanged = () =>
   new RuntimeAdmissionError(
     'Your account changed. Please send again.',

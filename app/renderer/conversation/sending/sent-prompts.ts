@@ -1,4 +1,4 @@
-/** How many prompts this window has sent to each chat. */
+/** The number of prompts that this window has sent to each chat. */
 const counts = new Map<string, number>();
 
 export const countPrompts = (conversationId: string): number => counts.get(conversationId) ?? 0;

@@ -7,14 +7,14 @@ import {
 } from '../../services/cloud/errors/submission-failure';
 
 interface SubmissionErrorFlags {
-  /** Nothing left this window: the text belongs into its field again. */
+  /** Whether the prompt was not sent at all, so that its text must return to the composer. */
   composerShouldRestore?: boolean;
-  /** Somebody else is finding out about this very prompt, and will tell. */
+  /** Whether another attempt with the same prompt is still running, and will report the result. */
   resolutionInProgress?: boolean;
   cause?: unknown;
 }
 
-/** A prompt that was not accepted, with the sentence for the user. */
+/** The error for a prompt that was not accepted, with a message for the user. */
 export class SubmissionError extends Error {
   readonly code: string;
   readonly retryable: boolean;
@@ -32,7 +32,7 @@ export class SubmissionError extends Error {
   }
 }
 
-/** The user stopped a turn before its prompt had left. */
+/** Thrown when the user has stopped a prompt before its turn began. */
 export class TurnPreparationCancelledError extends Error {
   override readonly name = 'TurnPreparationCancelledError';
   readonly composerShouldRestore = true;
@@ -46,7 +46,10 @@ export const composerShouldRestore = (error: unknown): boolean =>
   (error instanceof SubmissionError || error instanceof TurnPreparationCancelledError) &&
   error.composerShouldRestore;
 
-/** A refusal of this window or its runtime says more than its class does. */
+/**
+ * Describes why a prompt was not accepted. Errors of this window and its agent runtime keep their own message, because
+ * it is more precise.
+ */
 export function readSubmissionFailure(error: unknown, afterDispatch: boolean): SubmissionFailure {
   if (!afterDispatch && isUnanswered(error)) {
     return classifySubmissionError({ classification: 'transient_retryable' });

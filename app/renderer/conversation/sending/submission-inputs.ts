@@ -4,19 +4,19 @@ import type { ModelSelection } from '../../services/cloud/credentials/model-sele
 import type { ContextPill } from '../pills/context-pill';
 import type { FinalAnswerBlock } from '../rows/transcript-row';
 
-/** A file that the composer holds. */
+/** A file in the composer. */
 export interface PromptAttachment {
   _localId: string;
   filename: string;
   size: number;
   mime_type: string;
   status: 'uploading' | 'ready' | 'error';
-  /** Known once it has been uploaded. */
+  /** Known after the upload. */
   attachment_id?: string;
   _file?: File;
 }
 
-/** The model that Auto routing chose for one prompt, and who pays for it. */
+/** The model that Auto routing has selected for a prompt, and how it is paid for. */
 export interface AutoChoice {
   model_selection: ModelSelection;
   funding_kind: string;
@@ -39,11 +39,11 @@ export interface RoutingRequest {
     expected_active_command_id: string | null;
     target_command_id: null;
   };
-  /** Of the prompt that this one waits behind. */
+  /** The model of the prompt that this one waits for. */
   queuedBehind: ModelSelection | null;
 }
 
-/** A turn that is being prepared: it can be shown at once, and still be cancelled. */
+/** A turn that is being prepared. It can already be shown, and still be stopped. */
 export interface TurnPreparation {
   commandId: string;
   goal: string;
@@ -51,24 +51,24 @@ export interface TurnPreparation {
   clickMonotonicMs?: number;
 }
 
-/** What each part of the window brings to a prompt. A step whose part is absent is left out. */
+/** What other parts of the window contribute to a prompt. If a part is absent, its step is skipped. */
 export interface SubmissionInputs {
   model: {
     selection(): ModelSelection;
-    /** For the conversation to keep; null as long as there is no AI to choose. */
+    /** The model for the conversation to keep, or null while there is no AI to choose. */
     lastingSelection(): ModelSelection | null;
     codingAgent(): string | null;
-    /** Of conversations that the prompt begins. */
+    /** For conversations that the prompt creates. */
     permissionMode(): PermissionMode;
-    /** Auto routing. */
+    /** Selects the model by Auto routing. */
     route?(request: RoutingRequest): Promise<AutoChoice | ModelSelection>;
   };
   attachments?: {
     list(): PromptAttachment[];
-    /** Uploads what is not there yet. */
+    /** Uploads the files that have not been uploaded yet. */
     prepare(conversationId: string, attachments: PromptAttachment[]): Promise<PromptAttachment[]>;
     markSubmitted(attachments: PromptAttachment[]): void;
-    /** The prompt did not leave: they are the next one's again. */
+    /** Returns the files to the composer, because their prompt was not sent. */
     rollBack(attachments: PromptAttachment[]): void;
     clear(attachments: PromptAttachment[]): void;
     onSubmitted?(attachments: PromptAttachment[]): void;
@@ -76,11 +76,11 @@ export interface SubmissionInputs {
   pills?: {
     list(): ContextPill[];
     remove(ids: string[]): void;
-    /** Held for a send in flight: hidden from the composer, but still counted. */
+    /** Reserves space for items whose prompt is being sent. They are hidden, but still count toward the limits. */
     reserve(pills: ContextPill[]): void;
-    /** Restored pills are back in the chat that they belong to, whatever is open by then. */
+    /** Ends a reservation. Restored items return to the chat that they belong to, even if another one is open. */
     settle(pills: ContextPill[], options: { restore: boolean }): void;
-    /** Null for an answer without text. */
+    /** Returns null for an answer without text. */
     quoteAnswer(answer: {
       action: 'explain' | 'summarize' | 'review';
       messageId: string;
@@ -89,32 +89,35 @@ export interface SubmissionInputs {
     }): ContextPill | null;
   };
   drafts?: {
-    /** Names the draft that a text belongs to. */
+    /** Identifies the draft that a text belongs to. */
     scopeKey: string | null;
-    /** Into the draft that the text came from, whatever is open by then. */
+    /** Returns a text to the draft that it came from, even if another one is open. */
     restore(scopeKey: string | null, text: string): void;
-    /** The prompt is to make a conversation, which gets all that the user writes from now on. */
+    /**
+     * Called when a prompt is going to create a conversation. Whatever the user writes from then on belongs to that
+     * conversation.
+     */
     keepApart?(commandId: string): void;
-    /** It has been made, or will not be. */
+    /** Called when the conversation was created, or will not be created. */
     rejoin?(): void;
   };
-  /** A prompt that was sent, with all that went along, into the composer again. */
+  /** Returns a prompt that was sent to the composer, with its files and context items. */
   putBack?(command: ActorCommand): void;
   checkout?: {
     bindingId: string | null;
     refresh?(): Promise<string | null>;
   };
-  /** A last gate; throwing keeps the prompt back. */
+  /** A last check before a prompt is sent. It may wait, or reject to keep the prompt from being sent. */
   beforeSend?(text: string): Promise<void>;
-  /** Whether that gate is closed now. */
+  /** Whether `beforeSend` would make a prompt wait now. */
   isHeldBack?(): boolean;
-  /** Brings what becomes of a prompt that has just left into sight. */
+  /** Scrolls to a prompt that was just sent, so that its answer becomes visible. */
   showSent?(command: ActorCommand): void;
-  /** False declines to show the turn before it has begun. */
+  /** Returns false if the turn must not be shown before it has begun. */
   onTurnPreparing?(turn: TurnPreparation): boolean;
   onTurnPreparationFailed?(commandId: string): void;
   onWorkspaceProvisioningChange?(isProvisioning: boolean): void;
   clearFinishedBackgroundTasks?(): void;
-  /** Ends the marking of a page, before a prompt goes into the running turn. */
+  /** Ends the annotation of a web page, before a prompt is sent to the running turn. */
   cancelAnnotations?(): Promise<void>;
 }

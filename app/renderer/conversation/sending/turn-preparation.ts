@@ -1,6 +1,6 @@
 import { TurnPreparationCancelledError } from './submission-error';
 
-/** The time in which a prompt can still be taken back without a trace. */
+/** The preparation of a turn, during which the user can still stop it. */
 export class TurnPreparation {
   private readonly stop = new AbortController();
   private readonly stopped = new Promise<never>((_, reject) => {
@@ -17,6 +17,6 @@ export class TurnPreparation {
     this.stop.abort();
   }
 
-  /** Waits for a step, but no longer than the user does. */
+  /** Waits for a step of the preparation. Rejects as soon as the user stops the turn. */
   during = <Result>(step: Promise<Result>): Promise<Result> => Promise.race([step, this.stopped]);
 }

@@ -10,7 +10,7 @@ interface ConversationOpenerInputs
   open: OpenConversation;
 }
 
-/** Answers how all of a page get its conversation, which the first of them makes. */
+/** Returns a function that provides the page's conversation, and creates it if necessary. */
 export function useConversationOpener({
   open,
   ...page

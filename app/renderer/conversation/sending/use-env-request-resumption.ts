@@ -10,17 +10,20 @@ import { describeEnvRefusal } from './describe-env-refusal';
 
 interface EnvRequestInputs {
   conversationId: string | null;
-  /** A prompt can be sent. */
+  /** Whether a prompt can be sent. */
   transportAvailable: boolean;
   sendResumptionMessage: ChatController['sendEnvResumptionMessage'];
-  /** For what goes wrong while there is no card to say it. */
+  /** Shows an error for which there is no card. */
   showError(error: string): void;
 }
 
-const listed = (names: readonly string[]) => names.join(', ') || 'none';
+const joinNames = (names: readonly string[]) => names.join(', ') || 'none';
 
-/** Tells the agent of all answers that it has not heard of yet: by their names, one after the other. */
-async function resume(
+/**
+ * Tells the agent which values the user has provided or skipped, in one prompt for each request. The prompts contain
+ * only the names of the values.
+ */
+async function sendResumptions(
   conversationId: string,
   send: EnvRequestInputs['sendResumptionMessage'],
 ): Promise<void> {
@@ -32,7 +35,7 @@ async function resume(
     }
     if (!answer.resumption) return;
     const { requestId, written, skipped } = answer.resumption;
-    const text = `Env values written for: ${listed(written)}; skipped: ${listed(skipped)}`;
+    const text = `Env values written for: ${joinNames(written)}; skipped: ${joinNames(skipped)}`;
     await send(conversationId, text, `env-resumption:${requestId}`);
     const acknowledged = await workspaces?.ackPendingEnvResumption(requestId);
     if (!acknowledged?.success) {
@@ -76,31 +79,31 @@ export function useEnvRequestResumption({
   }, [conversationId]);
 
   const resuming = useRef(false);
-  const goOn = useCallback(async () => {
+  const resumeAgent = useCallback(async () => {
     if (!conversationId || !transportAvailable || !browserWorkspaces() || resuming.current) return;
     resuming.current = true;
     try {
-      await resume(conversationId, sendResumptionMessage);
+      await sendResumptions(conversationId, sendResumptionMessage);
     } catch (failure) {
       showError(messageOf(failure) || 'Failed to resume after env submission.');
     } finally {
       resuming.current = false;
     }
   }, [conversationId, transportAvailable, sendResumptionMessage, showError]);
-  useEffect(() => void goOn(), [goOn]);
+  useEffect(() => void resumeAgent(), [resumeAgent]);
 
-  const settle = async (
+  const handleAnswer = async (
     answering: Promise<EnvRequestAnswer> | undefined,
-    otherwise: string,
+    fallbackError: string,
   ): Promise<void> => {
     setBusy(true);
     setError(null);
     try {
       const answer = await answering;
-      if (answer?.success) void goOn();
-      else setError((answer && describeEnvRefusal(answer)) || otherwise);
+      if (answer?.success) void resumeAgent();
+      else setError((answer && describeEnvRefusal(answer)) || fallbackError);
     } catch (failure) {
-      setError(messageOf(failure) || otherwise);
+      setError(messageOf(failure) || fallbackError);
     } finally {
       setBusy(false);
     }
@@ -112,12 +115,12 @@ export function useEnvRequestResumption({
     busy,
     error,
     submit: (answer) =>
-      settle(
+      handleAnswer(
         browserWorkspaces()?.submitPendingEnvRequest({ conversationId, ...answer }),
         'Failed to write env values.',
       ),
     dismiss: () =>
-      settle(
+      handleAnswer(
         browserWorkspaces()?.dismissPendingEnvRequest({
           conversationId,
           requestId: request.requestId,

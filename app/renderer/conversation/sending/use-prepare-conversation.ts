@@ -3,14 +3,14 @@ import { isLocallyHostedConversation } from '../../handoff/locally-hosted-conver
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { localRuntime } from '../../services/platform/main-process';
 
-const SETTLED_MS = 300;
+const DELAY_MS = 300;
 
 const gitUpdatedAt = (conversation: Conversation | null): string | null => {
   const git = conversation?.metadata?.git as { updated_at?: unknown } | null | undefined;
   return typeof git?.updated_at === 'string' ? git.updated_at : null;
 };
 
-/** Lets the agent runtime of this computer get ready for a chat that the user looks at. */
+/** Lets the agent runtime on this computer prepare for the chat that is on the screen. */
 export function usePrepareConversation(conversation: Conversation | null, accountId: string): void {
   const conversationId = conversation?.id ?? null;
   const updatedAt = gitUpdatedAt(conversation);
@@ -20,7 +20,7 @@ export function usePrepareConversation(conversation: Conversation | null, accoun
     if (!isHostedHere || !conversationId || !prepare) return;
     const timer = setTimeout(
       () => void prepare(conversationId, updatedAt).catch(() => {}),
-      SETTLED_MS,
+      DELAY_MS,
     );
     return () => clearTimeout(timer);
   }, [conversationId, updatedAt, isHostedHere]);

@@ -33,11 +33,11 @@ const conversation = (facts: Partial<Conversation> = {}): Conversation => ({
 interface Setting {
   fates?: Fate[];
   inputs?: Partial<SubmissionInputs>;
-  /** None for a new chat. */
+  /** Null for a new chat. */
   opened?: Conversation | null;
 }
 
-/** A chat page whose actor is played, with one draft to a scope. */
+/** Opens a chat page with a simulated actor, and with a separate draft for each scope. */
 function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }: Setting = {}) {
   const actor = new StandInActor(fates);
   const thread = createConversationThread(opened?.id ?? null, null, [], () => {});
@@ -128,10 +128,10 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-describe('a prompt that cannot leave', () => {
+describe('a prompt that cannot be sent', () => {
   it.each<[string, Partial<SubmissionInputs>, string]>([
     [
-      'a gate is closed',
+      'a backup is running',
       { beforeSend: () => Promise.reject(new Error('A backup is under way.')) },
       'A backup is under way.',
     ],
@@ -155,7 +155,7 @@ describe('a prompt that cannot leave', () => {
       },
       'Attachment upload did not finish',
     ],
-  ])('is back in its field when %s', async (_, inputs, says) => {
+  ])('returns to its draft when %s', async (_, inputs, says) => {
     const { actor, screen, thread, submit } = openPage({ inputs });
     expect(await submit()).toBe('refused');
     expect(actor.attempts).toBe(0);
@@ -178,7 +178,7 @@ describe('a prompt that cannot leave', () => {
     expect(screen.drafts['scope-1']).toBe('Hello');
   });
 
-  it('can be stopped while its chat is being made', async () => {
+  it('can be stopped while its conversation is being created', async () => {
     const { actor, screen, operations, submit } = openPage({
       opened: null,
       inputs: { checkout: { bindingId: null, refresh: () => new Promise(() => {}) } },
@@ -190,7 +190,7 @@ describe('a prompt that cannot leave', () => {
     expect(screen).toMatchObject({ error: null, drafts: { 'scope-1': 'Hello' } });
   });
 
-  it('is stopped together with an edited one that waits as well', async () => {
+  it('is stopped together with an edited prompt that is also waiting', async () => {
     const { operations, submit } = openPage({
       inputs: { beforeSend: () => new Promise(() => {}) },
     });
@@ -202,7 +202,7 @@ describe('a prompt that cannot leave', () => {
   });
 });
 
-it('a refused prompt holds its files, and the next one does not', async () => {
+it('keeps the files of a refused prompt with that prompt, and not in the composer', async () => {
   const file = {
     _localId: '1',
     attachment_id: 'att-1',
@@ -227,7 +227,7 @@ it('a refused prompt holds its files, and the next one does not', async () => {
   expect(attachments.rollBack).not.toHaveBeenCalled();
 });
 
-it('a new chat shows its first prompt while the files are on their way', async () => {
+it('shows the first prompt of a new chat while its files are being uploaded', async () => {
   const _file = new File([], 'a.png');
   const file = { _localId: '1', _file, filename: 'a.png', size: 1, mime_type: '' };
   const attachments = {
@@ -244,7 +244,7 @@ it('a new chat shows its first prompt while the files are on their way', async (
   expect(showPreparing.mock.lastCall?.[0][0]).toMatchObject(prompt);
 });
 
-it('what marks the lines of a draft stays with the draft', async () => {
+it('removes the invisible marks for literal text before a prompt is sent', async () => {
   const { submit, screen } = openPage();
   const draft = withLiteralStart('# 1 priority');
   expect(draft).not.toBe('# 1 priority');
@@ -252,7 +252,7 @@ it('what marks the lines of a draft stays with the draft', async () => {
   expect(screen.sent[0]?.content).toBe('# 1 priority');
 });
 
-it('a prompt waits for the one before it, and goes back with it', async () => {
+it('sends prompts in their order, and returns all of them to the draft if the first one fails', async () => {
   const restored: string[] = [];
   const drafts = {
     scopeKey: 'scope-1',
@@ -299,7 +299,7 @@ it.each([
   expect(waiting()).toEqual([]);
 });
 
-it('prompts of a new chat that are sent at once share one conversation', async () => {
+it('creates only one conversation for prompts that are sent to a new chat at the same time', async () => {
   const { actor, submit } = openPage({ opened: null });
   await Promise.all([submit('One'), submit('Two')]);
   expect(service.lines()).toEqual(['POST /chat/conversations']);
@@ -315,11 +315,11 @@ it('prompts of a new chat that are sent at once share one conversation', async (
   ]);
 });
 
-it('a chat that began without an AI keeps the one that its next prompt asks', async () => {
+it('saves the model of the next prompt in a chat that began without an AI', async () => {
   service = stubService(({ body }) => conversation(body as Partial<Conversation>));
   const opened = conversation({ model_selection: null });
   const { page, opener, submit } = openPage({ opened });
-  // Files may come before it is known what can be asked.
+  // Files may be attached before an AI is available.
   await opener.ensureConversation();
   await submit();
   await vi.waitFor(() => expect(page.heldConversation('c1')?.model_selection).toEqual(MODEL));
@@ -328,7 +328,7 @@ it('a chat that began without an AI keeps the one that its next prompt asks', as
   expect(service.sent[0]?.body).toEqual({ model_selection: MODEL });
 });
 
-it('a chat that was opened meanwhile keeps its rows and its text', async () => {
+it('does not change another chat that was opened in the meantime', async () => {
   const { actor, screen, thread, submit } = openPage({
     fates: ['refused'],
     inputs: {
@@ -344,7 +344,7 @@ it('a chat that was opened meanwhile keeps its rows and its text', async () => {
   expect(screen).toMatchObject({ error: null, drafts: { 'scope-2': 'Something else' } });
 });
 
-describe('a chat whose checkout has another name by now', () => {
+describe('a chat whose checkout has got a new ID', () => {
   const checkout = { device_id: 'd1', local_path: '/shop', origin_runtime_id: 'r1' };
   const inputs: Partial<SubmissionInputs> = {
     checkout: { bindingId: 'old', refresh: () => refreshProjectCheckout('p1', '/shop', 0) },
@@ -360,7 +360,7 @@ describe('a chat whose checkout has another name by now', () => {
     service.bridge.answer(PROJECT_SOURCE_IPC.checkoutRegistration, () => inspected);
   });
 
-  it('is bound to it again, and the prompt arrives', async () => {
+  it('is bound to the new ID, and receives the prompt', async () => {
     const { actor, submit } = openPage({
       inputs,
       fates: ['bound to a former checkout', 'accepted'],
@@ -374,21 +374,21 @@ describe('a chat whose checkout has another name by now', () => {
     ]);
   });
 
-  it('begins with the new name', async () => {
+  it('is created with the new ID', async () => {
     const { submit } = openPage({ inputs, opened: null });
     expect(await submit()).toBe('sent');
     expect(service.lines()).toEqual([REGISTER, 'POST /chat/conversations']);
     expect(service.sent[1]?.body).toMatchObject({ checkout_binding_id: 'fresh' });
   });
 
-  it('is not taken back from where it has moved', async () => {
+  it('is not bound again after it has moved to another place', async () => {
     const { actor, submit } = openPage({ inputs, fates: ['moved'] });
     await submit();
     expect(actor.attempts).toBe(1);
     expect(service.lines()).toEqual([]);
   });
 
-  it('waits for the runtime here, with the text in its field', async () => {
+  it('keeps the text in its draft until the agent runtime is ready', async () => {
     service.bridge.answer(
       PROJECT_SOURCE_IPC.checkoutRegistration,
       () =>
@@ -404,11 +404,11 @@ describe('a chat whose checkout has another name by now', () => {
   });
 });
 
-describe('stopped on its way', () => {
+describe('stopping a prompt while it is being sent', () => {
   it.each([
     ['at once', true],
-    ['once the actor refuses it', false],
-  ])('a prompt is in its field %s, and never runs', async (_, canBeAsked) => {
+    ['after the actor has refused it', false],
+  ])('returns the prompt to its draft %s, and never runs it', async (_, canBeAsked) => {
     const { actor, screen, thread, operations, submit } = openPage({ fates: ['held up'] });
     actor.canBeAsked = canBeAsked;
     const sending = submit();
@@ -423,7 +423,7 @@ describe('stopped on its way', () => {
     expect(actor.held).toEqual([]);
   });
 
-  it('a new chat’s first prompt holds back no second one', async () => {
+  it('does not hold back the next prompt of a new chat', async () => {
     let refreshed = (_: string) => {};
     const slow = new Promise<string>((resolve) => (refreshed = resolve));
     const refresh = vi.fn(() => slow);
@@ -444,9 +444,14 @@ describe('stopped on its way', () => {
 });
 
 it.each<[string, Error, boolean, string[]]>([
-  ['goes later when something is in its way', new RuntimeAdmissionError('Starting.'), false, []],
-  ['is refused for good', new Error('No such chat.'), true, ['No such chat.']],
-])('a held prompt that %s', async (_, refusal, isDone, reasons) => {
+  ['is sent later if the obstacle is temporary', new RuntimeAdmissionError('Starting.'), false, []],
+  [
+    'is shown as failed if it is refused permanently',
+    new Error('No such chat.'),
+    true,
+    ['No such chat.'],
+  ],
+])('a prompt from outside the composer %s', async (_, refusal, isDone, reasons) => {
   const { thread, operations } = openPage({
     inputs: { beforeSend: () => Promise.reject(refusal) },
   });
@@ -455,7 +460,7 @@ it.each<[string, Error, boolean, string[]]>([
   expect(held.map(({ submissionFailure }) => submissionFailure?.message)).toEqual(reasons);
 });
 
-it('an edited prompt is the editor’s until it has left, and then the transcript’s', async () => {
+it('keeps an edited prompt in its editor until it is sent, and then shows it in the transcript', async () => {
   let isClosed = true;
   const { thread, operations } = openPage({
     fates: ['refused'],
@@ -477,7 +482,7 @@ it('an edited prompt is the editor’s until it has left, and then the transcrip
 it.each([
   ['ada', ['plan.pdf', 'mark.png'], 2],
   ['colin', ['plan.pdf'], 0],
-])('a prompt of %s takes along %j when ada edits it', async (author_id, files, quotes) => {
+])('a prompt by %s keeps the files %j when ada edits it', async (author_id, files, quotes) => {
   const { screen, thread, operations } = openPage();
   const rect = { x: 0, y: 0, width: 9, height: 9 };
   const mark = {
@@ -507,7 +512,7 @@ it.each([
   expect(screen.sent[0]?.metadata.context_pills).toHaveLength(quotes);
 });
 
-it('what a button asks the agent is asked once, also with a double click', async () => {
+it('sends the prompt of a button only once after a double click', async () => {
   const { screen, operations } = openPage();
   const ask = () => operations.handleNextAction({ prompt: 'Start the app' });
   await Promise.all([ask(), ask()]);
@@ -515,7 +520,7 @@ it('what a button asks the agent is asked once, also with a double click', async
   expect(screen.sent).toHaveLength(1);
 });
 
-describe('into a running turn', () => {
+describe('steering a running turn', () => {
   const running = { phase: 'running', active_command_id: 'a' } as const;
   const model_selection = { provider: 'anthropic', model_id: 'running-model' };
   const withTurn = (facts: Parameters<typeof control>[1] = running, setting?: Setting) => {
@@ -525,7 +530,7 @@ describe('into a running turn', () => {
     return page;
   };
 
-  it('a prompt is steered with the model of that turn', async () => {
+  it('sends the prompt with the model of that turn', async () => {
     const { screen, operations } = withTurn();
     await operations.handleSteer('Faster');
     expect(screen.sent).toMatchObject([
@@ -538,35 +543,41 @@ describe('into a running turn', () => {
     ]);
   });
 
-  it.each<Fate>(['accepted', 'refused'])('its quotes leave the field (%s)', async (fate) => {
-    const quote = { kind: 'selected_text', id: 'q1', text: 'Quoted', comment: '' } as ContextPill;
-    const pills = {
-      list: () => [quote],
-      remove: vi.fn(),
-      reserve: () => {},
-      settle: () => {},
-      quoteAnswer: () => null,
-    };
-    const { screen, operations } = withTurn(running, { fates: [fate], inputs: { pills } });
-    await operations.handleSteer('Faster');
-    expect(screen.sent[0]?.metadata.context_pills).toHaveLength(1);
-    expect(pills.remove).toHaveBeenCalledWith(['q1']);
-  });
+  it.each<Fate>(['accepted', 'refused'])(
+    'removes the quotes from the composer if the prompt is %s',
+    async (fate) => {
+      const quote = { kind: 'selected_text', id: 'q1', text: 'Quoted', comment: '' } as ContextPill;
+      const pills = {
+        list: () => [quote],
+        remove: vi.fn(),
+        reserve: () => {},
+        settle: () => {},
+        quoteAnswer: () => null,
+      };
+      const { screen, operations } = withTurn(running, { fates: [fate], inputs: { pills } });
+      await operations.handleSteer('Faster');
+      expect(screen.sent[0]?.metadata.context_pills).toHaveLength(1);
+      expect(pills.remove).toHaveBeenCalledWith(['q1']);
+    },
+  );
 
   it.each([
     ['is stopping', { ...running, phase: 'stopping' }],
-    ['has another one to take in', { ...running, reserved_interrupt_command_id: 'b' }],
-  ] as const)('nothing is steered while it %s, and the text comes back', async (_, facts) => {
-    const { actor, screen, operations } = withTurn(facts);
-    await expect(operations.handleSteer('Faster')).rejects.toThrow('not ready to steer');
-    expect(actor.attempts).toBe(0);
-    expect(screen.error).toBe('The active turn is not ready to steer yet.');
-    // Its writer may be in another chat by now.
-    expect(screen.drafts['scope-1']).toBe('Faster');
-  });
+    ['has already reserved another prompt', { ...running, reserved_interrupt_command_id: 'b' }],
+  ] as const)(
+    'is refused while the turn %s, and returns the text to its draft',
+    async (_, facts) => {
+      const { actor, screen, operations } = withTurn(facts);
+      await expect(operations.handleSteer('Faster')).rejects.toThrow('not ready to steer');
+      expect(actor.attempts).toBe(0);
+      expect(screen.error).toBe('The active turn is not ready to steer yet.');
+      // The user may have opened another chat by now.
+      expect(screen.drafts['scope-1']).toBe('Faster');
+    },
+  );
 });
 
-describe('again', () => {
+describe('sending again', () => {
   const metadata = { attachment_filenames: ['file-1'], context_pills: [{ kind: 'some' }] };
 
   const turn = (id: string, place: number, facts: Parameters<typeof record>[1]) =>
@@ -578,15 +589,25 @@ describe('again', () => {
 
   it.each([
     [
-      'what it was steered with',
+      'the prompts that have steered it',
       { content: 'Build the shop', metadata },
       [steering('b', 3, 'and make it blue'), steering('c', 4, 'and small')],
       [{ content: 'Build the shop\n\nand make it blue\n\nand small', metadata }],
     ],
-    ['files alone', { content: '', metadata }, [], [{ content: '', metadata }]],
-    ['files, in an old part', { content: 'Read', metadata }, [], [{ content: 'Read', metadata }]],
     [
-      'what another agent has found, and the words that followed it',
+      'only its files if it has no text',
+      { content: '', metadata },
+      [],
+      [{ content: '', metadata }],
+    ],
+    [
+      'its files if the transcript shows an old part',
+      { content: 'Read', metadata },
+      [],
+      [{ content: 'Read', metadata }],
+    ],
+    [
+      'the result of a subagent and the prompts that followed it',
       { content: 'All green', metadata: origin },
       [steering('b', 3, 'Then publish')],
       [
@@ -594,7 +615,7 @@ describe('again', () => {
         { content: 'Then publish', kind: 'interrupt', metadata: { retry_of_command_id: 'b' } },
       ],
     ],
-  ])('a turn is asked for with %s', async (what, command, steered, expected) => {
+  ])('repeats a turn with %s', async (what, command, steered, expected) => {
     const { screen, thread, operations } = openPage();
     const failed = turn('a', 2, { state: 'failed', command });
     const shown = projection(1, [before, failed, ...steered]);
@@ -606,7 +627,7 @@ describe('again', () => {
     expect(screen.sent[0]?.metadata.retry_of_command_id).toBe('a');
   });
 
-  it('a turn is asked for once, also by who has left and come back meanwhile', async () => {
+  it('repeats a turn only once, even if the user leaves the chat and returns', async () => {
     const gate = { open: () => {} };
     const beforeSend = () => new Promise<void>((resolve) => (gate.open = resolve));
     const pages = [openPage({ inputs: { beforeSend } }), openPage()] as const;
@@ -619,7 +640,7 @@ describe('again', () => {
     expect(pages.flatMap(({ screen }) => screen.sent)).toHaveLength(1);
   });
 
-  it('a resumption is the same command, not a second one', async () => {
+  it('uses the same command if a resumption is sent twice', async () => {
     const { actor, screen, thread, operations } = openPage();
     const resume = () => operations.sendEnvResumptionMessage('c1', 'Go on', 'env-resumption:1');
     await resume();
@@ -629,7 +650,7 @@ describe('again', () => {
     expect(thread.readState().degraded).toBeNull();
   });
 
-  it('a retry that is held back leaves the prompt as failed as it was', async () => {
+  it('keeps a prompt as failed if its retry cannot be sent', async () => {
     let isClosed = false;
     const { screen, thread, operations, submit } = openPage({
       fates: ['lost before it arrived', 'lost before it arrived', 'accepted'],

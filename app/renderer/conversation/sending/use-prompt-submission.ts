@@ -19,7 +19,7 @@ import {
 } from './submission-error';
 
 export interface PromptSubmissionInputs extends SendingPage {
-  /** What a stop acts on. */
+  /** The command that a stop cancels. */
   stoppableCommandId: string | null;
   cancelGeneration(): Promise<void>;
 }
@@ -36,13 +36,13 @@ export type PromptSubmissionOperations = Pick<
   | 'handleResubmitMessage'
   | 'handleCancel'
 > & {
-  /** For a prompt that no field holds. Answers whether it is dealt with; otherwise it may go later. */
+  /** Sends a prompt that isn't in the composer. Returns false if it should be sent again later. */
   sendHeldPrompt(...held: Parameters<ChatController['sendEnvResumptionMessage']>): Promise<boolean>;
 };
 
 interface WrittenPrompt {
   sending: Promise<unknown>;
-  /** Ends with the one that was written after it. */
+  /** Ends once the prompt that was submitted after this one has been handled. */
   next?: Promise<void>;
 }
 
@@ -51,36 +51,42 @@ const NO_ATTACHMENTS =
   'Attachments cannot be steered yet. Press Enter to keep this message queued.';
 const NO_ANNOTATIONS = 'Browser annotations cannot be steered; press Enter to queue this message.';
 
-/** The running command, when it can take in another prompt now. */
-function steerableCommand({ thread }: SendingPage): ActorCommand | null {
+/** Returns the running command if it can accept another prompt now. */
+function findSteerableCommand({ thread }: SendingPage): ActorCommand | null {
   const { control, commandsById } = thread.readState();
   if (!control?.active_command_id || control.phase !== 'running') return null;
   if (control.reserved_interrupt_command_id) return null;
   return commandsById.get(control.active_command_id)?.command ?? null;
 }
 
-function steerRefusal({ inputs }: SendingPage): string | null {
+function getSteerRefusal({ inputs }: SendingPage): string | null {
   if (inputs.attachments?.list().some(({ status }) => status === 'ready')) return NO_ATTACHMENTS;
   const pills = inputs.pills?.list() ?? [];
   return pills.some(({ kind }) => kind === 'browser_annotation') ? NO_ANNOTATIONS : null;
 }
 
-/** By their turns. The row that asked for one may be gone and back before it has left. */
+/**
+ * The turns that are being repeated. All pages share them, because the user may leave a chat and return before the
+ * repetition was sent.
+ */
 const repetitions = new SharedFlights<void>();
 
-/** All ways in which a user's words reach the agent. */
+/** Returns the functions that send prompts to the agent, and stop them. */
 export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmissionOperations {
   const page = useLatest(inputs);
   return useMemo(() => {
     const sender = new PromptSender(page);
-    /** The commands among which one is: the latest ones, or those of an old part that is shown. */
-    const commandsAround = (id: string) => {
+    /**
+     * Returns the map that contains the given command: the latest commands, or those of the old section that the
+     * transcript shows.
+     */
+    const findCommandsAround = (id: string) => {
       const state = page().thread.readState();
       return state.commandsById.has(id) ? state.commandsById : shownCommands(state);
     };
-    const commandOf = (id: string | null | undefined) =>
-      id ? commandsAround(id).get(id)?.command : undefined;
-    const isUnderWay = (prompt: string) =>
+    const findCommand = (id: string | null | undefined) =>
+      id ? findCommandsAround(id).get(id)?.command : undefined;
+    const isPending = (prompt: string) =>
       [...page().thread.readState().commandsById.values()].some(
         ({ command, state }) =>
           command.content === prompt &&
@@ -88,48 +94,49 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
           !isTerminalCommandState(state),
       );
     const nextActions = new SharedFlights<void>();
-    /** What went wrong is on the page already. */
-    const quietly = (sending: Promise<unknown>) =>
+    /** Ignores errors, because the page already shows them. */
+    const ignoreErrors = (sending: Promise<unknown>) =>
       sending.then(
         () => {},
         () => {},
       );
 
-    /** The command that a new prompt will wait behind. */
-    const lastInLine = () => {
+    /** Returns the command that a new prompt will wait for. */
+    const findLastQueued = () => {
       const { control } = page().thread.readState();
-      return commandOf(control?.pending_command_ids.at(-1) ?? control?.active_command_id);
+      return findCommand(control?.pending_command_ids.at(-1) ?? control?.active_command_id);
     };
 
-    let lastWritten: WrittenPrompt | undefined;
+    let lastSubmitted: WrittenPrompt | undefined;
     /**
-     * For the field's prompts: whoever leaves a chat hands over at once what waited there. Rejects with
-     * what the field shall have again.
+     * Sends the composer's prompts in their order. The sender gets them immediately, so that the user can leave the
+     * chat while they wait. If a prompt can't be sent, its text returns to the draft, and the promise rejects.
      */
-    async function sendInTurn(text: string, options: SubmitOptions): Promise<void> {
+    async function sendInOrder(text: string, options: SubmitOptions): Promise<void> {
       const { drafts } = page().inputs;
       const scopeKey = drafts?.scopeKey ?? null;
-      const before = lastWritten;
-      const written: WrittenPrompt = {
-        sending: sender.submitCommand(text, { ...options, follows: before?.sending }),
+      const previous = lastSubmitted;
+      const submitted: WrittenPrompt = {
+        sending: sender.submitCommand(text, { ...options, follows: previous?.sending }),
       };
-      lastWritten = written;
+      lastSubmitted = submitted;
       const finish = async () => {
         try {
-          await written.sending;
+          await submitted.sending;
         } catch (error) {
           if (composerShouldRestore(error)) {
-            // It goes back as well, and each comes before what stands there.
-            await written.next;
+            // Prompts that were submitted later return first. Each text is inserted before the others, so that their
+            // order stays the same.
+            await submitted.next;
             drafts?.restore(scopeKey, text);
           }
           throw error;
         } finally {
-          if (lastWritten === written) lastWritten = undefined;
+          if (lastSubmitted === submitted) lastSubmitted = undefined;
         }
       };
       const finished = finish();
-      if (before) before.next = quietly(finished);
+      if (previous) previous.next = ignoreErrors(finished);
       await finished;
     }
 
@@ -142,13 +149,13 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         pills?.remove(sentPills.map(({ id }) => id));
       }
       try {
-        await sendInTurn(text, {
+        await sendInOrder(text, {
           contextItems: sentPills,
           includeComposerAttachments: true,
           showImmediateTurnStatus: true,
           routeModelSelection: true,
           clickMonotonicMs,
-          queuedBehind: lastInLine(),
+          queuedBehind: findLastQueued(),
         });
         pills?.settle(sentPills, { restore: false });
       } catch (error) {
@@ -159,18 +166,18 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
     }
 
     async function handleSteer(text: string): Promise<void> {
-      const begun = page();
-      const { pills, drafts, clearFinishedBackgroundTasks } = begun.inputs;
-      const active = steerableCommand(begun);
-      const refusal = active ? steerRefusal(begun) : NOT_STEERABLE;
+      const initialPage = page();
+      const { pills, drafts, clearFinishedBackgroundTasks } = initialPage.inputs;
+      const active = findSteerableCommand(initialPage);
+      const refusal = active ? getSteerRefusal(initialPage) : NOT_STEERABLE;
       if (!active || refusal) {
-        begun.showError(refusal);
+        initialPage.showError(refusal);
         drafts?.restore(drafts.scopeKey, text);
         throw new Error(refusal ?? NOT_STEERABLE);
       }
       clearFinishedBackgroundTasks?.();
       try {
-        await sendInTurn(text, {
+        await sendInOrder(text, {
           contextItems: pills?.list(),
           clearComposerPillsOnAccepted: true,
           routeModelSelection: true,
@@ -188,7 +195,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       clientMessageId: string,
     ): Promise<AcceptedCommand> {
       const sent =
-        page().prompts.sentCommand(conversationId, clientMessageId) ?? commandOf(clientMessageId);
+        page().prompts.sentCommand(conversationId, clientMessageId) ?? findCommand(clientMessageId);
       if (sent) return sender.resendCommand(sent, { allowAutomaticReplay: true });
       return sender.submitCommand(text, {
         targetConversationId: conversationId,
@@ -206,7 +213,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         await sendEnvResumptionMessage(conversation_id, content, command_id);
         return true;
       } catch (error) {
-        // What has left shows in the chat.
+        // A prompt that was sent appears in the chat, even if it has failed.
         if (!composerShouldRestore(error)) return true;
         if (error instanceof SubmissionError && error.retryable) return false;
         const { accountId: author_id, prompts, inputs } = page();
@@ -219,16 +226,16 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
     }
 
     async function repeatTurn({ command }: ActorCommandEntry): Promise<void> {
-      const steering = steeringOf(command.command_id, commandsAround(command.command_id));
-      const isUsers = isUserVisibleCommand(command);
-      const asked = isUsers ? withSteering(command, steering) : command;
-      const { command_id } = await sender.submitCommand(asked.content, {
-        repeats: asked,
+      const steering = steeringOf(command.command_id, findCommandsAround(command.command_id));
+      const isFromUser = isUserVisibleCommand(command);
+      const repeated = isFromUser ? withSteering(command, steering) : command;
+      const { command_id } = await sender.submitCommand(repeated.content, {
+        repeats: repeated,
         retryOfCommandId: command.command_id,
         routeModelSelection: true,
       });
-      if (isUsers) return;
-      // The service speaks for itself again, and so does whoever steered it.
+      if (isFromUser) return;
+      // The cloud service has written this prompt, so the prompts that steered its turn are sent separately.
       for (const steered of steering) {
         await sender.submitCommand(steered.content, {
           repeats: steered,
@@ -240,7 +247,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
 
     async function sendAgain({ command }: ActorCommandEntry): Promise<void> {
       const { prompts, inputs, showError } = page();
-      // A crash may have come before its model was chosen.
+      // The application may have crashed before the prompt's model was selected.
       const resend = () =>
         command.metadata.model_selection
           ? sender.resendCommand(command, { allowAutomaticReplay: false })
@@ -258,12 +265,12 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
     }
 
     async function handleRetryMessage(turnId: string): Promise<void> {
-      const turn = commandsAround(turnId).get(turnId);
+      const turn = findCommandsAround(turnId).get(turnId);
       if (!turn || turn.submissionFailure?.retryable === false) return;
       page().inputs.clearFinishedBackgroundTasks?.();
       await (turn.state === 'submission_failed'
         ? sendAgain(turn)
-        : repetitions.run(turnId, () => quietly(repeatTurn(turn))));
+        : repetitions.run(turnId, () => ignoreErrors(repeatTurn(turn))));
     }
 
     return {
@@ -275,32 +282,32 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         const pill = page().inputs.pills?.quoteAnswer({ action, ...answer });
         if (!pill) return;
         const options = { contextItems: [pill], routeModelSelection: true };
-        await quietly(sender.submitCommand(prompt, options));
+        await ignoreErrors(sender.submitCommand(prompt, options));
       },
       async handleNextAction({ prompt, turnId }) {
-        // The button that asks it may still be there.
-        if (isUnderWay(prompt)) return;
+        // The button may still be there after the prompt was sent.
+        if (isPending(prompt)) return;
         page().inputs.clearFinishedBackgroundTasks?.();
         const options = {
           showImmediateTurnStatus: true,
           routeModelSelection: true,
-          // The service sees by it whose agent has suggested this.
+          // By this ID, the service recognizes whose agent has suggested the prompt.
           ...(turnId && {
             clientMessageId: `next-step:${turnId.split(':').at(-1)}:${newCommandId()}`,
           }),
         };
-        await nextActions.run(prompt, () => quietly(sender.submitCommand(prompt, options)));
+        await nextActions.run(prompt, () => ignoreErrors(sender.submitCommand(prompt, options)));
       },
       handleRetryMessage,
       dismissPrompt(commandId) {
-        const command = commandOf(commandId);
+        const command = findCommand(commandId);
         if (command) page().prompts.dismiss(command, sender.origin);
         return command ?? null;
       },
       async handleResubmitMessage(text, editedCommandId) {
         page().inputs.clearFinishedBackgroundTasks?.();
         const options = { showImmediateTurnStatus: true, routeModelSelection: true };
-        const edited = commandOf(editedCommandId);
+        const edited = findCommand(editedCommandId);
         try {
           await sender.submitCommand(seenText(text), {
             ...options,

@@ -19,7 +19,7 @@ const queued = (inputId: string) =>
     submittedContextPills: [],
   }) as unknown as QueuedMessageView;
 
-/** Two prompts wait behind the turn "a". */
+/** Creates a projection in which the prompts "b" and "c" wait for the running turn. */
 const waiting = (revision: number, active = 'a', outcome?: ActorCommandRecord) =>
   projection(
     revision,
@@ -63,7 +63,7 @@ function openQueue(promotion_applied = true, failure?: Error) {
   return { result, rerender, sent, errors, entry };
 }
 
-it('one waiting prompt after the other goes into the running turn', async () => {
+it('sends queued prompts to the running turn one after the other', async () => {
   const { result, sent } = openQueue();
   await act(async () => {
     result.current.handleQueuedSteer(queued('b'));
@@ -82,7 +82,7 @@ it('one waiting prompt after the other goes into the running turn', async () => 
   expect(sent.map(({ content }) => content)).toEqual(['Prompt b', 'Prompt c']);
 });
 
-it('a prompt that was meant for an earlier turn waits again, and so does a refused one', async () => {
+it('returns a prompt to the queue if its turn has ended or the actor refuses it', async () => {
   const late = openQueue();
   late.rerender({ isReady: false });
   await act(async () => late.result.current.handleQueuedSteer(queued('b')));
@@ -95,7 +95,7 @@ it('a prompt that was meant for an earlier turn waits again, and so does a refus
   expect(refused.entry('b')?.queueMutation).toBeNull();
 });
 
-it('a steer that failed is spoken of only until its prompt has its turn', async () => {
+it('shows the error of a failed steering prompt only until that prompt runs', async () => {
   const { result, errors } = openQueue(true, new TypeError('Failed to fetch'));
   await act(async () => result.current.handleQueuedSteer(queued('b')));
   expect(errors).toHaveLength(1);
@@ -108,7 +108,7 @@ it('a steer that failed is spoken of only until its prompt has its turn', async 
 });
 
 it.each<[string, ActorCommandRecord['state'] | null, string, string | undefined]>([
-  ['cancelled', 'canceled', 'canceled', undefined],
+  ['canceled', 'canceled', 'canceled', undefined],
   [
     'already running',
     'processing',
@@ -116,7 +116,7 @@ it.each<[string, ActorCommandRecord['state'] | null, string, string | undefined]
     'The queued message started running before it could be recalled.',
   ],
   [
-    'still waiting',
+    'still queued',
     'pending',
     'inconclusive',
     'Cancellation is still pending. Press Up again to retry recall.',
@@ -127,7 +127,7 @@ it.each<[string, ActorCommandRecord['state'] | null, string, string | undefined]
     'inconclusive',
     'Cancellation is still pending. Press Up again to retry recall.',
   ],
-])('a recalled prompt that is %s', async (_, state, answer, says) => {
+])('reports the result of recalling a prompt that is %s', async (_, state, answer, says) => {
   stubService(({ path }) => {
     if (path.endsWith('/revision')) return { revision: 1 };
     return projection(1, state ? [record('b', { state })] : []);
@@ -138,7 +138,7 @@ it.each<[string, ActorCommandRecord['state'] | null, string, string | undefined]
   expect(entry('b')?.queueMutation).toBe(says ? null : 'deleting');
 });
 
-it('a prompt whose removal failed is there again', async () => {
+it('shows a prompt in the queue again if it could not be removed', async () => {
   stubService(() => reply({}, 500));
   const { result, errors, entry } = openQueue();
   expect(await act(() => result.current.handleQueuedDelete(queued('b')))).toBe(false);

@@ -32,7 +32,10 @@ type Steer = 'restore' | 'dispatch' | 'wait';
 const isSteered = ({ queueMutation, steeringIntent }: ActorCommandEntry) =>
   queueMutation === 'steering' && steeringIntent !== null;
 
-/** Which waiting prompt goes into the running turn next: one at a time, and into no later turn. */
+/**
+ * Decides what to do with the next queued prompt that should steer the running turn. Prompts are sent one at a time,
+ * and never to a later turn.
+ */
 export function nextSteer(
   { commandsById, control }: ConversationActorState,
   isActiveTurnReadyToSteer: boolean,
@@ -47,7 +50,7 @@ export function nextSteer(
   return { step: isReady ? 'dispatch' : 'wait', entry };
 }
 
-/** Answers what the user reads of a failure; null where there was none. */
+/** Sends a queued prompt to the running turn. Returns the error message, or null if there was no error. */
 async function promote(
   entry: ActorCommandEntry,
   latest: () => QueuedMessageInputs,
@@ -82,7 +85,7 @@ async function promote(
   }
 }
 
-/** What the user can do with prompts that wait for their turn. The actor always has the last word. */
+/** Returns what the user can do with queued prompts. The actor decides whether it is still possible. */
 export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMessageActions {
   const latest = useLatest(inputs);
   const { thread, isActiveTurnReadyToSteer } = inputs;
@@ -92,19 +95,19 @@ export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMess
     const next = nextSteer(thread.state, isActiveTurnReadyToSteer);
     if (next?.step === 'restore') thread.restoreQueuedCommand(next.entry.command.command_id);
     if (next?.step !== 'dispatch') return;
-    // Whatever changes before this update is done is looked at anew.
-    let isCurrent = true;
+    // If something changes before this runs, the effect decides again.
+    let isLatest = true;
     queueMicrotask(async () => {
-      if (!isCurrent) return;
+      if (!isLatest) return;
       const says = await promote(next.entry, latest);
       if (says) failed.current = { commandId: next.entry.command.command_id, says };
     });
     return () => {
-      isCurrent = false;
+      isLatest = false;
     };
   }, [thread, isActiveTurnReadyToSteer, latest]);
 
-  // Once the prompt runs, nobody has to try again.
+  // The error no longer matters once the prompt runs.
   useEffect(() => {
     if (!failed.current) return;
     const { commandId, says } = failed.current;

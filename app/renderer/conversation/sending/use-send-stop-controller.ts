@@ -10,10 +10,10 @@ import { type MessageRoad, sendMessage } from './send-message';
 
 export interface SendStopInputs extends Omit<MessageRoad, 'onSending'> {
   conversation: Conversation | null;
-  /** The one on screen. */
+  /** The conversation on the screen. */
   shownConversationId(): string | null;
   sessionId: string | null;
-  /** What a stop acts on. */
+  /** The command that a stop cancels. */
   stoppableCommandId: string | null;
   actorControl: ActorControl | null;
   onLocalCommand(conversationId: string, commandId: string): void;
@@ -23,17 +23,17 @@ export interface SendStopInputs extends Omit<MessageRoad, 'onSending'> {
 interface Stop {
   commandId: string;
   conversationId: string;
-  /** A reading of `performance.now`. */
+  /** According to `performance.now`. */
   startedAt: number;
 }
 
-const isDoneWith = (control: ActorControl, commandId: string) =>
+const hasFinished = (control: ActorControl, commandId: string) =>
   control.phase !== 'running' &&
   control.phase !== 'stopping' &&
   control.reserved_interrupt_command_id !== commandId &&
   !control.pending_command_ids.includes(commandId);
 
-/** Sends messages to where the conversation's agents work, and stops what runs there. */
+/** Returns functions that send messages to the conversation's agent, and stop its turns. */
 export function useSendStopController(inputs: SendStopInputs) {
   const latest = useLatest(inputs);
   const [startTimes] = useState(() => new Map<string, number>());
@@ -45,7 +45,7 @@ export function useSendStopController(inputs: SendStopInputs) {
     const { commandId, conversationId, startedAt } = stop;
     const isOtherChat = actorControl !== null && actorControl.conversation_id !== conversationId;
     if (stoppableCommandId === commandId && !isOtherChat) return;
-    if (actorControl && !isOtherChat && isDoneWith(actorControl, commandId)) {
+    if (actorControl && !isOtherChat && hasFinished(actorControl, commandId)) {
       logSteeringLifecycle({
         stage: 'cancellation_complete',
         conversationId,
@@ -62,14 +62,14 @@ export function useSendStopController(inputs: SendStopInputs) {
 
   const send = useCallback(
     (command: ActorCommand): Promise<AcceptedCommand> => {
-      const road = () => ({
+      const getContext = () => ({
         ...latest(),
         onSending(id: string, commandId: string) {
           latest().onLocalCommand(id, commandId);
           startTimes.set(commandId, performance.now());
         },
       });
-      return sendMessage(road, command);
+      return sendMessage(getContext, command);
     },
     [latest, startTimes],
   );
@@ -80,10 +80,10 @@ export function useSendStopController(inputs: SendStopInputs) {
     const conversationId = now.shownConversationId();
     if (!commandId) return;
     if (!conversationId || !accountId) throw new Error('Conversation identity is unavailable.');
-    const begun = { commandId, conversationId, startedAt: performance.now() };
-    setStop(begun);
+    const newStop = { commandId, conversationId, startedAt: performance.now() };
+    setStop(newStop);
     logSteeringLifecycle({
-      ...begun,
+      ...newStop,
       stage: 'stop_click',
       revision: now.actorControl?.revision ?? null,
       durationScope: 'ui_stop_click',
@@ -112,7 +112,7 @@ export function useSendStopController(inputs: SendStopInputs) {
     try {
       await cloudApi.cancelConversationActor(conversationId, accountId, commandId);
     } catch (error) {
-      setStop((current) => (current === begun ? null : current));
+      setStop((current) => (current === newStop ? null : current));
       throw error;
     }
   }, [latest]);

@@ -4,16 +4,16 @@ import type { PromptSubmissionOperations } from './use-prompt-submission';
 
 export interface SetupKickoffInputs {
   setupKickoff?: SetupKickoff | null;
-  /** The model and the coding agent of the conversation are known. */
+  /** Whether the model and the coding agent of the conversation are known. */
   setupKickoffReady?: boolean;
   onSetupKickoffHandled?(conversationId: string, clientMessageId: string): void;
 }
 
-const AGAIN_AFTER_MS = 2000;
+const RETRY_DELAY_MS = 2000;
 
 /**
- * Sends what a new project's first chat begins with. It is let go only once it has left or was refused
- * for good: what keeps it back right after a start goes away by itself. The rest the chat shows.
+ * Sends the first prompt of a new project's first chat. If it can't be sent yet, for example right after the start,
+ * this tries again later. All other failures appear in the chat.
  */
 export function useSetupKickoff(
   { setupKickoff, setupKickoffReady, onSetupKickoffHandled }: SetupKickoffInputs,
@@ -32,7 +32,7 @@ export function useSetupKickoff(
     activateConversation(conversationId);
     void send(conversationId, message, clientMessageId).then((isDone) => {
       if (isDone) onSetupKickoffHandled?.(conversationId, clientMessageId);
-      else setTimeout(countFailure, AGAIN_AFTER_MS);
+      else setTimeout(countFailure, RETRY_DELAY_MS);
     });
   }, [
     setupKickoff,

@@ -3,12 +3,12 @@ import type { ActorControl } from '../../services/cloud/actors/actor-records';
 import { logSteeringLifecycle } from '../../services/realtime/steering-log';
 
 interface CommandTiming {
-  /** A reading of `performance.now`. */
+  /** According to `performance.now`. */
   commandStartedAt(commandId: string): number | undefined;
   clearCommandTiming(commandId: string): void;
 }
 
-/** Tells the log how long it took from sending a prompt until its turn could be steered. */
+/** Logs how long it took from sending a prompt until its turn could be steered. */
 export function useSteeringEnabledTelemetry(
   conversationId: string | null,
   control: ActorControl | null,
@@ -20,8 +20,8 @@ export function useSteeringEnabledTelemetry(
   useEffect(() => {
     const before = previous.current;
     previous.current = { conversationId, isReady, commandId };
-    const isNews = isReady && (!before.isReady || before.commandId !== commandId);
-    if (!isNews || before.conversationId !== conversationId) return;
+    const hasBecomeReady = isReady && (!before.isReady || before.commandId !== commandId);
+    if (!hasBecomeReady || before.conversationId !== conversationId) return;
     if (!commandId || control?.conversation_id !== conversationId) return;
     const startedAt = commandStartedAt(commandId);
     if (startedAt === undefined) return;

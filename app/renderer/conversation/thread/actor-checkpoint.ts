@@ -8,10 +8,10 @@ import {
 } from '../actor/actor-projection-reducer';
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 
-/** An unchanged command keeps its record: a long conversation is written many times a minute. */
+/** Keeps the records of unchanged entries, because a long conversation is exported many times a minute. */
 const records = new WeakMap<ActorCommandEntry, ActorCommandRecord>();
 
-function recordOf(entry: ActorCommandEntry): ActorCommandRecord | null {
+function getRecord(entry: ActorCommandEntry): ActorCommandRecord | null {
   const known = records.get(entry);
   if (known) return known;
   const { actorSequence, state } = entry;
@@ -37,7 +37,10 @@ function recordOf(entry: ActorCommandEntry): ActorCommandRecord | null {
   return record;
 }
 
-/** All that the actor has confirmed; null while it says nothing, or contradicts what is held. */
+/**
+ * Creates a checkpoint of everything that the actor has confirmed. Returns null before the actor's first response, and
+ * while the state conflicts with the service's records.
+ */
 export function exportActorCheckpoint(state: ConversationActorState): ActorProjection | null {
   const { conversationId, control } = state;
   if (!conversationId || !control || state.degraded !== null) return null;
@@ -45,13 +48,13 @@ export function exportActorCheckpoint(state: ConversationActorState): ActorProje
     protocol_version: 1,
     conversation_id: conversationId,
     kind: 'checkpoint',
-    commands: [...state.commandsById.values()].map(recordOf).filter((record) => record !== null),
+    commands: [...state.commandsById.values()].map(getRecord).filter((record) => record !== null),
     control,
     has_more: state.hasMore,
   };
 }
 
-/** Adds what was fetched to what is known already, unless the two contradict each other. */
+/** Merges a fetched projection into the cached one, or returns the cached one if the two conflict. */
 export function mergeBootstrapProjection(
   cached: ActorProjection | undefined,
   fetched: ActorProjection,

@@ -40,16 +40,16 @@ describe('the author of a prompt', () => {
     ['bob', 'Bob', 'bob@till.example', false],
     ['owner', 'Host', 'owner', false],
     ['eve', 'Collaborator', 'eve', false],
-  ])('%s is %s', (id, label, seed, isSelf) => {
+  ])('with the ID %s is shown as %s', (id, label, seed, isSelf) => {
     expect(authorOfPrompt(id, VIEWER, roster, 'owner')).toEqual({ label, seed, isSelf });
   });
 
-  it('has a name of their own before that of their role', () => {
+  it('is shown by name, even if the author is the host', () => {
     expect(authorOfPrompt('bob', VIEWER, roster, 'bob').label).toBe('Bob');
   });
 });
 
-it('follows who takes part: another project, or a change of access', async () => {
+it('reads the participants of a chat again when the project or the access to it changes', async () => {
   let members = [person('ada', 'Ada')];
   const { bridge, lines } = stubService(({ path }) =>
     path.startsWith('/projects/') ? { members, invitations: [] } : members,

@@ -35,7 +35,9 @@ const isMarkedShared = (conversation: Conversation | null) =>
   Boolean(conversation?.shared_with_others || conversation?.is_shared) ||
   conversation?.access_role === 'collaborator';
 
-/** Names the people of a conversation, and tells whether there are others than the viewer. */
+/**
+ * Returns a function that finds a prompt's author, and whether others than the viewer take part in the conversation.
+ */
 export function useAuthorResolver(conversation: Conversation | null, viewer: Viewer) {
   const roster = useConversationRoster(conversation);
   const hasOthers = roster.some(({ userId }) => userId !== viewer.id);

@@ -31,8 +31,8 @@ const turn = (id: string, sequence: number, facts = {}) =>
   record(id, { actor_sequence: sequence, execution_sequence: sequence, ...facts });
 const heldIds = () => cache.get('c1')?.projection.commands.map((held) => held.command.command_id);
 
-/** Each projection that is asked for waits for the test's answer. */
-function holdProjections(metadata: () => unknown = () => conversation()) {
+/** Holds back the response to each projection request until the test provides it. */
+function delayProjections(metadata: () => unknown = () => conversation()) {
   const waiting: ((answer: ActorProjection | Response) => void)[] = [];
   stubService(({ path }) =>
     path.includes('/projection') ? new Promise((answer) => waiting.push(answer)) : metadata(),
@@ -57,8 +57,8 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('reads a chat while its page is drawn, which has nothing to show without it', async () => {
-  const answer = holdProjections();
+it('preloads a conversation without waiting until the page has been rendered', async () => {
+  const answer = delayProjections();
   const end = beginDrawing();
   let isDrawn = false;
   void whenDrawn().then(() => {
@@ -71,9 +71,9 @@ it('reads a chat while its page is drawn, which has nothing to show without it',
   end();
 });
 
-describe('a conversation that is read ahead', () => {
-  it('joins the answer with what was published while it was under way', async () => {
-    const answer = holdProjections();
+describe('preloading a conversation', () => {
+  it('merges the response with a state that was published in the meantime', async () => {
+    const answer = delayProjections();
     storeConversationMetadata(client, conversation());
     const loaded = cache.preload('c1');
     publish(projection(4, [turn('a', 1)], { has_more: true }));
@@ -82,8 +82,8 @@ describe('a conversation that is read ahead', () => {
     expect(heldIds()).toEqual(['a', 'b']);
   });
 
-  it('does not fall back to an answer that is older, or contradicts it', async () => {
-    const answer = holdProjections();
+  it('keeps the cached state if the response is older or conflicts with it', async () => {
+    const answer = delayProjections();
     storeConversationMetadata(client, conversation());
     publish(projection(4, [turn('a', 1)]));
     const held = cache.get('c1');
@@ -97,8 +97,8 @@ describe('a conversation that is read ahead', () => {
     }
   });
 
-  it('keeps no turns of a conversation whose record may not be read', async () => {
-    const answer = holdProjections(() => reply({ detail: 'No access' }, 403));
+  it('keeps no turns if the metadata of the conversation cannot be read', async () => {
+    const answer = delayProjections(() => reply({ detail: 'No access' }, 403));
     const loaded = cache.preload('c1');
     const failed = expect(loaded).rejects.toThrow('No access');
     await answer(projection(1, [turn('a', 1)]));
@@ -106,8 +106,8 @@ describe('a conversation that is read ahead', () => {
     await vi.waitFor(() => expect(cache.get('c1')).toBeNull());
   });
 
-  it('is refused when it is no checkpoint, and leaves nothing behind', async () => {
-    const answer = holdProjections();
+  it('fails if the response is not a checkpoint, and caches nothing', async () => {
+    const answer = delayProjections();
     const loaded = cache.preload('c1');
     const failed = expect(loaded).rejects.toThrow('Conversation bootstrap must be a durable');
     await answer(frame(1, []));
@@ -115,7 +115,7 @@ describe('a conversation that is read ahead', () => {
     expect(client.getQueryCache().findAll({ queryKey: ['conversation-bootstrap'] })).toEqual([]);
   });
 
-  it('lets go of the one that was changed longest ago, but never of a protected one', async () => {
+  it('removes the conversation that was changed longest ago, but never a protected one', async () => {
     stubService(({ path }) => {
       const id = path.split(/[/?]/)[3] ?? '';
       return path.includes('/projection')
@@ -139,8 +139,8 @@ describe('a conversation that is read ahead', () => {
   });
 });
 
-describe('the state of an open chat', () => {
-  it('is kept without what the service has not confirmed', () => {
+describe('publishing the state of an open chat', () => {
+  it('leaves out commands that the service has not confirmed', () => {
     storeConversationMetadata(client, conversation());
     const unsent = { type: 'local_submitted', command: command('mine') } as const;
     expect(publish(unsent)).toBe(false);
@@ -148,7 +148,7 @@ describe('the state of an open chat', () => {
     expect(heldIds()).toEqual(['a']);
   });
 
-  it('never brings back a conversation that was taken away', () => {
+  it('does not restore a conversation that was removed from the cache', () => {
     storeConversationMetadata(client, conversation());
     const token = conversationWriteToken(client, 'c1');
     const state = stateAfter([projection(2, [])]);
@@ -159,7 +159,7 @@ describe('the state of an open chat', () => {
     expect(cache.get('c1')).toBeNull();
   });
 
-  it('replaces a later one only when it was just read from the service', () => {
+  it('replaces a newer revision only with a state that was just read from the service', () => {
     storeConversationMetadata(client, conversation());
     const token = conversationWriteToken(client, 'c1');
     publish(projection(7, [turn('a', 1)]));
@@ -170,7 +170,7 @@ describe('the state of an open chat', () => {
     expect(heldIds()).toEqual(['b']);
   });
 
-  it('reaches the device once a second, when a turn ends, and when the window closes', async () => {
+  it('writes the offline copy once a second, at the end of a turn, and when the window closes', async () => {
     vi.useFakeTimers();
     stubService(() => ({}));
     storeConversationMetadata(client, conversation());
@@ -195,7 +195,7 @@ describe('the state of an open chat', () => {
     expect(write).toHaveBeenCalledTimes(4);
   });
 
-  it('is not written for a conversation that was deleted meanwhile', async () => {
+  it('writes no offline copy of a conversation that was deleted in the meantime', async () => {
     vi.useFakeTimers();
     stubService(() => ({}));
     storeConversationMetadata(client, conversation());

@@ -19,7 +19,7 @@ import { keepUnsentPrompts } from './unsent-prompts';
 
 const caches = new WeakMap<QueryClient, ConversationBootstrapCache>();
 
-/** One for each account, for as long as its query cache lives. */
+/** Returns the bootstrap cache of an account, which exists as long as the account's query client. */
 export function bootstrapCacheOf(client: QueryClient): ConversationBootstrapCache {
   const known = caches.get(client);
   if (known) return known;

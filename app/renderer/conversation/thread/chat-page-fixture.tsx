@@ -18,8 +18,10 @@ import { useChatConnection } from '../use-chat-connection';
 import type { ChatThread } from './chat-thread';
 import { useChatThread } from './use-chat-thread';
 
-/** A chat page without looks, for tests that drive it in a real browser against the real service. */
-
+/**
+ * The current state of the chat page. The page has no visible elements: it is for tests that run it in a real browser
+ * with the real cloud service.
+ */
 export const shown: {
   thread?: ChatThread;
   connection?: ReturnType<typeof useChatConnection>;
@@ -60,7 +62,7 @@ function ChatPage({ conversationId, userId }: { conversationId: string; userId: 
     reloadProjection: thread.reloadProjection,
   });
   shown.obstacles = obstaclesTo({ place: access, isLoadingChat: thread.isLoading });
-  const road = () => ({
+  const getContext = () => ({
     accountId: userId,
     arePreferencesResolved: true,
     heldConversation: (id: string) => readCachedConversation(client, id),
@@ -70,7 +72,7 @@ function ChatPage({ conversationId, userId }: { conversationId: string; userId: 
     sendHostMessage: () => Promise.reject(new Error('No agent runtime here')),
   });
   shown.send = (message) =>
-    sendMessage(road, {
+    sendMessage(getContext, {
       command_id: newCommandId(),
       conversation_id: conversationId,
       kind: 'send',
@@ -90,7 +92,7 @@ function AccountPage({ conversationId }: { conversationId: string }) {
   );
 }
 
-/** Answers how to leave the page again. */
+/** Opens a chat page, and returns a function that closes it. */
 export function openChat(conversationId: string): () => void {
   const root = createRoot(document.createElement('div'));
   root.render(
@@ -101,7 +103,7 @@ export function openChat(conversationId: string): () => void {
   return () => root.unmount();
 }
 
-/** The rows that the service's own record of the conversation makes. */
+/** Returns the transcript rows of the conversation as the cloud service has stored it. */
 export async function rowsOfRecord(conversationId: string) {
   const projection = await cloudApi.getActorConversationProjection(conversationId, { limit: 200 });
   const state = createConversationActorState(conversationId);

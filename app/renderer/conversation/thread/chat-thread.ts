@@ -17,19 +17,19 @@ import type { ConversationBootstrap } from './conversation-bootstrap';
 import type { PendingSubmission, SubmissionOutcome } from './pending-submissions';
 import type { PreloadOptions } from './preload-conversation';
 
-/** One open conversation, and all that can happen to it. */
+/** The state of one open conversation, with the functions that change it. */
 export interface ConversationThreadStore {
   state: ConversationActorState;
-  /** The rows that are shown. */
+  /** The rows that the transcript shows. */
   messages: TranscriptRow[];
-  /** The same, unless an old part is shown: whatever concerns the present reads these. */
+  /** The rows of the current state, even while the transcript shows a section of old history. */
   liveMessages: TranscriptRow[];
   queuedCommands: ActorCommandEntry[];
-  /** The state at this moment, which the page may not have drawn yet. */
+  /** Returns the latest state, which the page may not have rendered yet. */
   readState(): ConversationActorState;
   subscribe(listener: () => void): () => void;
   localCommandSubmitted(command: ActorCommand): void;
-  /** It keeps the place that it was sent at, where that is known. */
+  /** Adds a prompt that was sent earlier, at its former place in the transcript if that is known. */
   restorePendingCommand(command: ActorCommand, transcriptAnchorSequence?: number): void;
   submissionFailed(
     commandId: string,
@@ -66,7 +66,7 @@ export interface TodoPlan {
   fromEarlierPrompt: boolean;
 }
 
-/** A prompt that waits for its turn. */
+/** A prompt in the queue, as the composer shows it. */
 export interface QueuedMessageView {
   inputId: string;
   conversationId: string;
@@ -85,7 +85,7 @@ export interface QueuedMessageView {
 
 export interface ResolvedAuthor {
   label: string;
-  /** Picks the colour of the picture. */
+  /** Determines the color of the author's avatar. */
   seed: string;
   isSelf: boolean;
 }
@@ -96,7 +96,7 @@ export interface AnswerText {
   content: string;
 }
 
-/** What a prompt's way keeps of the conversation while no chat shows it. */
+/** Keeps the state and the pending prompts of conversations, even while no chat page shows them. */
 export interface ConversationBootstrapCache {
   get(conversationId: string | null): ConversationBootstrap | null;
   preload(conversationId: string, options?: PreloadOptions): Promise<ConversationBootstrap>;
@@ -106,22 +106,24 @@ export interface ConversationBootstrapCache {
     token: ConversationWriteToken,
     options?: { authoritative?: boolean },
   ): boolean;
-  /** Prompts that were sent and that no checkpoint shows yet. */
+  /** Lists prompts that were sent, but aren't in any checkpoint yet. */
   listPending(conversationId: string): readonly PendingSubmission[];
   registerPending(command: ActorCommand, transcriptAnchorSequence?: number): void;
   settlePending(conversationId: string, commandId: string, outcome: SubmissionOutcome): void;
   claimReplay(conversationId: string, commandId: string): boolean;
   claimUserRetry(conversationId: string, commandId: string): boolean;
-  /** Of another prompt than the one that is named. */
+  /** Whether it is still unknown if another prompt than the given one has arrived. */
   hasRecoveryPending(conversationId: string, commandId?: string): boolean;
 }
 
-/** Of the channel, or of the page itself, which has begun to follow it. */
+/**
+ * An announcement of changes, from the realtime channel or from the page itself when it has subscribed to the channel.
+ */
 export type ProjectionSignal = Omit<ActorProjectionSignal, 'reason'> & {
   reason: ActorProjectionSignal['reason'] | 'subscription_started';
 };
 
-/** What `useChatThread` gives to the chat page. */
+/** The result of `useChatThread`, for the chat page. */
 export interface ChatThread {
   bootstrapCache: ConversationBootstrapCache;
   hasCachedConversation: boolean;
@@ -130,7 +132,7 @@ export interface ChatThread {
   liveMessages: TranscriptRow[];
   queuedMessages: QueuedMessageView[];
   plan: TodoPlan | null;
-  /** Where each revision of a plan was first seen. */
+  /** Whether each revision of a plan was first seen in the history or live. */
   planProvenance: ReadonlyMap<string, 'history' | 'live'>;
   actorControl: ActorControl | null;
   activeAssistantMessageId: string | null;
@@ -157,6 +159,6 @@ export interface ChatThread {
   receiveProjection(projection: ActorProjection): void;
   requestProjectionSync(signal: ProjectionSignal): void;
   loadOlder(): Promise<void>;
-  /** Reads on to the first turn; false when it could not. */
+  /** Loads all older turns. Returns false if that fails. */
   loadWhole(ending: AbortSignal): Promise<boolean>;
 }

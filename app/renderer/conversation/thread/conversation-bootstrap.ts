@@ -2,12 +2,11 @@ import type { Query, QueryClient } from '@tanstack/react-query';
 import { KEPT_QUERIES } from '../../services/cloud/account-query-client';
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 
-/** The last known state of each conversation, so that it opens at once. */
-
 const MAX_BOOTSTRAPS = 50;
 
+/** The last known state of a conversation, which lets it open at once. */
 export interface ConversationBootstrap {
-  /** A checkpoint. */
+  /** Always a checkpoint. */
   projection: ActorProjection;
   cachedAt: number;
 }
@@ -29,19 +28,19 @@ export const readConversationBootstrap = (client: QueryClient, conversationId: s
     ? (client.getQueryData<ConversationBootstrap>(bootstrapKey(conversationId)) ?? null)
     : null;
 
-/** The next one who opens the conversation reads it again. */
+/** Marks a bootstrap as outdated, so that the conversation is read again when it is opened next. */
 export function invalidateConversationBootstrap(
   client: QueryClient,
   conversationId: string | null,
 ): void {
   if (!conversationId) return;
   const queryKey = bootstrapKey(conversationId);
-  // Asked for with each word of an answer, and it looks through all queries.
+  // This runs for each change of a growing answer, and `invalidateQueries` would search all queries each time.
   if (client.getQueryState(queryKey)?.isInvalidated !== false) return;
   void client.invalidateQueries({ queryKey, exact: true, refetchType: 'none' });
 }
 
-/** Lets go of those that were changed longest ago. */
+/** Removes the bootstraps that were changed longest ago if there are too many. */
 export function evictConversationBootstraps(
   client: QueryClient,
   ...protectedIds: (string | null | undefined)[]

@@ -5,11 +5,11 @@ import type { ConversationRealtimeTransport } from '../../services/realtime/conv
 import type { AnswerText, ProjectionSignal } from './chat-thread';
 import { createFrameQueue } from './frame-queue';
 
-/** What the chat page does with the news of its conversation. */
+/** The functions with which a chat page handles the events of its conversation. */
 export interface ConversationHandlers {
   onAnswerDelta?(delta: AnswerText): void;
   onAnswerReplace?(answer: AnswerText): void;
-  /** What was streamed of an answer may have a gap now. */
+  /** Called when the streamed text of an answer may have a gap. */
   onAnswerReset?(conversationId: string): void;
   onActorProjection?(projection: ActorProjection): void;
   onActorProjectionSignal?(signal: ProjectionSignal): void;
@@ -23,16 +23,17 @@ const isAnswerText = (event: ConversationEvents['answerDelta'][0]): event is Ans
   typeof event.messageId === 'string' && typeof event.content === 'string';
 
 /**
- * The handlers are asked for at each event: the page has new ones whenever it is drawn. A growing answer
- * brings several events for each frame, which are told together.
+ * Passes the events of a conversation to the page's handlers, and returns a function that stops this. Events that
+ * arrive within one frame are handled together. The handlers are read for each event, because they change with each
+ * rendering.
  */
 export function bindConversationEvents(
   transport: ConversationRealtimeTransport,
-  handlers: () => ConversationHandlers,
+  getHandlers: () => ConversationHandlers,
 ): () => void {
   const bound = new CleanUps();
-  const news = createFrameQueue();
-  bound.add(news.flush);
+  const eventQueue = createFrameQueue();
+  bound.add(eventQueue.flush);
   const listen = <Name extends keyof ConversationEvents>(
     name: Name,
     listener: (...args: ConversationEvents[Name]) => void,
@@ -43,24 +44,27 @@ export function bindConversationEvents(
   const bind = <Name extends keyof ConversationEvents>(
     name: Name,
     listener: (...args: ConversationEvents[Name]) => void,
-  ) => listen(name, (...args) => news.add(() => listener(...args)));
-  // What came before the connection changed is known before the change is.
+  ) => listen(name, (...args) => eventQueue.add(() => listener(...args)));
+  // Earlier events must be handled before a change of the connection.
   for (const change of ['connect', 'disconnect', 'reconnecting', 'reconnectFailed'] as const) {
-    listen(change, news.flush);
+    listen(change, eventQueue.flush);
   }
-  bind('answerDelta', (delta) => isAnswerText(delta) && handlers().onAnswerDelta?.(delta));
-  bind('answerReplace', (answer) => isAnswerText(answer) && handlers().onAnswerReplace?.(answer));
-  bind('actorProjection', ({ projection }) => handlers().onActorProjection?.(projection));
-  bind('conversationUpdated', (change) => handlers().onConversationUpdated(change));
-  bind('workflowEvent', (event) => handlers().onDocumentEvent(event));
-  bind('contextUsage', (usage) => handlers().onContextUsage(usage));
-  bind('error', (error) => handlers().onError(error));
+  bind('answerDelta', (delta) => isAnswerText(delta) && getHandlers().onAnswerDelta?.(delta));
+  bind(
+    'answerReplace',
+    (answer) => isAnswerText(answer) && getHandlers().onAnswerReplace?.(answer),
+  );
+  bind('actorProjection', ({ projection }) => getHandlers().onActorProjection?.(projection));
+  bind('conversationUpdated', (change) => getHandlers().onConversationUpdated(change));
+  bind('workflowEvent', (event) => getHandlers().onDocumentEvent(event));
+  bind('contextUsage', (usage) => getHandlers().onContextUsage(usage));
+  bind('error', (error) => getHandlers().onError(error));
   bind('actorProjectionSignal', (signal) => {
     const { conversationId, reason } = signal;
     if (reason === 'stream_recovered' || reason === 'subscription_replaced') {
-      handlers().onAnswerReset?.(conversationId);
+      getHandlers().onAnswerReset?.(conversationId);
     }
-    handlers().onActorProjectionSignal?.(signal);
+    getHandlers().onActorProjectionSignal?.(signal);
   });
   return bound.run;
 }

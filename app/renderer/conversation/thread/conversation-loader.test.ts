@@ -17,7 +17,7 @@ let thread: ConversationThread;
 let loader: ConversationLoader;
 let status: Partial<LoaderStatus>;
 let seen: [revision: number, source: string][];
-/** What the service answers to projection requests; a function may look at the request. */
+/** Returns the service's response to a projection request. */
 let answer: (query: URLSearchParams) => unknown;
 let sent: URLSearchParams[];
 
@@ -35,7 +35,7 @@ const heldIds = () => [...thread.readState().commandsById.keys()];
 const heldRevision = () => thread.readState().control?.revision;
 const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 
-/** A loaded conversation at revision 1, whose requests are counted from now on. */
+/** Opens the conversation at revision 1, and clears the list of requests. */
 async function openAt1(): Promise<void> {
   answer = () => projection(1, [turn('a', 1)]);
   open();
@@ -72,7 +72,7 @@ afterEach(() => {
 });
 
 describe('opening a conversation', () => {
-  it('reads it, and then opens it at once from what is known', async () => {
+  it('reads it from the service once, and opens it from the cache later', async () => {
     answer = () => projection(1, [turn('a', 1)]);
     open();
     expect(status).toMatchObject({ isLoading: true, error: null });
@@ -86,14 +86,14 @@ describe('opening a conversation', () => {
     expect(sent).toHaveLength(1);
   });
 
-  it('shows at once what was read while its page was drawn', async () => {
+  it('uses turns that were loaded while the page was being rendered', async () => {
     answer = () => projection(1, [turn('a', 1)]);
     await bootstrapCacheOf(client).preload('c1');
     open();
     expect([heldIds(), status.isLoading]).toEqual([['a'], false]);
   });
 
-  it('catches up with what the channel brought before the answer was there', async () => {
+  it('reads changes that were announced before the first response', async () => {
     answer = () => projection(1, [turn('a', 1)]);
     open();
     loader.receiveSignal({ conversationId: 'c1', reason: 'subscription_started' });
@@ -103,7 +103,7 @@ describe('opening a conversation', () => {
     expect(heldIds()).toEqual(['a', 'b']);
   });
 
-  it('is tried again until it succeeds', async () => {
+  it('is retried until it succeeds', async () => {
     answer = () => reply({ detail: 'Out of order' }, 500);
     open();
     await settle();
@@ -115,7 +115,7 @@ describe('opening a conversation', () => {
     expect(sent).toHaveLength(2);
   });
 
-  it('takes the copy of this device as soon as that can be read', async () => {
+  it('uses the offline copy of this device as soon as it can be read', async () => {
     const copy = vi.spyOn(offlineReadCache, 'read').mockResolvedValue(undefined);
     answer = () => reply({ detail: 'Out of order' }, 500);
     open();
@@ -128,7 +128,7 @@ describe('opening a conversation', () => {
     expect([heldIds(), status.error]).toEqual([['a'], null]);
   });
 
-  it('applies nothing any more once another one is open', async () => {
+  it('ignores the response after another conversation was opened', async () => {
     answer = () => projection(1, [turn('a', 1)]);
     open();
     loader.close();
@@ -138,8 +138,8 @@ describe('opening a conversation', () => {
   });
 });
 
-describe('what the channel brings', () => {
-  it.each([300, 100])('is gathered: signals every %i ms are one request', async (pause) => {
+describe('following the realtime channel', () => {
+  it.each([300, 100])('combines signals every %i ms into one request', async (pause) => {
     await openAt1();
     answer = () => projection(9, [turn('b', 2)]);
     const began = Date.now();
@@ -153,7 +153,7 @@ describe('what the channel brings', () => {
     expect(Date.now() - began).toBeLessThan(1500 + 2 * pause);
   });
 
-  it('is read at once where the signal names what changed, and wholly when that is too late', async () => {
+  it('reads only the commands that a signal names, or the newest turns if the revision is outdated', async () => {
     await openAt1();
     const change = { revision: 2, prevRevision: 1, commandIds: ['b'] };
     answer = () => reply({ detail: 'Moved on' }, 409);
@@ -166,7 +166,7 @@ describe('what the channel brings', () => {
     expect([heldIds(), heldRevision()]).toEqual([['a', 'b'], 3]);
   });
 
-  it('does not stay behind when a missing frame could not be read', async () => {
+  it('tries again if a missing frame could not be read', async () => {
     await openAt1();
     answer = () => reply({ detail: 'Out of order' }, 500);
     loader.receiveProjection(frame(3, [turn('b', 2)]));
@@ -177,7 +177,7 @@ describe('what the channel brings', () => {
     expect(heldRevision()).toBe(3);
   });
 
-  it('does not ask without a pause for what the service does not have yet', async () => {
+  it('pauses between requests while the service does not have the announced revision yet', async () => {
     await openAt1();
     loader.receiveProjection(frame(3, [turn('b', 2)]));
     await settle(2000);
@@ -187,7 +187,7 @@ describe('what the channel brings', () => {
     expect(heldRevision()).toBe(3);
   });
 
-  it('is live only once the conversation has been read', async () => {
+  it('reports projections as live only after the conversation was loaded', async () => {
     answer = () => projection(1, []);
     open();
     loader.receiveProjection(frame(1, []));
@@ -201,10 +201,10 @@ describe('what the channel brings', () => {
   });
 });
 
-describe('a conflict with the record', () => {
+describe('a conflict with the records of the service', () => {
   const other = () => [turn('a', 1, { command: { content: 'Another text' } })];
 
-  it('is solved by reading it again', async () => {
+  it('is resolved by reading the projection again', async () => {
     await openAt1();
     answer = () => projection(2, other());
     loader.receiveProjection(frame(2, other()));
@@ -214,7 +214,7 @@ describe('a conflict with the record', () => {
     expect(sent).toHaveLength(1);
   });
 
-  it('is told to the user while that fails', async () => {
+  it('is reported to the user while the projection cannot be read', async () => {
     await openAt1();
     answer = () => reply({}, 500);
     loader.receiveProjection(frame(2, other()));
@@ -226,7 +226,7 @@ describe('a conflict with the record', () => {
   });
 });
 
-it('reads a fresh answer after a question that came up during the last one', async () => {
+it('sends one new request for all reloads that are requested during another one', async () => {
   await openAt1();
   const waiting: ((value: unknown) => void)[] = [];
   answer = () => new Promise((resolve) => waiting.push(resolve));
@@ -242,7 +242,7 @@ it('reads a fresh answer after a question that came up during the last one', asy
   expect([heldRevision(), waiting.length]).toEqual([3, 2]);
 });
 
-it('reads older turns from the oldest one that it has', async () => {
+it('reads older turns only once, starting from the oldest known one', async () => {
   const waiting = command('waiting');
   answer = () => projection(5, [turn('d', 4), turn('c', 3)], { has_more: true });
   open();

@@ -34,7 +34,7 @@ export interface LoaderOptions {
   onStatus(change: Partial<LoaderStatus>): void;
 }
 
-/** Keeps the thread equal to the service's record of its conversation, from its opening on. */
+/** Loads an open conversation, and keeps its thread in sync with the cloud service. */
 export class ConversationLoader {
   private readonly closing = new AbortController();
   private readonly cleanUps = new CleanUps();
@@ -56,11 +56,11 @@ export class ConversationLoader {
     const { signal } = this.closing;
     const bootstrap = cache.get(conversationId);
     if (thread.readState().conversationId !== conversationId) thread.reset(conversationId);
-    // It may also have come only while the page was drawn.
+    // The bootstrap may have been loaded after the thread was created, while the page was being rendered.
     if (bootstrap && !thread.readState().control) this.applyHistory(bootstrap.projection);
     const state = thread.readState();
     this.isHistoryLoaded = bootstrap !== null;
-    // A conversation that was made on this page is followed from its first turn.
+    // A conversation that was created on this page is live from its first turn.
     this.isLive = bootstrap !== null || state.commandsById.size > 0;
     this.acceptedRecoveries = state.acceptedRecoveryGeneration;
 
@@ -97,10 +97,10 @@ export class ConversationLoader {
     if (!bootstrap) void this.load();
   }
 
-  /** Whatever is still under way means nothing from now on. */
+  /** Cancels all requests. Results that still arrive are ignored. */
   close = this.cleanUps.run;
 
-  /** A projection that the channel brought. */
+  /** Applies a projection that has arrived through the realtime channel. */
   receiveProjection(projection: ActorProjection): void {
     const { conversationId, thread, cache, onProjection } = this.options;
     if (projection.conversation_id !== conversationId) return;
@@ -111,7 +111,7 @@ export class ConversationLoader {
     thread.applyProjection(projection);
   }
 
-  /** The channel says that there is more than it has brought. */
+  /** Requests changes that the realtime channel has announced, but not sent. */
   receiveSignal(signal: ProjectionSignal): void {
     const { conversationId, thread, cache } = this.options;
     const { reason, revision: targetRevision, prevRevision, commandIds } = signal;
@@ -159,10 +159,10 @@ export class ConversationLoader {
     if (this.isOpen()) onStatus({ isLoadingOlder: false });
   }
 
-  /** Reads on to the first turn, also behind an old part that is shown; false when it could not. */
+  /** Loads all older turns, even while the transcript shows a section of old history. Returns false if that fails. */
   loadWhole = (ending: AbortSignal): Promise<boolean> => this.older.readAll(ending);
 
-  /** To be called with each state that the page has drawn. */
+  /** Stores a state in the cache. The page must call this with each state that it has rendered. */
   noteDrawn(state: ConversationActorState, writeToken: ConversationWriteToken | null): void {
     const { conversationId, cache } = this.options;
     const { control, acceptedRecoveryGeneration } = state;
@@ -179,13 +179,16 @@ export class ConversationLoader {
     }
   }
 
-  /** To be asked after each wait: another conversation, or another account, may have come. */
+  /**
+   * Whether the conversation is still open. Check this after each `await`, because the user may have opened another
+   * conversation or account.
+   */
   private isOpen(): boolean {
     return !this.closing.signal.aborted;
   }
 
   private async tryAgain(): Promise<void> {
-    // The copy on this device will do for the opening; a refresh never takes it.
+    // The first load may use this device's offline copy, unlike a refresh.
     if (!this.isHistoryLoaded) await this.load();
     if (this.isHistoryLoaded && !this.trouble.isThere) return;
     const isRequested = this.options.thread.readState().projectionSync !== null;
@@ -209,7 +212,7 @@ export class ConversationLoader {
     if (this.isOpen()) onStatus({ isLoading: false });
   }
 
-  /** The first answer may be older than what the channel brings from now on. */
+  /** Requests changes that the channel announced before the conversation was loaded. */
   private async catchUp(): Promise<void> {
     const { conversationId, thread } = this.options;
     try {
@@ -227,8 +230,8 @@ export class ConversationLoader {
     this.options.thread.applyProjection(projection, source);
   }
 
-  private warn(what: string, error: unknown): void {
-    if (this.isOpen()) console.warn(`[useConversationLoader] ${what}:`, error);
+  private warn(message: string, error: unknown): void {
+    if (this.isOpen()) console.warn(`[useConversationLoader] ${message}:`, error);
   }
 
   private readonly followThread = (): void => {
@@ -247,7 +250,7 @@ export class ConversationLoader {
       this.handledConflicts.add(state.degraded);
       this.refresh();
     }
-    // Not of the state above: the conflict has just made a request.
+    // Reads the state again, because a conflict has just added a request to it.
     this.sync.follow(thread.readState().projectionSync);
   };
 }

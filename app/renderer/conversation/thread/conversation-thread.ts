@@ -14,7 +14,7 @@ export type ConversationThread = Omit<
   'state' | 'messages' | 'liveMessages' | 'queuedCommands'
 >;
 
-/** Shows what was sent earlier, and has not been seen by the actor yet. */
+/** Adds prompts that were sent earlier and that the actor may not have acknowledged yet. */
 export function restorePending(
   thread: ConversationThread,
   pending: readonly PendingSubmission[],
@@ -24,27 +24,27 @@ export function restorePending(
     const held = thread.readState().commandsById.get(command.command_id);
     if (acceptance) thread.applyReceipt(acceptance);
     else if (error && held?.state === 'submitting') {
-      // Not now: it would seem to have taken until somebody looked at it again.
+      // Uses the time when the prompt was sent. Otherwise, it would seem to have failed only now.
       const failedAt = epochOf(command.created_at) ?? undefined;
       thread.submissionFailed(command.command_id, error, failure, failedAt);
     }
   }
 }
 
-/** Holds the state of one open conversation; every change of it goes through here. */
+/** Creates the state of one open conversation, with the functions that change it. */
 export function createConversationThread(
   conversationId: string | null,
   projection: ActorProjection | null,
   pending: readonly PendingSubmission[],
   onLocalCommand: (conversationId: string) => void,
 ): ConversationThread {
-  const held = createSnapshotStore(createConversationActorState(conversationId));
+  const store = createSnapshotStore(createConversationActorState(conversationId));
   const dispatch = (event: ActorProjectionEvent) =>
-    held.publish((state) => actorProjectionReducer(state, event));
+    store.publish((state) => actorProjectionReducer(state, event));
 
   const thread: ConversationThread = {
-    readState: held.getSnapshot,
-    subscribe: held.subscribe,
+    readState: store.getSnapshot,
+    subscribe: store.subscribe,
     localCommandSubmitted(command) {
       onLocalCommand(command.conversation_id);
       dispatch({ type: 'exit_search_window' });

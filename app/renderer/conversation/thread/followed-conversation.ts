@@ -6,13 +6,13 @@ import type { ConversationHandlers } from './conversation-events-binding';
 
 type ConnectionStatus = ChatController['connectionStatus'];
 
-const log = (what: string, conversationId?: string) =>
-  console.info(`[useChatWebSocket] ${what}`, ...(conversationId ? [conversationId] : []));
+const log = (message: string, conversationId?: string) =>
+  console.info(`[useChatWebSocket] ${message}`, ...(conversationId ? [conversationId] : []));
 
-/** The connection of the page's conversation: how it stands, and when there is something to catch up with. */
+/** Reports the connection status of the page's conversation, and announces when the page may have missed changes. */
 export class FollowedConversation {
   private readonly cleanUps = new CleanUps();
-  /** Whether the page knows of the subscription, and as what; null while it has to be told anew. */
+  /** The state in which the subscription was last announced to the page, or null if it has to be announced again. */
   private announced: 'connected' | 'waiting' | null = null;
   private isFollowed = true;
 
@@ -42,7 +42,7 @@ export class FollowedConversation {
 
   close = this.cleanUps.run;
 
-  /** Its first news would have the page drawn anew before it is on the screen. */
+  /** Connects after the page was rendered. Otherwise, the first events would render it again before it is visible. */
   async connect(): Promise<void> {
     const { transport, conversationId } = this;
     await whenDrawn();

@@ -4,12 +4,12 @@ import { createFrameQueue, noteNewWords } from './frame-queue';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-it('leaves the frame after new words to them', () => {
-  const tell = vi.fn();
+it('postpones queued work by one frame after an answer has shown new text', () => {
+  const run = vi.fn();
   noteNewWords();
-  createFrameQueue().add(tell);
+  createFrameQueue().add(run);
   vi.advanceTimersToNextFrame();
-  expect(tell).not.toHaveBeenCalled();
+  expect(run).not.toHaveBeenCalled();
   vi.advanceTimersToNextFrame();
-  expect(tell).toHaveBeenCalledOnce();
+  expect(run).toHaveBeenCalledOnce();
 });

@@ -1,36 +1,38 @@
-/** Words are shown more slowly than they come: whoever reads sees no difference, and the page has time. */
-const PAUSE_MS = 50;
-/** A hidden page draws no frames. */
-const LONGEST_WAIT_MS = 100;
+/**
+ * The shortest time between two flushes. New text arrives more often, but rendering all of it would slow down the page.
+ */
+const MIN_INTERVAL_MS = 50;
+/** The longest wait for a frame, as a hidden page renders none. */
+const MAX_WAIT_MS = 100;
 
 export interface FrameQueue {
   add(run: () => void): void;
-  /** Does now what waits for the frame. */
+  /** Runs everything in the queue immediately. */
   flush(): void;
 }
 
-/** The next frame lays out new words and paints them, which is enough. */
-const WORDS_TAKE_MS = 25;
-let wordsShownAt = Number.NEGATIVE_INFINITY;
+/** How long rendering new answer text may take. The next frame is left free for it. */
+const TEXT_RENDERING_MS = 25;
+let textShownAt = Number.NEGATIVE_INFINITY;
 
-/** To be called when words of a growing answer come onto the page: news then wait for a later frame. */
+/** Postpones queued work to a later frame. Must be called when a growing answer shows new text. */
 export function noteNewWords(): void {
-  wordsShownAt = performance.now();
+  textShownAt = performance.now();
 }
 
 /**
- * Does all that comes up within a few frames together and in its order, so that the page is drawn once for
- * it. What comes after a pause waits for the next frame alone.
+ * Creates a queue that runs all functions of a few frames together and in order, so that the page is rendered only
+ * once. After a pause, it waits only for the next frame.
  */
 export function createFrameQueue(): FrameQueue {
-  const waiting: (() => void)[] = [];
+  const queue: (() => void)[] = [];
   let frame = 0;
   let pause: ReturnType<typeof setTimeout> | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let notBefore = 0;
   const awaitFrame = () => {
     frame = requestAnimationFrame(() => {
-      if (performance.now() - wordsShownAt < WORDS_TAKE_MS) awaitFrame();
+      if (performance.now() - textShownAt < TEXT_RENDERING_MS) awaitFrame();
       else flush();
     });
   };
@@ -38,20 +40,20 @@ export function createFrameQueue(): FrameQueue {
     cancelAnimationFrame(frame);
     clearTimeout(pause);
     clearTimeout(timer);
-    notBefore = performance.now() + PAUSE_MS;
-    for (const run of waiting.splice(0)) {
+    notBefore = performance.now() + MIN_INTERVAL_MS;
+    for (const run of queue.splice(0)) {
       try {
         run();
       } catch (error) {
-        // The others do not depend on it.
+        // The other functions don't depend on this one.
         reportError(error);
       }
     }
   };
   return {
     add(run) {
-      if (waiting.push(run) > 1) return;
-      timer = setTimeout(flush, LONGEST_WAIT_MS);
+      if (queue.push(run) > 1) return;
+      timer = setTimeout(flush, MAX_WAIT_MS);
       const wait = notBefore - performance.now();
       if (wait > 0) pause = setTimeout(awaitFrame, wait);
       else awaitFrame();

@@ -2,15 +2,15 @@ import { withDeadline } from '../../../../base/common/deadline';
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import { cloudApi } from '../../services/cloud/cloud-api';
 
-const PATIENCE_MS = 30_000;
+const TIMEOUT_MS = 30_000;
 const NEWEST_COMMANDS = 5;
 
-/** Only these commands, as long as the conversation stands at the revision. */
+/** Reads only the given commands. Fails if the conversation has moved on from the expected revision. */
 export const readScopedProjection = (
   conversationId: string,
   commandIds: string[],
   expectedRevision: number,
-  ending: AbortSignal,
+  abortSignal: AbortSignal,
 ): Promise<ActorProjection> =>
   withDeadline(
     (signal) =>
@@ -20,23 +20,23 @@ export const readScopedProjection = (
         requireFresh: true,
         signal,
       }),
-    PATIENCE_MS,
+    TIMEOUT_MS,
     'Scoped actor projection request timed out',
-    ending,
+    abortSignal,
   );
 
 /**
- * Reads the newest turns, one request after the other. Who asks shares an answer that is on its way;
- * a fresh one must be asked for after the question came up.
+ * Creates a function that reads the newest turns with one request at a time. Simultaneous calls share a request, but a
+ * call for a fresh result never shares one that has already started.
  */
-export function createLatestProjectionReader(conversationId: string, ending: AbortSignal) {
-  let outstanding: {
+export function createLatestProjectionReader(conversationId: string, abortSignal: AbortSignal) {
+  let latest: {
     answer: Promise<ActorProjection>;
     facts: { isFresh: boolean; hasStarted: boolean };
   } | null = null;
 
   return (isFresh: boolean): Promise<ActorProjection> => {
-    const before = outstanding;
+    const before = latest;
     if (before && (!isFresh || (before.facts.isFresh && !before.facts.hasStarted))) {
       return before.answer;
     }
@@ -50,15 +50,15 @@ export function createLatestProjectionReader(conversationId: string, ending: Abo
             requireFresh: true,
             signal,
           }),
-        PATIENCE_MS,
+        TIMEOUT_MS,
         'Latest actor projection request timed out',
-        ending,
+        abortSignal,
       );
     };
     const reading = { facts, answer: before ? before.answer.then(request, request) : request() };
-    outstanding = reading;
+    latest = reading;
     const forget = () => {
-      if (outstanding === reading) outstanding = null;
+      if (latest === reading) latest = null;
     };
     reading.answer.then(forget, forget);
     return reading.answer;

@@ -1,15 +1,15 @@
 const RETRY_MS = 5000;
 
-interface Facts {
+interface Problems {
   load: string | null;
   sync: string | null;
-  /** Something could not be read, and nobody else will ask for it. */
+  /** Whether the state is outdated because of a failed request, which must be repeated. */
   isBehind: boolean;
 }
 
-const NONE: Facts = { load: null, sync: null, isBehind: false };
+const NONE: Problems = { load: null, sync: null, isBehind: false };
 
-/** What keeps a conversation from being shown as it is; while there is any, it is tried again. */
+/** Keeps the problems of loading a conversation. While there are any, it retries regularly. */
 export class LoadTrouble {
   private facts = NONE;
   private timer: ReturnType<typeof setInterval> | undefined;
@@ -23,7 +23,7 @@ export class LoadTrouble {
     return this.facts !== NONE;
   }
 
-  note(change: Partial<Facts>): void {
+  note(change: Partial<Problems>): void {
     const facts = { ...this.facts, ...change };
     if (facts.load === null && facts.sync === null && !facts.isBehind) {
       this.end();

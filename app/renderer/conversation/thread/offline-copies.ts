@@ -9,71 +9,73 @@ import { writeOfflineProjection } from '../../services/session/offline-read-cach
 import { readCachedConversation } from '../records/conversation-metadata';
 import { readConversationBootstrap } from './conversation-bootstrap';
 
-const WRITE_EVERY_MS = 1000;
+const WRITE_INTERVAL_MS = 1000;
 
-/** While an answer grows, only its own record is written anew. */
+/** Keeps the JSON text of each record. While an answer grows, only its own record has to be serialized again. */
 const recordTexts = new WeakMap<ActorCommandRecord, string>();
 
-function textOf(record: ActorCommandRecord): string {
+function serializeRecord(record: ActorCommandRecord): string {
   const text = recordTexts.get(record) ?? JSON.stringify(record);
   recordTexts.set(record, text);
   return text;
 }
 
-function* textsOf({ commands }: ActorProjection): PausableWork<void> {
+function* serializeRecordsStepwise({ commands }: ActorProjection): PausableWork<void> {
   for (const record of commands) {
-    textOf(record);
+    serializeRecord(record);
     yield;
   }
 }
 
-/** Its JSON text, divided at the commas between the commands. */
+/** Returns the projection as JSON text, split at the commas between its commands. */
 function projectionPieces({ commands, ...rest }: ActorProjection): string[] {
-  const pieces = commands.map(textOf);
+  const pieces = commands.map(serializeRecord);
   const [first = '', ...others] = pieces;
   const opened = `${JSON.stringify(rest).slice(0, -1)},"commands":[${first}`;
   const last = others.pop();
   return last === undefined ? [`${opened}]}`] : [opened, ...others, `${last}]}`];
 }
 
-/** Keeps the device's copy of each conversation up to date, without writing each change by itself. */
+/**
+ * Creates functions that write a conversation's offline copy to this device, either at once or at most once a second.
+ */
 export function createOfflineCopies(client: QueryClient) {
   const accountId = client.getDefaultOptions().queries?.meta?.accountId;
   const timers = new Map<string, ReturnType<typeof setTimeout>>();
-  const underWay = new Set<Promise<void>>();
+  const running = new Set<Promise<void>>();
 
   function write(conversationId: string): void {
     clearTimeout(timers.get(conversationId));
     timers.delete(conversationId);
-    // It may have been deleted, or its account signed out, since it changed.
-    const held = readConversationBootstrap(client, conversationId);
-    if (!held || !readCachedConversation(client, conversationId)) return;
+    // Since the last change, the conversation may have been deleted, or the account signed out.
+    const bootstrap = readConversationBootstrap(client, conversationId);
+    if (!bootstrap || !readCachedConversation(client, conversationId)) return;
     if (typeof accountId !== 'string') return;
-    const pieces = projectionPieces(held.projection);
+    const pieces = projectionPieces(bootstrap.projection);
     const writing = writeOfflineProjection(accountId, conversationId, pieces).finally(() =>
-      underWay.delete(writing),
+      running.delete(writing),
     );
-    underWay.add(writing);
+    running.add(writing);
   }
 
-  /** Much may have been read at once. */
-  async function writeBitByBit(conversationId: string): Promise<void> {
-    const held = readConversationBootstrap(client, conversationId);
-    if (held) await runWithPauses(textsOf(held.projection));
-    // Unless it was written meanwhile.
+  /** Serializes the conversation with pauses before writing it, because it may be long. */
+  async function writeWithPauses(conversationId: string): Promise<void> {
+    const bootstrap = readConversationBootstrap(client, conversationId);
+    if (bootstrap) await runWithPauses(serializeRecordsStepwise(bootstrap.projection));
+    // The copy may have been written in the meantime.
     if (timers.has(conversationId)) write(conversationId);
   }
 
-  // What was on the screen can be read again, however soon the user has quit.
+  // Writes all pending copies before the page closes, so that everything on the screen can be read offline later.
   beforeLeaving(async () => {
-    await Promise.all([...timers.keys()].map(writeBitByBit));
-    await Promise.all(underWay);
+    await Promise.all([...timers.keys()].map(writeWithPauses));
+    await Promise.all(running);
   });
 
   return {
     writeSoon(conversationId: string): void {
       if (timers.has(conversationId)) return;
-      timers.set(conversationId, setTimeout(writeBitByBit, WRITE_EVERY_MS, conversationId));
+      timers.set(conversationId, setTimeout(writeWithPauses, WRITE_INTERVAL_MS, conversationId));
     },
     writeNow: write,
   };

@@ -4,33 +4,33 @@ import type { ConversationActorState } from '../actor/actor-state';
 import { executionSequenceOf } from '../actor/merge-command-record';
 import type { ConversationThread } from './conversation-thread';
 
-const PAGE = 10;
-const LONGEST_PAGE = 200;
-/** How much longer than the fastest page another one may take: less is nothing, more would be felt. */
-const EASY_MS = 15;
-const HARD_MS = 40;
-/** To draw the chat anew takes longer than to read what it shows then. */
-const DRAWN_TOGETHER = 400;
+const MIN_PAGE_LENGTH = 10;
+const MAX_PAGE_LENGTH = 200;
+/** Pages get longer or shorter, depending on how much longer than the fastest page the last one took. */
+const LENGTHEN_BELOW_MS = 15;
+const SHORTEN_ABOVE_MS = 40;
+/** How many turns are rendered together, because rendering the chat takes longer than reading its turns. */
+const TURNS_PER_RENDERING = 400;
 
 interface Turn {
   execution: number | null;
   actor: number | null;
 }
 
-const heldTurns = ({ commandsById }: ConversationActorState): Turn[] =>
+const listKnownTurns = ({ commandsById }: ConversationActorState): Turn[] =>
   [...commandsById.values()].map(({ executionSequence, actorSequence }) => ({
     execution: executionSequence,
     actor: actorSequence,
   }));
 
-const turnsOfPage = ({ commands }: ActorProjection): Turn[] =>
+const listTurnsOfPage = ({ commands }: ActorProjection): Turn[] =>
   commands.map((record) => ({
     execution: executionSequenceOf(record),
     actor: record.actor_sequence,
   }));
 
-/** What comes before it is read from there. */
-function oldestOf(turns: readonly Turn[]) {
+/** Finds the oldest turn. The next page ends just before it. */
+function findOldest(turns: readonly Turn[]) {
   let oldest: { execution: number; actor: number } | null = null;
   for (const { execution, actor } of turns) {
     if (execution === null || actor === null) continue;
@@ -47,14 +47,14 @@ interface OlderTurnsOptions {
   conversationId: string;
   thread: Pick<ConversationThread, 'readState'>;
   ending: AbortSignal;
-  /** Adds them to the thread. */
+  /** Adds the page to the thread. */
   onPage(page: ActorProjection): void;
 }
 
-/** Reads what a conversation's thread does not have yet, from its oldest turn on. */
+/** Reads the turns that precede the oldest one in a conversation's thread. */
 export class OlderTurns {
   private reading: Promise<boolean> | null = null;
-  private pageLength = PAGE;
+  private pageLength = MIN_PAGE_LENGTH;
   private fastestMs = Infinity;
 
   constructor(private readonly options: OlderTurnsOptions) {}
@@ -63,15 +63,16 @@ export class OlderTurns {
     return this.reading !== null;
   }
 
-  /** False when it could not. */
-  readPage = (): Promise<boolean> => this.inTurn(() => this.readStretch(PAGE, PAGE));
+  /** Reads one page of older turns. Returns false if that fails. */
+  readPage = (): Promise<boolean> =>
+    this.inTurn(() => this.readStretch(MIN_PAGE_LENGTH, MIN_PAGE_LENGTH));
 
-  /** All there are, unless it is no longer wanted; false when it could not. */
-  readAll = (wanted: AbortSignal): Promise<boolean> =>
+  /** Reads all older turns until `signal` is aborted. Returns false if that fails. */
+  readAll = (signal: AbortSignal): Promise<boolean> =>
     this.inTurn(async () => {
       const hasMore = () => this.options.thread.readState().hasMore;
-      while (!wanted.aborted && hasMore()) {
-        const isRead = await this.readStretch(DRAWN_TOGETHER, undefined, wanted);
+      while (!signal.aborted && hasMore()) {
+        const isRead = await this.readStretch(TURNS_PER_RENDERING, undefined, signal);
         if (!isRead) return false;
       }
       return true;
@@ -94,30 +95,31 @@ export class OlderTurns {
     return turn;
   }
 
-  /** So many turns at least, which are drawn together. */
+  /** Reads at least `count` turns, if there are as many, and adds them to the thread together. */
   private async readStretch(
     count: number,
     pageLength?: number,
-    wanted?: AbortSignal,
+    signal?: AbortSignal,
   ): Promise<boolean> {
     const { thread, onPage } = this.options;
-    const held = () => oldestOf(heldTurns(thread.readState()));
-    const start = held();
+    const findOldestKnown = () => findOldest(listKnownTurns(thread.readState()));
+    const start = findOldestKnown();
     const pages: ActorProjection[] = [];
     let oldest = start;
     let left = count;
     try {
-      while (oldest && left > 0 && !wanted?.aborted) {
+      while (oldest && left > 0 && !signal?.aborted) {
         const page = await this.readBefore(oldest, pageLength ?? this.pageLength);
         pages.push(page);
         left -= page.commands.length;
-        oldest = page.has_more ? oldestOf(turnsOfPage(page)) : null;
+        oldest = page.has_more ? findOldest(listTurnsOfPage(page)) : null;
       }
     } finally {
-      // What was held may have been let go of meanwhile: nobody knows what would lie between.
-      if (held()?.execution === start?.execution) pages.forEach(onPage);
+      // Discards the pages if the thread has dropped its oldest turns in the meantime: there would be a gap between
+      // them.
+      if (findOldestKnown()?.execution === start?.execution) pages.forEach(onPage);
     }
-    return held()?.execution !== start?.execution || !thread.readState().hasMore;
+    return findOldestKnown()?.execution !== start?.execution || !thread.readState().hasMore;
   }
 
   private async readBefore(
@@ -138,7 +140,8 @@ export class OlderTurns {
   private adaptLength(tookMs: number): void {
     this.fastestMs = Math.min(this.fastestMs, tookMs);
     const extra = tookMs - this.fastestMs;
-    if (extra < EASY_MS) this.pageLength = Math.min(this.pageLength * 2, LONGEST_PAGE);
-    else if (extra > HARD_MS) this.pageLength = Math.max(Math.floor(this.pageLength / 2), PAGE);
+    if (extra < LENGTHEN_BELOW_MS) this.pageLength = Math.min(this.pageLength * 2, MAX_PAGE_LENGTH);
+    else if (extra > SHORTEN_ABOVE_MS)
+      this.pageLength = Math.max(Math.floor(this.pageLength / 2), MIN_PAGE_LENGTH);
   }
 }

@@ -19,8 +19,8 @@ let client: QueryClient;
 let cache: ConversationBootstrapCache;
 const pending = () => listUnlandedPendingSubmissions(client, 'c1');
 
-/** The prompt shows in the conversation's record. */
-function land(id: string): void {
+/** Publishes a state in which the prompt has arrived. */
+function publishArrival(id: string): void {
   storeConversationMetadata(client, { id: 'c1', title: null, project_id: null, status: 'active' });
   const state = stateAfter([projection(1, [record(id)])]);
   cache.publishState(state, conversationWriteToken(client, 'c1'));
@@ -37,8 +37,8 @@ afterEach(() => {
   forgetAllTexts('ada');
 });
 
-describe('a prompt that was sent', () => {
-  it('waits for the user at the next start, unless it had arrived', () => {
+describe('a submitted prompt', () => {
+  it('can be retried by the user after a restart, unless it has arrived', () => {
     cache.registerPending(command('b'));
     cache.settlePending('c1', 'b', FAILED);
     cache.registerPending(command('c'));
@@ -57,7 +57,7 @@ describe('a prompt that was sent', () => {
     expect(cache.claimUserRetry('c1', 'a')).toBe(true);
   });
 
-  it('keeps its place and its one repeat when it is sent again', () => {
+  it('keeps its place when it is sent again, and is retried automatically only once', () => {
     expect(cache.claimReplay('c1', 'a')).toBe(true);
     expect(cache.claimReplay('c1', 'a')).toBe(false);
     cache.settlePending('c1', 'a', FAILED);
@@ -73,7 +73,7 @@ describe('a prompt that was sent', () => {
     expect(cache.claimReplay('c1', 'a')).toBe(false);
   });
 
-  it('can be tried again by the user once, as long as that can help', () => {
+  it('can be retried by the user once after a failure, if the failure allows it', () => {
     expect(cache.claimUserRetry('c1', 'a')).toBe(false);
     cache.settlePending('c1', 'a', { error: 'No', failure: { retryable: false } as never });
     expect(cache.claimUserRetry('c1', 'a')).toBe(false);
@@ -84,7 +84,7 @@ describe('a prompt that was sent', () => {
     ]);
   });
 
-  it('does not seem to have failed only when its chat is opened again', () => {
+  it('is shown as failed at the time when it was sent', () => {
     cache.settlePending('c1', 'a', FAILED);
     const opened = createConversationThread('c1', null, pending(), () => {}).readState();
     expect(opened.commandsById.get('a')).toMatchObject({
@@ -93,15 +93,15 @@ describe('a prompt that was sent', () => {
     });
   });
 
-  it('holds up the next one until it is known whether it arrived', () => {
+  it('counts as unresolved until it appears in a checkpoint', () => {
     cache.settlePending('c1', 'a', { reconciling: true });
     expect(cache.hasRecoveryPending('c1')).toBe(true);
-    land('a');
+    publishArrival('a');
     expect(cache.hasRecoveryPending('c1')).toBe(false);
     expect(pending()).toEqual([]);
   });
 
-  it('is followed by the page that shows its conversation', async () => {
+  it('is listed on the page of its conversation until it appears in a checkpoint', async () => {
     const { result, rerender } = renderHook(({ id }) => usePendingSubmissions(id), {
       initialProps: { id: 'c1' as string | null },
       wrapper: ({ children }) => (
@@ -111,7 +111,7 @@ describe('a prompt that was sent', () => {
     const shownIds = () => result.current.map((held) => held.command.command_id);
     cache.registerPending(command('b'));
     await waitFor(() => expect(shownIds()).toEqual(['a', 'b']));
-    land('a');
+    publishArrival('a');
     await waitFor(() => expect(shownIds()).toEqual(['b']));
     rerender({ id: null });
     expect(result.current).toEqual([]);

@@ -8,15 +8,14 @@ import type {
 import type { SubmissionFailure } from '../../services/cloud/errors/submission-failure';
 import { readConversationBootstrap } from './conversation-bootstrap';
 
-/** Prompts that were sent and that no checkpoint of their conversation shows yet. */
-
+/** A prompt that was sent, but isn't in any checkpoint of its conversation yet. */
 export interface PendingSubmission {
   command: ActorCommand;
-  /** The last turn that stood in the conversation when the prompt was sent. */
+  /** The execution sequence of the conversation's last turn when the prompt was sent. */
   transcriptAnchorSequence: number;
-  /** "reconciling": nobody knows yet whether it arrived. */
+  /** "reconciling" means that it is unknown whether the prompt has arrived. */
   status: 'submitting' | 'reconciling' | 'failed';
-  /** It is sent again at most once without the user. */
+  /** Whether the prompt was already sent again automatically, which happens only once. */
   replayAttempted: boolean;
   acceptance?: CommandReceipt;
   error?: string;
@@ -26,7 +25,7 @@ export interface PendingSubmission {
 export type SubmissionOutcome =
   | { acceptance: CommandReceipt }
   | { reconciling: true }
-  /** The user is done with it. */
+  /** The prompt is removed from the list without a result. */
   | { dismissed: true }
   | { error: string; failure?: SubmissionFailure };
 
@@ -35,32 +34,36 @@ const NONE: PendingSubmission[] = [];
 const pendingKey = (conversationId: string) =>
   [KEPT_QUERIES.pendingSubmissions, conversationId] as const;
 
-const pendingIn = (client: QueryClient, conversationId: string) =>
+const readPending = (client: QueryClient, conversationId: string) =>
   client.getQueryData<PendingSubmission[]>(pendingKey(conversationId)) ?? NONE;
 
-const find = (client: QueryClient, conversationId: string, commandId: string) =>
-  pendingIn(client, conversationId).find(({ command }) => command.command_id === commandId);
+const findPending = (client: QueryClient, conversationId: string, commandId: string) =>
+  readPending(client, conversationId).find(({ command }) => command.command_id === commandId);
 
-function replace(client: QueryClient, conversationId: string, next: PendingSubmission): void {
+function replacePending(
+  client: QueryClient,
+  conversationId: string,
+  next: PendingSubmission,
+): void {
   const { command_id } = next.command;
   client.setQueryData<PendingSubmission[]>(
     pendingKey(conversationId),
-    pendingIn(client, conversationId).map((held) =>
+    readPending(client, conversationId).map((held) =>
       held.command.command_id === command_id ? next : held,
     ),
   );
 }
 
-/** The same prompt sent again keeps its place, and what was tried for it. */
+/** Adds a prompt that is being sent. If it is sent again, it keeps its place and whether it was already retried. */
 export function registerPendingSubmission(
   client: QueryClient,
   command: ActorCommand,
   transcriptAnchorSequence = 0,
 ): void {
   const { conversation_id, command_id } = command;
-  const known = find(client, conversation_id, command_id);
+  const known = findPending(client, conversation_id, command_id);
   client.setQueryData<PendingSubmission[]>(pendingKey(conversation_id), [
-    ...pendingIn(client, conversation_id).filter((held) => held !== known),
+    ...readPending(client, conversation_id).filter((held) => held !== known),
     {
       command,
       transcriptAnchorSequence: known?.transcriptAnchorSequence ?? transcriptAnchorSequence,
@@ -76,48 +79,54 @@ export function settlePendingSubmission(
   commandId: string,
   outcome: SubmissionOutcome,
 ): void {
-  const known = find(client, conversationId, commandId);
+  const known = findPending(client, conversationId, commandId);
   if (!known) return;
   const { error: _error, failure: _failure, ...rest } = known;
   if ('dismissed' in outcome) {
-    const others = pendingIn(client, conversationId).filter((held) => held !== known);
+    const others = readPending(client, conversationId).filter((held) => held !== known);
     client.setQueryData(pendingKey(conversationId), others);
   } else if ('acceptance' in outcome) {
-    replace(client, conversationId, { ...rest, ...outcome, status: 'submitting' });
+    replacePending(client, conversationId, { ...rest, ...outcome, status: 'submitting' });
   } else if ('reconciling' in outcome) {
-    replace(client, conversationId, { ...rest, status: 'reconciling' });
+    replacePending(client, conversationId, { ...rest, status: 'reconciling' });
   } else {
-    replace(client, conversationId, { ...rest, ...outcome, status: 'failed' });
+    replacePending(client, conversationId, { ...rest, ...outcome, status: 'failed' });
   }
 }
 
-function claim(client: QueryClient, conversationId: string, known: PendingSubmission): true {
+function markAsRetried(
+  client: QueryClient,
+  conversationId: string,
+  known: PendingSubmission,
+): true {
   const { error: _error, failure: _failure, ...rest } = known;
-  replace(client, conversationId, { ...rest, status: 'reconciling', replayAttempted: true });
+  replacePending(client, conversationId, { ...rest, status: 'reconciling', replayAttempted: true });
   return true;
 }
 
-/** Whether the prompt may be sent once more without asking the user. */
+/** Claims the prompt's only automatic retry. Returns false if it isn't available anymore. */
 export function claimPendingReplay(
   client: QueryClient,
   conversationId: string,
   commandId: string,
 ): boolean {
-  const known = find(client, conversationId, commandId);
-  return known !== undefined && !known.replayAttempted && claim(client, conversationId, known);
+  const known = findPending(client, conversationId, commandId);
+  return (
+    known !== undefined && !known.replayAttempted && markAsRetried(client, conversationId, known)
+  );
 }
 
-/** Whether the user's retry is the one that counts. */
+/** Claims a retry by the user. Returns false unless the prompt has failed and may be retried. */
 export function claimPendingUserRetry(
   client: QueryClient,
   conversationId: string,
   commandId: string,
 ): boolean {
-  const known = find(client, conversationId, commandId);
+  const known = findPending(client, conversationId, commandId);
   return (
     known?.status === 'failed' &&
     known.failure?.retryable !== false &&
-    claim(client, conversationId, known)
+    markAsRetried(client, conversationId, known)
   );
 }
 
@@ -130,13 +139,13 @@ export function listUnlandedPendingSubmissions(
   client: QueryClient,
   conversationId: string,
 ): PendingSubmission[] {
-  const pending = pendingIn(client, conversationId);
+  const pending = readPending(client, conversationId);
   if (pending.length === 0) return pending;
   const isLanded = isLandedIn(readConversationBootstrap(client, conversationId)?.projection);
   return pending.filter((held) => !isLanded(held));
 }
 
-/** Of another prompt than this one. */
+/** Whether it is still unknown if another prompt than the given one has arrived. */
 export const hasPendingRecovery = (
   client: QueryClient,
   conversationId: string,
@@ -151,7 +160,7 @@ export function dropLandedPendingSubmissions(
   conversationId: string,
   projection: ActorProjection,
 ): void {
-  const pending = pendingIn(client, conversationId);
+  const pending = readPending(client, conversationId);
   if (pending.length === 0) return;
   const isLanded = isLandedIn(projection);
   const remaining = pending.filter((held) => !isLanded(held));
@@ -160,7 +169,7 @@ export function dropLandedPendingSubmissions(
   }
 }
 
-/** Follows the list; nothing is ever fetched for it. */
+/** Returns the prompts of a conversation that are pending, and updates the component when they change. */
 export function usePendingSubmissions(conversationId: string | null): PendingSubmission[] {
   const { data } = useQuery<PendingSubmission[]>({
     queryKey: pendingKey(conversationId ?? ''),

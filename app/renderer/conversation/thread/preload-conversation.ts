@@ -20,11 +20,11 @@ const NEWEST_COMMANDS = 5;
 
 export interface PreloadOptions {
   revalidate?: boolean;
-  /** The conversation on screen, which is never let go of for this one. */
+  /** Returns the ID of the conversation on the screen, which must stay in the cache. */
   getProtectedConversationId?(): string | null | undefined;
 }
 
-const revisionOf = ({ projection }: { projection: { control: ActorControl } }) =>
+const getRevision = ({ projection }: { projection: { control: ActorControl } }) =>
   projection.control.revision;
 
 async function fetchBootstrap(
@@ -40,15 +40,15 @@ async function fetchBootstrap(
   if (fetched.kind !== 'checkpoint') {
     throw new Error('Conversation bootstrap must be a durable checkpoint');
   }
-  // What was published while the answer was under way counts too.
-  const held = readConversationBootstrap(client, conversationId);
-  const projection = mergeBootstrapProjection(held?.projection, fetched);
-  return held && revisionOf(held) > projection.control.revision
-    ? held
+  // An open chat may have published a state while the request was running.
+  const cached = readConversationBootstrap(client, conversationId);
+  const projection = mergeBootstrapProjection(cached?.projection, fetched);
+  return cached && getRevision(cached) > projection.control.revision
+    ? cached
     : { projection, cachedAt: Date.now() };
 }
 
-/** Reads a conversation's record and its newest turns, so that it opens at once. */
+/** Loads a conversation's metadata and newest turns into the cache, so that it opens at once. */
 export async function preloadConversation(
   client: QueryClient,
   conversationId: string,
@@ -67,8 +67,8 @@ export async function preloadConversation(
   });
   const entry = bootstrapEntry(client, conversationId);
 
-  /** Whoever may not read the record must not keep the turns either. */
-  const takeBack = (stored: ConversationBootstrap) => {
+  /** Removes the loaded turns again if the metadata could not be read, as the user may have no access anymore. */
+  const undoBootstrap = (stored: ConversationBootstrap) => {
     const current = conversationMetadataEntry(client, conversationId);
     const isRefreshed =
       current !== undefined &&
@@ -77,7 +77,7 @@ export async function preloadConversation(
         current.state.fetchStatus !== 'idle');
     const held = readConversationBootstrap(client, conversationId);
     const isUnchanged =
-      held?.cachedAt === stored.cachedAt && revisionOf(held) === revisionOf(stored);
+      held?.cachedAt === stored.cachedAt && getRevision(held) === getRevision(stored);
     if (isRefreshed || !isUnchanged) return;
     const queryKey = bootstrapKey(conversationId);
     if (previous) client.setQueryData(queryKey, previous, { updatedAt: previous.cachedAt });
@@ -98,7 +98,7 @@ export async function preloadConversation(
     evictConversationBootstraps(client, conversationId, getProtectedConversationId?.());
     return bootstrap;
   } catch (error) {
-    void bootstrapFetch.then(takeBack, removeFailed);
+    void bootstrapFetch.then(undoBootstrap, removeFailed);
     throw error;
   }
 }

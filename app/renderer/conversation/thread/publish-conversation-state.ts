@@ -16,13 +16,13 @@ import {
 import type { OfflineCopies } from './offline-copies';
 import { dropLandedPendingSubmissions } from './pending-submissions';
 
-const endsTurnOf = (held: ActorProjection | undefined, next: ActorProjection) =>
-  Boolean(held?.control.active_command_id) &&
-  held?.control.active_command_id !== next.control.active_command_id;
+const endsActiveTurn = (cached: ActorProjection | undefined, next: ActorProjection) =>
+  Boolean(cached?.control.active_command_id) &&
+  cached?.control.active_command_id !== next.control.active_command_id;
 
 /**
- * Keeps what an open chat knows for the next time; false when nothing was kept. A state that is
- * `authoritative` has just been read from the service: it also replaces one of a higher revision.
+ * Stores the state of an open chat in the cache and on this device. Returns false if nothing was stored. A state that
+ * is `authoritative` was just read from the service, and also replaces one with a higher revision.
  */
 export function publishConversationState(
   client: QueryClient,
@@ -37,13 +37,13 @@ export function publishConversationState(
   const isKnown = readCachedConversation(client, conversationId) !== null;
   if (!isKnown || !isWriteTokenCurrent(client, conversationId, token)) return false;
 
-  const held = readConversationBootstrap(client, conversationId)?.projection;
-  if (!authoritative && held && held.control.revision > control.revision) return false;
+  const cached = readConversationBootstrap(client, conversationId)?.projection;
+  if (!authoritative && cached && cached.control.revision > control.revision) return false;
   client.setQueryData<ConversationBootstrap>(bootstrapKey(conversationId), {
     projection,
     cachedAt: Date.now(),
   });
-  if (endsTurnOf(held, projection)) offlineCopies.writeNow(conversationId);
+  if (endsActiveTurn(cached, projection)) offlineCopies.writeNow(conversationId);
   else offlineCopies.writeSoon(conversationId);
   dropLandedPendingSubmissions(client, conversationId, projection);
   evictConversationBootstraps(client, conversationId);

@@ -26,7 +26,7 @@ const queueOf = (facts: object, ...records: ReturnType<typeof waiting>[]) =>
     },
   });
 
-it('says of each waiting prompt when its turn comes', () => {
+it('labels each queued prompt with the turn that it waits for', () => {
   const three = queueOf({}, waiting('a', 1), waiting('b', 2), waiting('c', 3));
   expect(shown(three)).toEqual([
     ['a', 'queued', 'Queued for the next turn'],
@@ -41,7 +41,7 @@ it('says of each waiting prompt when its turn comes', () => {
 });
 
 it.each([
-  ['a blocked lane', { phase: 'blocked' }, waiting('a', 1), 'queued', 'Waiting for lane recovery'],
+  ['lane recovery', { phase: 'blocked' }, waiting('a', 1), 'queued', 'Waiting for lane recovery'],
   [
     'the next step',
     {},
@@ -56,17 +56,17 @@ it.each([
     'queued',
     'Queued behind the reserved message',
   ],
-])('names %s', (_, control, held, status, label) => {
+])('labels a prompt that waits for %s', (_, control, held, status, label) => {
   expect(shown(queueOf(control, held))).toEqual([['a', status, label]]);
 });
 
-it('says that a prompt rests with its archived chat', () => {
+it('labels a prompt that waits because its chat is archived', () => {
   const state = stateAfter([queueOf({ phase: 'blocked' }, waiting('a', 1))]);
   const [view] = listQueuedMessageViews(listQueuedCommands(state), state, true);
   expect(view?.queueLabel).toBe('Waiting in the archive');
 });
 
-it('says so while a prompt is still on its way into the queue', () => {
+it('labels prompts that are still being added to the queue', () => {
   const interrupt = command('b', INTERRUPT.command);
   expect(
     shown(

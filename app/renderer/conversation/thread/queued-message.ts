@@ -7,18 +7,18 @@ import type { QueuedMessageView } from './chat-thread';
 const isSteered = (entry: ActorCommandEntry) =>
   entry.queueMutation === 'steering' || isDeferredInterrupt(entry);
 
-function statusOf(entry: ActorCommandEntry): QueuedMessageView['status'] {
+function getStatus(entry: ActorCommandEntry): QueuedMessageView['status'] {
   if (isSteered(entry)) return 'steering';
   return entry.state === 'submitting' ? 'submitting' : 'queued';
 }
 
-function labelOf(
+function getQueueLabel(
   entry: ActorCommandEntry,
   { control }: ConversationActorState,
   position: number,
   isArchived: boolean,
 ): string {
-  const status = statusOf(entry);
+  const status = getStatus(entry);
   const isInterrupt = entry.command.kind === 'interrupt';
   if (control?.phase === 'blocked') {
     return isArchived ? 'Waiting in the archive' : 'Waiting for lane recovery';
@@ -35,7 +35,7 @@ function labelOf(
     : 'Queued for the next turn';
 }
 
-/** The position counts the prompts that wait for a turn of their own, this one included. */
+/** Creates the view of a queued prompt. `position` is its place among the prompts that wait for a turn of their own. */
 export function buildQueuedMessageView(
   entry: ActorCommandEntry,
   state: ConversationActorState,
@@ -56,9 +56,9 @@ export function buildQueuedMessageView(
     contextPills: pills.filter((pill) => pill.kind !== 'assistant_response'),
     clientMessageId: command_id,
     createdAt: epochOf(created_at) ?? 0,
-    status: statusOf(entry),
+    status: getStatus(entry),
     requestMode: kind === 'interrupt' ? 'interrupt' : 'queue',
-    queueLabel: labelOf(entry, state, position, isArchived),
+    queueLabel: getQueueLabel(entry, state, position, isArchived),
   };
 }
 
@@ -69,8 +69,9 @@ export function listQueuedMessageViews(
 ): QueuedMessageView[] {
   let position = 0;
   return entries.map((entry) => {
-    const waits = entry.command.kind === 'send' && !isSteered(entry) && entry.state === 'pending';
-    if (waits) position += 1;
+    const waitsForOwnTurn =
+      entry.command.kind === 'send' && !isSteered(entry) && entry.state === 'pending';
+    if (waitsForOwnTurn) position += 1;
     return buildQueuedMessageView(entry, state, position, isArchived);
   });
 }

@@ -15,18 +15,18 @@ const turns = [streaming('a', 1, 'processing'), streaming('b', 2, 'pending')];
 
 it.each([
   [
-    'the turn that the actor names',
+    'the active command',
     [projection(1, turns, { control: { phase: 'running', active_command_id: 'b' } })],
     'b',
   ],
   [
-    'the working one of several answers',
+    'the command that is being processed, if several answers are streaming',
     [projection(1, turns, { control: { phase: 'stopping' } })],
     'a',
   ],
-  ['the first prompt that is on its way', [projection(1, []), unsent('x'), unsent('y')], 'x'],
-  ['nothing at rest', [projection(1, turns)], null],
-] as const)('a stop ends %s', (_, events, expected) => {
+  ['the first prompt that is still being sent', [projection(1, []), unsent('x'), unsent('y')], 'x'],
+  ['no command if nothing is running', [projection(1, turns)], null],
+] as const)('the Stop button ends %s', (_, events, expected) => {
   const state = stateAfter([...events]);
   expect(resolveStoppableCommandId(state, buildTranscriptRows(state))).toBe(expected);
 });

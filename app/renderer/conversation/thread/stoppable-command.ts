@@ -1,7 +1,7 @@
 import type { ConversationActorState } from '../actor/actor-state';
 import type { TranscriptRow } from '../rows/transcript-row';
 
-function runningCommandId(
+function findRunningCommandId(
   { control, commandsById }: ConversationActorState,
   rows: readonly TranscriptRow[],
 ): string | null {
@@ -13,7 +13,7 @@ function runningCommandId(
   return (newestIn('processing') ?? newestIn('pending'))?.turnId ?? null;
 }
 
-function firstUnansweredId({ commandsById }: ConversationActorState): string | null {
+function findFirstUnacknowledgedId({ commandsById }: ConversationActorState): string | null {
   const [first] = [...commandsById.values()]
     .filter(
       ({ state, actorSequence, command }) =>
@@ -25,8 +25,11 @@ function firstUnansweredId({ commandsById }: ConversationActorState): string | n
   return first?.command.command_id ?? null;
 }
 
-/** What a Stop ends: the running turn, else the first prompt that is still on its way. */
+/**
+ * Returns the ID of the command that the Stop button ends: the running turn, or else the first prompt that is still
+ * being sent.
+ */
 export const resolveStoppableCommandId = (
   state: ConversationActorState,
   rows: readonly TranscriptRow[],
-): string | null => runningCommandId(state, rows) ?? firstUnansweredId(state);
+): string | null => findRunningCommandId(state, rows) ?? findFirstUnacknowledgedId(state);

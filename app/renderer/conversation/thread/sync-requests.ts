@@ -3,8 +3,8 @@ import type { ProjectionSyncRequest } from '../actor/actor-state';
 import type { ConversationThread } from './conversation-thread';
 import { type createLatestProjectionReader, readScopedProjection } from './latest-projection';
 
-const QUIET_MS = 400;
-const LONGEST_WAIT_MS = 1500;
+const DEBOUNCE_MS = 400;
+const MAX_WAIT_MS = 1500;
 
 interface SyncOptions {
   conversationId: string;
@@ -15,13 +15,15 @@ interface SyncOptions {
   onFailure(error: unknown, wasDegraded: boolean): void;
 }
 
-/** Reads again what the thread asks for: gathers its wishes, and fulfils each of them once. */
+/**
+ * Runs the thread's requests for a projection. It combines requests in quick succession, and runs each of them once.
+ */
 export class SyncRequests {
   private request: ProjectionSyncRequest | null = null;
   private startedId: number | null = null;
   private firstSeen = { id: 0, at: 0 };
   private timer: ReturnType<typeof setTimeout> | undefined;
-  /** The service itself was not yet where it said that it is. */
+  /** Whether the last response was older than the revision that the channel had announced. */
   private isServiceBehind = false;
   private isResubscribed = false;
 
@@ -29,7 +31,7 @@ export class SyncRequests {
     options.ending.addEventListener('abort', () => clearTimeout(this.timer));
   }
 
-  /** What the channel brought before is no longer all there was. */
+  /** Notes that the channel was subscribed to again, so that events may have been missed. */
   noteResubscription(): void {
     this.isResubscribed = true;
   }
@@ -46,10 +48,10 @@ export class SyncRequests {
   }
 
   private delayOf({ id, debounce }: ProjectionSyncRequest): number | null {
-    if (!debounce) return this.isServiceBehind ? QUIET_MS : null;
+    if (!debounce) return this.isServiceBehind ? DEBOUNCE_MS : null;
     const now = Date.now();
     if (this.firstSeen.id !== id) this.firstSeen = { id, at: now };
-    return Math.max(0, Math.min(QUIET_MS, this.firstSeen.at + LONGEST_WAIT_MS - now));
+    return Math.max(0, Math.min(DEBOUNCE_MS, this.firstSeen.at + MAX_WAIT_MS - now));
   }
 
   private async run(request: ProjectionSyncRequest): Promise<void> {

@@ -17,7 +17,7 @@ const planOf = (id: string, items: object[]) => ({
   },
 });
 
-/** One turn after the other, each with its plans. */
+/** Creates a conversation with the given turns. Each turn is a list of plans, and each plan a list of items. */
 const conversationOf = (...turns: object[][][]) =>
   projection(
     1,
@@ -38,7 +38,7 @@ const shown = (...turns: object[][][]) =>
   extractTodoPlan(buildTranscriptRows(stateAfter([conversationOf(...turns)])), null);
 
 describe('the plan above the composer', () => {
-  it('is the newest one, with how far it is', () => {
+  it('is the newest plan, with its progress', () => {
     expect(shown([[OPEN]], [[OPEN], [DONE, OPEN]])).toEqual({
       revisionKey: 'plan-1.1:2:5',
       intentSummary: 'Tidy up',
@@ -50,15 +50,18 @@ describe('the plan above the composer', () => {
   });
 
   it.each([
-    ['a newest one without items hides older ones', [[[OPEN]], [[]]], undefined],
-    ['one of an earlier prompt stays while something is open', [[[DONE, OPEN]], []], true],
-    ['one of an earlier prompt goes when all is done', [[[DONE, DONE]], []], undefined],
-    ['one of this prompt stays when all is done', [[[DONE]]], false],
-  ])('%s', (_, turns, fromEarlierPrompt) => {
-    expect(shown(...turns)?.fromEarlierPrompt).toBe(fromEarlierPrompt);
-  });
+    ['no items', [[[OPEN]], [[]]], undefined],
+    ['unfinished before the last prompt', [[[DONE, OPEN]], []], true],
+    ['completed before the last prompt', [[[DONE, DONE]], []], undefined],
+    ['completed after the last prompt', [[[DONE]]], false],
+  ])(
+    'is hidden if it has no items, or was completed before the last prompt (%s)',
+    (_, turns, fromEarlierPrompt) => {
+      expect(shown(...turns)?.fromEarlierPrompt).toBe(fromEarlierPrompt);
+    },
+  );
 
-  it('has the key that its projection brought it with', () => {
+  it('has the same revision key as in its projection', () => {
     expect(planRevisionKeys(conversationOf([[OPEN]]))).toEqual([shown([[OPEN]])?.revisionKey]);
   });
 });

@@ -3,15 +3,15 @@ import type { TimelineBlock } from '../rows/timeline-block';
 import type { AssistantTranscriptRow, TranscriptRow } from '../rows/transcript-row';
 import type { TodoPlan } from './chat-thread';
 
-const revisionKeyOf = ({ block_id, revision, data }: TimelineBlock) =>
+const getRevisionKey = ({ block_id, revision, data }: TimelineBlock) =>
   [block_id, revision, data?.todo_revision].join(':');
 
-/** Every revision of a plan that a projection brings. */
+/** Returns the keys of all revisions of plans in a projection. */
 export function planRevisionKeys({ commands }: ActorProjection): string[] {
   return commands.flatMap(({ snapshot }) =>
     (snapshot?.units ?? [])
       .filter(({ type, data }) => type === 'timeline_block' && data.kind === 'todo_list')
-      .map(({ data }) => revisionKeyOf(data as unknown as TimelineBlock)),
+      .map(({ data }) => getRevisionKey(data as unknown as TimelineBlock)),
   );
 }
 
@@ -32,7 +32,9 @@ const isFromEarlier = (
   isFollowedByPrompt: boolean,
 ) => (requestTurnId && currentTurnId ? requestTurnId !== currentTurnId : isFollowedByPrompt);
 
-/** The plan that the agent works through; one of an earlier prompt only while it has open items. */
+/**
+ * Returns the plan that the agent works on. A plan from an earlier prompt counts only while it has unfinished items.
+ */
 export function extractTodoPlan(
   rows: readonly TranscriptRow[],
   currentRequestTurnId: string | null,
@@ -47,7 +49,7 @@ export function extractTodoPlan(
   const completedCount = items.filter(({ status }) => status === 'completed').length;
   if (fromEarlierPrompt && completedCount === items.length) return null;
   return {
-    revisionKey: revisionKeyOf(block),
+    revisionKey: getRevisionKey(block),
     intentSummary: block.data?.intent_summary ?? '',
     items,
     completedCount,

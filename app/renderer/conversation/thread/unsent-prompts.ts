@@ -8,31 +8,36 @@ import type { PendingSubmission } from './pending-submissions';
 
 const PENDING = [KEPT_QUERIES.pendingSubmissions];
 
-/** Nobody has waited for its fate: the user's retry looks for it before it is sent again. */
-function asFailed(held: PendingSubmission): PendingSubmission {
-  if (held.status === 'failed') return held;
+/**
+ * Marks a prompt as failed, because it is unknown whether it arrived before the last exit. A retry checks that first.
+ */
+function asFailed(prompt: PendingSubmission): PendingSubmission {
+  if (prompt.status === 'failed') return prompt;
   const failure = classifySubmissionError({ code: 'prompt_submission_ambiguous' }, true);
-  return { ...held, status: 'failed', error: assistantErrorText(failure), failure };
+  return { ...prompt, status: 'failed', error: assistantErrorText(failure), failure };
 }
 
-/** Prompts that have not arrived outlast the window: at the next start the user can try them again. */
+/**
+ * Stores prompts that haven't arrived on this device, and restores them at the next start, so that the user can retry
+ * them.
+ */
 export function keepUnsentPrompts(client: QueryClient): void {
   const accountId = client.getDefaultOptions().queries?.meta?.accountId;
   if (typeof accountId !== 'string') return;
-  const kept = keptTexts(accountId);
+  const storedTexts = keptTexts(accountId);
   recoverLeavingPrompts(accountId);
 
-  for (const [conversationId, text] of kept.list('unsent')) {
+  for (const [conversationId, text] of storedTexts.list('unsent')) {
     const pending: PendingSubmission[] = JSON.parse(text);
     client.setQueryData([...PENDING, conversationId], pending.map(asFailed));
   }
 
   client.getQueryCache().subscribe(({ type, query }) => {
-    // A session that ends takes its queries along, but not these prompts.
+    // The end of a session removes its queries, but must not delete the stored prompts.
     if (type !== 'updated' || query.queryKey[0] !== PENDING[0]) return;
     const held: PendingSubmission[] = query.state.data ?? [];
     const unsent = held.filter(({ acceptance }) => !acceptance);
     const text = unsent.length > 0 ? JSON.stringify(unsent) : null;
-    kept.write('unsent', String(query.queryKey[1]), text);
+    storedTexts.write('unsent', String(query.queryKey[1]), text);
   });
 }

@@ -64,7 +64,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('shows at once what was sent before the chat was left, and how it fared', async () => {
+it('shows a prompt that was sent before the chat was left, with its error', async () => {
   const cache = bootstrapCacheOf(client);
   cache.registerPending(command('lost'));
   cache.settlePending('c1', 'lost', { error: 'Not sent' });
@@ -80,7 +80,7 @@ it('shows at once what was sent before the chat was left, and how it fared', asy
   await waitFor(() => expect(result.current.stoppableCommandId).toBe('sent'));
 });
 
-it('keeps the first prompt of a new chat when its conversation gets an address', async () => {
+it('keeps the first prompt of a new chat when its conversation gets an ID', async () => {
   const { result, rerender } = renderThread(null);
   setSearchTarget('c1', 'm1');
   made.current = 'c1';
@@ -96,7 +96,7 @@ it('keeps the first prompt of a new chat when its conversation gets an address',
   expect(result.current.messages).toEqual([]);
 });
 
-it('shows the words of an answer until the record has them', async () => {
+it('shows streamed answer text until the projection contains it', async () => {
   recorded = projection(1, [answering(1, '')], { control: RUNNING });
   const { result } = renderThread('c1');
   await waitFor(() => expect(result.current.activeAssistantMessageId).toBe('a-answer'));
@@ -113,7 +113,7 @@ it('shows the words of an answer until the record has them', async () => {
   expect(result.current.answerPreview).toBeNull();
 });
 
-it('keeps the words of a running answer for the next time without drawing the page for them', async () => {
+it('stores new text of a running answer without rendering the page', async () => {
   recorded = projection(1, [answering(1, 'Good')], { control: RUNNING });
   const { result, unmount } = renderThread('c1');
   await waitFor(() => expect(result.current.isActorBusy).toBe(true));
@@ -131,7 +131,7 @@ it('keeps the words of a running answer for the next time without drawing the pa
   expect(kept?.[0]?.snapshot?.units).toEqual([text('Good day')]);
 });
 
-it('tells a plan that it saw being made from one that was there', async () => {
+it('distinguishes plans that were created live from those in the history', async () => {
   const planOf = (revision: number) => ({
     type: 'timeline_block',
     data: { block_id: 'plan', kind: 'todo_list', order: 1, revision, data: { items: [{}] } },

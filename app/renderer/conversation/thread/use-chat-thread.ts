@@ -20,12 +20,12 @@ interface ChatThreadInputs {
   conversationId: string | null;
   /** Changes when the page begins a new chat. */
   chatSessionKey: string;
-  /** The conversation that this page has made, until its address follows. */
+  /** The ID of a conversation that this page has created, until the page's address contains it. */
   locallyCreatedConversationIdRef: RefObject<string | null>;
   viewer: Viewer;
 }
 
-/** Where each revision of a plan was first seen; begins anew with each new chat. */
+/** Remembers whether each revision of a plan was first seen in the history or live. Starts over with each new chat. */
 function usePlanProvenance(chatSessionKey: string, opened: ActorProjection | undefined) {
   const begin = () => ({
     chatSessionKey,
@@ -33,12 +33,12 @@ function usePlanProvenance(chatSessionKey: string, opened: ActorProjection | und
       opened && planRevisionKeys(opened).map((key) => [key, 'history']),
     ),
   });
-  const [held, setHeld] = useState(begin);
-  if (held.chatSessionKey !== chatSessionKey) setHeld(begin());
-  return held.plans;
+  const [provenance, setHeld] = useState(begin);
+  if (provenance.chatSessionKey !== chatSessionKey) setHeld(begin());
+  return provenance.plans;
 }
 
-/** Everything that a chat page shows of its conversation, and what it does with its news. */
+/** Returns everything that a chat page shows of its conversation, with the functions that handle its events. */
 export function useChatThread({
   conversationId,
   chatSessionKey,
@@ -69,7 +69,7 @@ export function useChatThread({
       }
     },
   );
-  // After the loader, which may have begun the thread anew; and before the page is painted.
+  // Runs after the loader, which may have reset the thread, and before the page is painted.
   useLayoutEffect(() => restorePending(thread, pending), [thread, pending]);
   const { isShared, resolveAuthor } = useAuthorResolver(loaded.conversation, viewer);
 
@@ -131,7 +131,7 @@ export function useChatThread({
       }
       loaded.receiveProjection(projection);
     },
-    // Whoever has left keeps his name at what he wrote.
+    // People who have left the chat remain the authors of their prompts.
     isSharedChat:
       isShared ||
       messages.flatMap(promptsIn).some(({ authorId }) => authorId && authorId !== viewer.id),

@@ -7,13 +7,13 @@ import { stubBridge } from '../../services/session/session-fixture';
 import { command, projection } from '../actor/actor-records-fixture';
 import { useChatWebSocket } from './use-chat-web-socket';
 
-/** One page has one connection: all tests share the bridge that it was made with. */
+/** All tests share one bridge, because the page connects to it only once. */
 const fake = stubBridge();
-let told: unknown[];
+let reported: unknown[];
 let frames: (() => void)[];
 
 function renderPage(initialProps: { conversationId: string | null }) {
-  const note = (name: string) => (detail: unknown) => told.push([name, detail]);
+  const note = (name: string) => (detail: unknown) => reported.push([name, detail]);
   return renderHook(
     ({ conversationId }: { conversationId: string | null }) =>
       useChatWebSocket({
@@ -22,8 +22,8 @@ function renderPage(initialProps: { conversationId: string | null }) {
         sessionKey: 'new-chat',
         handlers: {
           onAnswerReset: note('reset'),
-          onActorProjection: ({ control }) => told.push(['projection', control.revision]),
-          onActorProjectionSignal: ({ reason }) => told.push(['signal', reason]),
+          onActorProjection: ({ control }) => reported.push(['projection', control.revision]),
+          onActorProjectionSignal: ({ reason }) => reported.push(['signal', reason]),
           onConversationUpdated: note('updated'),
           onDocumentEvent: note('document'),
           onContextUsage: note('usage'),
@@ -45,19 +45,19 @@ const drawFrame = () =>
     vi.advanceTimersByTime(50);
     for (const run of frames.splice(0)) run();
   });
-const heard = () => {
+const readReported = () => {
   drawFrame();
-  return told.splice(0);
+  return reported.splice(0);
 };
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   vi.stubGlobal('DesktopBridge', fake.bridge);
-  // There is no service: a channel is asked for and never confirmed.
+  // Simulates a missing service: requests for a channel never get a response.
   vi.stubGlobal('fetch', () => new Promise(() => {}));
   for (const level of ['info', 'warn', 'error'] as const)
     vi.spyOn(console, level).mockReturnValue();
-  told = [];
+  reported = [];
   frames = [];
   vi.stubGlobal('requestAnimationFrame', (run: () => void) => frames.push(run));
 });
@@ -68,26 +68,26 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('hears a conversation that was just made once, before and after the page shows it', () => {
+it('reports each event of a new conversation once, before and after the page shows it', () => {
   const page = renderPage({ conversationId: null });
   act(() => page.result.current.activateConversation('c1'));
   push(1);
-  expect(heard()).toEqual([['projection', 1]]);
+  expect(readReported()).toEqual([['projection', 1]]);
   page.rerender({ conversationId: 'c1' });
   push(2);
-  expect(heard()).toEqual([['projection', 2]]);
+  expect(readReported()).toEqual([['projection', 2]]);
   act(() => page.result.current.activateConversation('c1'));
   push(3);
-  expect(heard()).toEqual([['projection', 3]]);
+  expect(readReported()).toEqual([['projection', 3]]);
 });
 
-it('tells together what comes within one frame, but not after the connection was lost', () => {
+it('reports the events of one frame together, but at the latest when the connection is lost', () => {
   renderPage({ conversationId: 'c1' });
   emit('connect');
-  heard();
+  readReported();
   push(1);
   push(2);
-  expect([[...told], heard()]).toEqual([
+  expect([[...reported], readReported()]).toEqual([
     [],
     [
       ['projection', 1],
@@ -96,13 +96,13 @@ it('tells together what comes within one frame, but not after the connection was
   ]);
   push(3);
   emit('disconnect');
-  expect(told).toEqual([
+  expect(reported).toEqual([
     ['projection', 3],
     ['reset', 'c1'],
   ]);
 });
 
-it('says how the connection stands, and once for each that there is something to catch up with', () => {
+it('reports the connection status, and one subscription for each connection', () => {
   const { result } = renderPage({ conversationId: 'c1' });
   expect(result.current).toMatchObject({
     connectionStatus: 'disconnected',
@@ -110,7 +110,7 @@ it('says how the connection stands, and once for each that there is something to
   });
   emit('connect');
   emit('connect');
-  expect([result.current.connectionStatus, heard()]).toEqual([
+  expect([result.current.connectionStatus, readReported()]).toEqual([
     'connected',
     [['signal', 'subscription_started']],
   ]);
@@ -121,29 +121,29 @@ it('says how the connection stands, and once for each that there is something to
     connectionStatus: 'disconnected',
     hasConnectedOnce: true,
   });
-  expect(heard()).toEqual([
+  expect(readReported()).toEqual([
     ['reset', 'c1'],
     ['reset', 'c1'],
   ]);
   emit('connect');
   emit('actorProjectionSignal', { conversationId: 'c1', reason: 'stream_recovered' });
-  expect(heard()).toEqual([
+  expect(readReported()).toEqual([
     ['signal', 'subscription_started'],
     ['reset', 'c1'],
     ['signal', 'stream_recovered'],
   ]);
 });
 
-it('goes on with a new connection when all were given up', () => {
+it('uses a new connection after all connections were reset', () => {
   renderPage({ conversationId: 'c1' });
   const before = pool.get('c1');
   act(() => pool.reset());
   expect(pool.get('c1')).not.toBe(before);
   push(1);
-  expect(heard()).toEqual([['projection', 1]]);
+  expect(readReported()).toEqual([['projection', 1]]);
 });
 
-it('sends a prompt before its channel is there, and keeps no channel for a chat that was left', async () => {
+it('sends a prompt before the channel is connected, and closes the channel of a chat that was left', async () => {
   vi.useFakeTimers();
   fake.answer(backendChannels.getStatus, () => READY_BACKEND);
   fake.answer(sidecarChannels.submitPrompt, () => ({
@@ -159,7 +159,7 @@ it('sends a prompt before its channel is there, and keeps no channel for a chat 
   expect(pool.get('c1')).not.toBe(transport);
 });
 
-it('tells the main process whose tool calls they are', () => {
+it('tells the main process which conversation a tool call belongs to', () => {
   const register = vi.fn(() => ({ success: true as const }));
   fake.answer(backendChannels.registerToolCallOwner, register);
   renderPage({ conversationId: 'c1' });

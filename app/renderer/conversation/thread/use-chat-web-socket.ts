@@ -13,10 +13,10 @@ import { FollowedConversation } from './followed-conversation';
 
 export interface ChatConnection
   extends Pick<ChatController, 'connectionStatus' | 'hasConnectedOnce'> {
-  /** Hands a prompt to the agent runtime of this computer. */
+  /** Submits a prompt through the agent runtime on this computer. */
   sendMessage(command: ActorCommand): Promise<AcceptedCommand>;
   cancelGeneration(targetCommandId: string): Promise<void>;
-  /** Listens to a conversation that was just made, before the page itself shows it. */
+  /** Subscribes to a conversation that was just created, before the page shows it. */
   activateConversation(conversationId: string): void;
 }
 
@@ -35,14 +35,14 @@ function registerToolCallOwners(transport: ConversationRealtimeTransport, conver
 
 interface ChatConnectionInputs {
   conversationId: string | null;
-  /** Of the agent runtime on this computer. */
+  /** The session ID of the agent runtime on this computer. */
   sessionId: string | null;
-  /** Stands for the conversation while there is none. */
+  /** Identifies the chat while it has no conversation yet. */
   sessionKey: string;
   handlers: ConversationHandlers;
 }
 
-/** Binds a chat page to the channel of its conversation. */
+/** Connects a chat page to the realtime channel of its conversation. */
 export function useChatWebSocket({
   conversationId,
   sessionId,
@@ -99,7 +99,7 @@ export function useChatWebSocket({
       const target = pool.get(id);
       pool.retain(id, target);
       try {
-        // The answer comes through the channel; the prompt doesn't wait for it.
+        // The answer arrives through the channel, but the prompt can be sent before the channel is connected.
         void target.connect(id);
         return await submitPromptToRuntime(command, latest().sessionId);
       } finally {

@@ -29,7 +29,7 @@ type LoadedConversation = Pick<
 
 const IDLE: LoaderStatus = { isLoading: false, isLoadingOlder: false, error: null };
 
-/** Loads the conversation of a chat page, and keeps it as the service has it. */
+/** Loads the conversation of a chat page, and keeps it in sync with the cloud service. */
 export function useConversationLoader(
   conversationId: string | null,
   { thread, state }: { thread: ConversationThread; state: ConversationThreadStore['state'] },
@@ -42,15 +42,15 @@ export function useConversationLoader(
     ...IDLE,
     isLoading: conversationId !== null && cache.get(conversationId) === null,
   }));
-  const tellProjection = useEffectEvent(onProjection);
+  const reportProjection = useEffectEvent(onProjection);
   const { writeToken } = metadata;
-  // The page isn't drawn with each word of an answer.
-  const keepUndrawnWords = useEffectEvent(() => {
+  // New text in an answer doesn't always render the page, so the latest state is stored when the conversation closes.
+  const storeUnrenderedState = useEffectEvent(() => {
     const newest = thread.readState();
     if (newest !== state) loader.current?.noteDrawn(newest, writeToken);
   });
 
-  // Before the page is painted: it must not show another conversation's rows.
+  // Runs before the page is painted, so that it never shows another conversation's rows.
   useLayoutEffect(() => {
     if (conversationId === null) {
       if (thread.readState().conversationId !== null) thread.reset();
@@ -61,7 +61,7 @@ export function useConversationLoader(
       conversationId,
       thread,
       cache,
-      onProjection: (projection, source) => tellProjection(projection, source),
+      onProjection: (projection, source) => reportProjection(projection, source),
       onStatus: (change) =>
         setStatus((shown) => {
           const next = { ...shown, ...change };
@@ -70,7 +70,7 @@ export function useConversationLoader(
     });
     loader.current = opened;
     return () => {
-      keepUndrawnWords();
+      storeUnrenderedState();
       loader.current = null;
       opened.close();
     };

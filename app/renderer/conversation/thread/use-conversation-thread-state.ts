@@ -7,7 +7,7 @@ import type { ConversationThreadStore } from './chat-thread';
 import { type ConversationThread, createConversationThread } from './conversation-thread';
 import type { PendingSubmission } from './pending-submissions';
 
-/** The thread of a chat page for as long as the page lives, whatever conversation it comes to show. */
+/** Returns the thread of a chat page. The page keeps the same thread when it opens another conversation. */
 export function useConversationThreadState(
   conversationId: string | null,
   initialProjection: ActorProjection | null,
@@ -17,16 +17,16 @@ export function useConversationThreadState(
   const [thread] = useState(() =>
     createConversationThread(conversationId, initialProjection, initialPending, onLocalCommand),
   );
-  // Not `useSyncExternalStore`: it would draw each of an answer's many changes by itself.
+  // `useSyncExternalStore` would render each of an answer's many changes separately.
   const [state, setState] = useState(thread.readState);
   useLayoutEffect(() => {
-    let drawn = thread.readState();
-    setState(drawn);
+    let rendered = thread.readState();
+    setState(rendered);
     return thread.subscribe(() => {
-      const now = thread.readState();
-      if (hasOnlyMoreWords(drawn, now)) return;
-      drawn = now;
-      setState(now);
+      const current = thread.readState();
+      if (hasOnlyMoreWords(rendered, current)) return;
+      rendered = current;
+      setState(current);
     });
   }, [thread]);
 

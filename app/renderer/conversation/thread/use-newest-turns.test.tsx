@@ -24,7 +24,7 @@ function open(answer: () => unknown) {
   return { render, isKnown: () => bootstrapCacheOf(client).get('c1') !== null };
 }
 
-it('lets a page wait until its newest turns are read, and not again', async () => {
+it('lets a page wait until its newest turns are loaded, but only the first time', async () => {
   const { render, isKnown } = open(() => projection(1, []));
   const turns = render('first');
   expect(isKnown()).toBe(false);
@@ -34,9 +34,9 @@ it('lets a page wait until its newest turns are read, and not again', async () =
 });
 
 it.each([
-  ['are refused', () => reply({}, 500)],
-  ['do not come', () => new Promise(() => {})],
-])('lets a page go on when they %s', async (_what, answer) => {
+  ['cannot be read', () => reply({}, 500)],
+  ['take too long', () => new Promise(() => {})],
+])('stops waiting if the newest turns %s', async (_what, answer) => {
   const { render, isKnown } = open(answer);
   await render('first');
   expect(isKnown()).toBe(false);

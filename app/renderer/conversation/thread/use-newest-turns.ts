@@ -2,12 +2,12 @@ import { useMemo } from 'react';
 import { wait } from '../../services/cloud/wait';
 import { useConversationBootstrapCache } from './bootstrap-cache';
 
-/** As long as one takes a page that still shows the last chat for the click's answer. */
-const LONGEST_MS = 150;
+/** For this long, the last chat may stay visible after a click without seeming slow. */
+const MAX_WAIT_MS = 150;
 
 /**
- * Reads the newest turns of the conversation that a page opens with: its first drawing can wait for them, so
- * that it isn't drawn once without them and then again. Null when nothing has to be read.
+ * Loads the newest turns of the conversation that a page opens with. The page waits for the returned promise, so that
+ * it isn't rendered first without the turns and then again. Returns null if the turns are already in the cache.
  */
 export function useNewestTurns(
   pageKey: string | undefined,
@@ -17,10 +17,10 @@ export function useNewestTurns(
   // biome-ignore lint/correctness/useExhaustiveDependencies: a page that makes its conversation shows it already
   return useMemo(() => {
     if (!conversationId || cache.get(conversationId)) return null;
-    // Not now: other screens hear of what is read, and this one is being drawn. Why it failed, the page itself tells.
+    // Starts after this rendering, because loading updates other components. The page itself reports errors.
     const read = Promise.resolve()
       .then(() => cache.preload(conversationId))
       .catch(() => {});
-    return Promise.race([read, wait(LONGEST_MS)]);
+    return Promise.race([read, wait(MAX_WAIT_MS)]);
   }, [cache, pageKey]);
 }

@@ -1,13 +1,16 @@
 import { useCallback } from 'react';
 import { useConversationBootstrapCache } from './bootstrap-cache';
 
-/** Reads a conversation ahead of its opening; the protected one is never dropped for it. */
+/** Preloads a conversation, without removing the protected one from the cache. */
 type PrefetchConversation = (
   conversationId: string,
   getProtectedConversationId: () => string | null,
 ) => void;
 
-/** What can't be read ahead is read when the conversation opens, which then tells why. */
+/**
+ * Returns a function that preloads a conversation. It ignores errors: opening the conversation tries again and reports
+ * them.
+ */
 export function usePrefetchConversation(): PrefetchConversation {
   const cache = useConversationBootstrapCache();
   return useCallback(

@@ -11,16 +11,16 @@ import { markerRect } from './marked-targets';
 import { createElement, layOverPage, setRect } from './overlay-elements';
 import { OVERLAY_STYLES } from './overlay-styles';
 
-/** Pages can move what they show without telling. */
+/** The interval at which the positions are updated, because pages can move elements without any event. */
 const LAYOUT_MS = 200;
-const NOTE_MS = 4000;
-const NOTE_WIDTH = 260;
-const FROM_THE_POINTER = 14;
+const MESSAGE_MS = 4000;
+const MESSAGE_WIDTH = 260;
+const POINTER_DISTANCE = 14;
 
 interface OverlayActions {
   submit(target: BrowserAnnotationTarget, action: BrowserAnnotationAction, comment: string): void;
   keep(target: BrowserAnnotationTarget, action: BrowserAnnotationAction, comment: string): void;
-  /** The page has taken the overlay out. */
+  /** Called when the page has removed the overlay. */
   onRemoved(): void;
 }
 
@@ -29,7 +29,7 @@ interface Mark {
   pin: HTMLButtonElement;
 }
 
-/** What lies over a page while its user marks it. */
+/** The overlay that shows the annotations on a page and lets the user add more. */
 export class AnnotationOverlay {
   readonly card: CommentCard;
   private readonly host = createElement('div');
@@ -39,7 +39,7 @@ export class AnnotationOverlay {
   private readonly note = createElement('div', 'note');
   private noteTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly markOf = new Map<string, Mark>();
-  /** Drawn, but not sent yet. */
+  /** The new annotation that the user hasn't submitted yet. */
   private draft: BrowserAnnotationTarget | null = null;
   private readonly shields = new FrameShields();
   private frame = 0;
@@ -74,7 +74,7 @@ export class AnnotationOverlay {
 
     this.changes = new MutationObserver(() => {
       const { isConnected, parentElement } = this.host;
-      // A dialog that goes takes it along.
+      // If the overlay was removed together with a dialog, it can be added to the page again.
       if (isConnected || parentElement?.localName === 'dialog') this.scheduleRepaint();
       else actions.onRemoved();
     });
@@ -99,7 +99,9 @@ export class AnnotationOverlay {
 
   holds = (event: Event): boolean => event.composedPath().includes(this.host);
 
-  /** The window holds other marks now. What the user is writing stays, as long as there is its mark. */
+  /**
+   * Shows the current annotations of the window. An open comment card stays open as long as its annotation exists.
+   */
   sync(state: BrowserAnnotationGuestState): void {
     this.state = state;
     this.host.dataset.theme = state.theme;
@@ -112,24 +114,24 @@ export class AnnotationOverlay {
   showHover = (rect: BrowserAnnotationRect | null): void => setRect(this.hover, rect);
   showPreview = (rect: BrowserAnnotationRect | null): void => setRect(this.preview, rect);
 
-  /** Nothing else would tell why this press marks nothing. */
+  /** Explains why the user can't add another annotation. */
   sayFull({ x, y }: { x: number; y: number }): void {
     this.note.textContent = 'This prompt has no room for another mark. Send it, or remove one.';
-    const left = Math.max(0, Math.min(x + FROM_THE_POINTER, innerWidth - NOTE_WIDTH));
+    const left = Math.max(0, Math.min(x + POINTER_DISTANCE, innerWidth - MESSAGE_WIDTH));
     const isLow = y > innerHeight / 2;
     Object.assign(this.note.style, {
       left: `${left}px`,
-      top: isLow ? '' : `${y + FROM_THE_POINTER}px`,
-      bottom: isLow ? `${innerHeight - y + FROM_THE_POINTER}px` : '',
+      top: isLow ? '' : `${y + POINTER_DISTANCE}px`,
+      bottom: isLow ? `${innerHeight - y + POINTER_DISTANCE}px` : '',
     });
     this.note.hidden = false;
     clearTimeout(this.noteTimer);
     this.noteTimer = setTimeout(() => {
       this.note.hidden = true;
-    }, NOTE_MS);
+    }, MESSAGE_MS);
   }
 
-  /** The user has drawn it, and says next what about it. */
+  /** Shows a new annotation and opens its comment card. */
   draw(target: BrowserAnnotationTarget): void {
     this.draft = target;
     this.repaint();
@@ -143,7 +145,10 @@ export class AnnotationOverlay {
     });
   };
 
-  /** Each mark keeps its pin: it may have the focus, or be pressed right now. */
+  /**
+   * Updates the positions of all annotations. Their buttons are reused, because the user may be pressing one or it
+   * may have the focus.
+   */
   repaint(): void {
     this.shields.bringToFront();
     layOverPage(this.host);
@@ -180,8 +185,8 @@ export class AnnotationOverlay {
     setRect(mark.box, rect);
     if (!rect) return;
     const { pin } = mark;
-    // On the mark's corner, as far as the page goes.
-    const offset = (place: number) => `${Math.max(-12, -2 - place)}px`;
+    // Places the button on the corner of the annotation, but not outside the page.
+    const offset = (coordinate: number) => `${Math.max(-12, -2 - coordinate)}px`;
     Object.assign(pin.style, { left: offset(rect.x), top: offset(rect.y) });
     pin.ariaLabel = `${target === this.draft ? 'New annotation' : 'Annotation'} ${number}`;
     if (pin.textContent !== String(number)) pin.textContent = String(number);

@@ -9,7 +9,7 @@ import { isGone, pageViewport } from './marked-targets';
 import { createElement } from './overlay-elements';
 
 const MARGIN = 12;
-/** Between a mark and its card. */
+/** The distance between an annotation and its comment card. */
 const GAP = 18;
 const ROOM_BELOW = 190;
 
@@ -29,7 +29,7 @@ const targetExcerpt = (target: BrowserAnnotationTarget): string =>
 
 interface ShownComment {
   target: BrowserAnnotationTarget;
-  /** "create" for a new mark, "update" for one that the window holds. */
+  /** "create" for a new annotation, "update" for an existing one. */
   action: 'create' | 'update';
   isEditing: boolean;
   number: number;
@@ -38,7 +38,7 @@ interface ShownComment {
 
 interface CardActions {
   submit(target: BrowserAnnotationTarget, action: BrowserAnnotationAction, comment: string): void;
-  /** What has been written so far; nothing once it is given up. */
+  /** Called with the comment after each change, and with an empty string if it is discarded. */
   keep(target: BrowserAnnotationTarget, action: BrowserAnnotationAction, comment: string): void;
   onClosed(shown: ShownComment): void;
 }
@@ -67,7 +67,7 @@ function editorButton(
   return button;
 }
 
-/** Where the user reads, writes and deletes the comment on one mark. */
+/** The card in which the user reads, edits and deletes the comment of an annotation. */
 export class CommentCard {
   readonly element = createElement('section', 'card');
   shown: ShownComment | null = null;
@@ -103,12 +103,15 @@ export class CommentCard {
     const body = isEditing ? this.createEditor(shown) : createElement('p', comment ? '' : 'empty');
     if (!isEditing) body.textContent = comment || 'No comment added';
     this.element.replaceChildren(header, this.note, body);
-    // Nothing that is out of sight takes the focus.
+    // A hidden element can't get the focus.
     this.element.hidden = false;
     (body.querySelector('textarea') ?? close).focus({ preventScroll: true });
   }
 
-  /** Without its mark it stays where it was: else nobody could end it, and the page takes no clicks. */
+  /**
+   * Positions the card next to its annotation. If that is no longer visible, the card stays where it was, because the
+   * page can't be used until the user has closed it.
+   */
   place(mark: BrowserAnnotationRect | null): void {
     if (!this.shown) return;
     this.note.hidden = mark !== null || !isGone(this.shown.target);
@@ -133,24 +136,27 @@ export class CommentCard {
     this.actions.onClosed(shown);
   };
 
-  /** The user has turned to something else: what was written must not be lost by that. */
+  /**
+   * Called when the user clicks outside the card or presses Escape. A changed comment isn't discarded: the card
+   * shakes instead.
+   */
   leave(): void {
     if (editorOutsideAction(this.shown?.isEditing ?? false, this.isDirty) === 'dismiss') {
       this.close();
       return;
     }
     this.element.classList.remove('shaking');
-    // Begins the animation anew.
+    // Reading the width restarts the animation.
     void this.element.offsetWidth;
     this.element.classList.add('shaking');
   }
 
-  /** Whoever writes keeps the keyboard, wherever else he has clicked. */
+  /** Returns the focus to the comment if the user has clicked somewhere else. */
   goOn(): void {
     this.text?.focus({ preventScroll: true });
   }
 
-  /** Enter alone sends the comment; with Shift it breaks the line. Answers whether it has. */
+  /** Submits the comment when the user presses Enter without Shift. Returns whether it did. */
   takeKey({ key, shiftKey, isComposing, keyCode }: KeyboardEvent): boolean {
     const { shown, text } = this;
     const root = this.element.getRootNode() as ShadowRoot;
@@ -162,22 +168,22 @@ export class CommentCard {
 
   private createEditor({ target, action, number, comment }: ShownComment): HTMLElement {
     const editor = createElement('div', 'editor');
-    const text = createElement('textarea');
-    this.text = text;
-    text.maxLength = BROWSER_ANNOTATION_LIMITS.commentChars;
-    text.rows = 1;
-    text.value = comment;
-    text.placeholder = 'Add a comment…';
-    text.ariaLabel = `Comment for annotation ${number}`;
-    text.addEventListener('input', () => {
-      this.isDirty = text.value !== comment;
-      this.actions.keep(target, action, this.isDirty ? text.value : '');
+    const textArea = createElement('textarea');
+    this.text = textArea;
+    textArea.maxLength = BROWSER_ANNOTATION_LIMITS.commentChars;
+    textArea.rows = 1;
+    textArea.value = comment;
+    textArea.placeholder = 'Add a comment…';
+    textArea.ariaLabel = `Comment for annotation ${number}`;
+    textArea.addEventListener('input', () => {
+      this.isDirty = textArea.value !== comment;
+      this.actions.keep(target, action, this.isDirty ? textArea.value : '');
     });
     const label = action === 'create' ? 'Add comment' : 'Save comment';
     const send = editorButton(label, 'send', () =>
-      this.actions.submit(target, action, text.value.trim()),
+      this.actions.submit(target, action, textArea.value.trim()),
     );
-    editor.append(text, send);
+    editor.append(textArea, send);
     return editor;
   }
 }

@@ -1,8 +1,8 @@
 import { BROWSER_ANNOTATION_LIMITS } from '../../contract/annotations';
 
-const MOST = BROWSER_ANNOTATION_LIMITS.selectorChars;
+const MAX_LENGTH = BROWSER_ANNOTATION_LIMITS.selectorChars;
 
-function findsOnly(selector: string, element: Element): boolean {
+function matchesOnly(selector: string, element: Element): boolean {
   try {
     const [found, ...others] = document.querySelectorAll(selector);
     return found === element && others.length === 0;
@@ -16,30 +16,33 @@ function parentOf(element: Element): Element | null {
   return root instanceof ShadowRoot ? root.host : element.parentElement;
 }
 
-function stepOf(element: Element): string {
+function getPathStep(element: Element): string {
   const tag = element.localName;
   const siblings = (element.parentNode as ParentNode | null)?.children ?? [];
-  const twins = [...siblings].filter(({ localName }) => localName === tag);
-  return twins.length > 1 ? `${tag}:nth-of-type(${twins.indexOf(element) + 1})` : tag;
+  const sameTagSiblings = [...siblings].filter(({ localName }) => localName === tag);
+  return sameTagSiblings.length > 1
+    ? `${tag}:nth-of-type(${sameTagSiblings.indexOf(element) + 1})`
+    : tag;
 }
 
 /**
- * By its id, else by its way from the root, or as much of that as there is room for. The way leads into
- * components as if what they draw were their children, which is how agents' tools read it.
+ * Returns a CSS selector for the element: its ID if that is unique, and otherwise the path from the root. If the path
+ * is too long, only its last part is returned. Elements inside web components are treated as their children, which
+ * the tools of agents also understand.
  */
 export function selectorFor(element: Element): string {
   const byId = element.id && `#${CSS.escape(element.id)}`;
-  if (byId && byId.length <= MOST && findsOnly(byId, element)) return byId;
+  if (byId && byId.length <= MAX_LENGTH && matchesOnly(byId, element)) return byId;
   let path = '';
   for (let node: Element | null = element; node; node = parentOf(node)) {
-    const longer = path ? `${stepOf(node)} > ${path}` : stepOf(node);
-    if (longer.length > MOST) break;
-    path = longer;
+    const extendedPath = path ? `${getPathStep(node)} > ${path}` : getPathStep(node);
+    if (extendedPath.length > MAX_LENGTH) break;
+    path = extendedPath;
   }
-  return path || element.localName.slice(0, MOST);
+  return path || element.localName.slice(0, MAX_LENGTH);
 }
 
-/** Null where there is no such element, or no such selector. */
+/** Returns null if no element matches or the selector is invalid. */
 export function findBySelector(selector: string): Element | null {
   try {
     const found = document.querySelector(selector);

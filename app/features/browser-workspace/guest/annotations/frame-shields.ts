@@ -1,17 +1,17 @@
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 import { createElement, layOverPage, setRect } from './overlay-elements';
 
-// What is not drawn at all lets presses through to frames of other sites.
+// An element without any background doesn't receive clicks above frames of other sites.
 const STYLES = `
 :host { all: initial !important; position: fixed !important; inset: 0 !important; z-index: 2147483646 !important;
   pointer-events: none !important; }
 :host([hidden]) { display: none !important; }
 div { position: fixed; top: 0; left: 0; pointer-events: auto; background: rgb(0 0 0 / 0.4%); }
 `;
-/** How long the frames under them have the wheel. */
+/** The time for which the shields are hidden after the user has started to scroll a frame. */
 const SCROLLING_MS = 600;
 
-/** Lie over the frames of a page: a press in a frame reaches nobody but that frame. */
+/** Covers the frames of a page, because clicks inside a frame couldn't be handled otherwise. */
 export class FrameShields {
   private readonly host = createElement('div');
   private readonly root = this.host.attachShadow({ mode: 'closed' });
@@ -32,9 +32,9 @@ export class FrameShields {
 
   cover(frames: readonly Element[]): void {
     const shields = [...this.root.children] as HTMLElement[];
-    for (const surplus of shields.splice(frames.length)) surplus.remove();
-    for (const [place, frame] of frames.entries()) {
-      const shield = shields[place] ?? this.root.appendChild(createElement('div'));
+    for (const unusedShield of shields.splice(frames.length)) unusedShield.remove();
+    for (const [index, frame] of frames.entries()) {
+      const shield = shields[index] ?? this.root.appendChild(createElement('div'));
       setRect(shield, frame.getBoundingClientRect());
     }
   }

@@ -21,12 +21,12 @@ const sample = (x: number, y = 0, changes: Partial<AnnotationPointerSample> = {}
 });
 const release = (x: number, y = 0, changes = {}) => sample(x, y, { buttons: 0, ...changes });
 
-describe('a press on the page', () => {
+describe('pressing a mouse button on the page', () => {
   it.each<[string, Partial<AnnotationPointerSample>]>([
     ['of a script', { isTrusted: false }],
     ['of a second finger', { isPrimary: false }],
     ['of another button', { button: 2, buttons: 2 }],
-  ])('%s marks nothing', (_name, changes) => {
+  ])('doesn’t start a gesture if it is %s', (_name, changes) => {
     expect(beginAnnotationGesture(sample(0, 0, changes))).toEqual(NO_GESTURE);
   });
 
@@ -34,7 +34,7 @@ describe('a press on the page', () => {
     ['a short way', [], 4.9, false],
     ['as far as an area begins', [], 5, true],
     ['far, and back', [40], 1, true],
-  ])('that goes %s', (_name, way, end, isArea) => {
+  ])('selects an area if the pointer moves far enough: %s', (_name, way, end, isArea) => {
     const moved = way.reduce(
       (state, x) => moveAnnotationGesture(state, sample(x)),
       beginAnnotationGesture(sample(0)),
@@ -45,7 +45,7 @@ describe('a press on the page', () => {
     expect(consumeAnnotationClick(state, true)).toEqual({ state: NO_GESTURE, isSwallowed: true });
   });
 
-  it('is not ended by another pointer', () => {
+  it('isn’t ended by the release of another pointer', () => {
     const begun = beginAnnotationGesture(sample(0));
     const { state, drag } = finishAnnotationGesture(begun, release(9, 0, { pointerId: 2 }));
     expect([state, drag]).toEqual([begun, null]);
@@ -53,7 +53,7 @@ describe('a press on the page', () => {
   });
 });
 
-it('keeps what was written from being lost by a click beside it', () => {
+it('editorOutsideAction keeps a changed comment open', () => {
   expect(editorOutsideAction(true, true)).toBe('shake');
   expect(editorOutsideAction(true, false)).toBe('dismiss');
 });

@@ -7,13 +7,16 @@ import type {
   BrowserAnnotationViewport,
 } from '../../contract/annotations';
 
-/** From here on a press draws an area. An area is at least as wide and as high. */
+/**
+ * The distance in pixels from which a press selects an area instead of an element. Also the minimum width and height
+ * of an area.
+ */
 export const DRAG_THRESHOLD = 5;
 
 const MAIN_BUTTON = 0;
 const MAIN_BUTTON_HELD = 1;
 
-/** What counts of a pointer event. */
+/** The properties of a pointer event that matter for annotations. */
 export type AnnotationPointerSample = Pick<
   PointerEvent,
   'isTrusted' | 'isPrimary' | 'button' | 'buttons' | 'pointerId' | 'x' | 'y'
@@ -25,20 +28,20 @@ export interface AnnotationDrag {
   startY: number;
   x: number;
   y: number;
-  /** Stays true when the pointer comes back to where it began. */
+  /** Whether the pointer was moved far enough to select an area. Remains true if it returns to its start. */
   moved: boolean;
 }
 
 export interface AnnotationGestureState {
   drag: AnnotationDrag | null;
-  /** The click that follows a gesture is not for the page. */
+  /** Whether the next click belongs to the annotation and must not reach the page. */
   blockNextClick: boolean;
 }
 
 export const NO_GESTURE: AnnotationGestureState = { drag: null, blockNextClick: false };
 
-export function beginAnnotationGesture(sample: AnnotationPointerSample): AnnotationGestureState {
-  const { isTrusted, isPrimary, button, buttons, pointerId, x, y } = sample;
+export function beginAnnotationGesture(event: AnnotationPointerSample): AnnotationGestureState {
+  const { isTrusted, isPrimary, button, buttons, pointerId, x, y } = event;
   const isPress = button === MAIN_BUTTON && (buttons & MAIN_BUTTON_HELD) !== 0;
   if (!isTrusted || !isPrimary || !isPress) return NO_GESTURE;
   return {
@@ -52,29 +55,29 @@ export const matchesGesture = (
   { isTrusted, isPrimary, pointerId }: AnnotationPointerSample,
 ): boolean => drag !== null && isTrusted && isPrimary && drag.pointerId === pointerId;
 
-function moved(drag: AnnotationDrag, { x, y }: AnnotationPointerSample): AnnotationDrag {
+function updateDrag(drag: AnnotationDrag, { x, y }: AnnotationPointerSample): AnnotationDrag {
   const isFar = Math.hypot(x - drag.startX, y - drag.startY) >= DRAG_THRESHOLD;
   return { ...drag, x, y, moved: drag.moved || isFar };
 }
 
-/** Answers the very same state for a sample of no concern. */
+/** Returns the same object if the event doesn't belong to the gesture. */
 export function moveAnnotationGesture(
   state: AnnotationGestureState,
-  sample: AnnotationPointerSample,
+  event: AnnotationPointerSample,
 ): AnnotationGestureState {
-  const isHeld = (sample.buttons & MAIN_BUTTON_HELD) !== 0;
-  if (!state.drag || !isHeld || !matchesGesture(state, sample)) return state;
-  return { ...state, drag: moved(state.drag, sample) };
+  const isHeld = (event.buttons & MAIN_BUTTON_HELD) !== 0;
+  if (!state.drag || !isHeld || !matchesGesture(state, event)) return state;
+  return { ...state, drag: updateDrag(state.drag, event) };
 }
 
 export function finishAnnotationGesture(
   state: AnnotationGestureState,
-  sample: AnnotationPointerSample,
+  event: AnnotationPointerSample,
 ): { state: AnnotationGestureState; drag: AnnotationDrag | null } {
-  if (!state.drag || sample.button !== MAIN_BUTTON || !matchesGesture(state, sample)) {
+  if (!state.drag || event.button !== MAIN_BUTTON || !matchesGesture(state, event)) {
     return { state, drag: null };
   }
-  return { state: { drag: null, blockNextClick: true }, drag: moved(state.drag, sample) };
+  return { state: { drag: null, blockNextClick: true }, drag: updateDrag(state.drag, event) };
 }
 
 export const applyAnnotationCapacity = (
@@ -82,7 +85,7 @@ export const applyAnnotationCapacity = (
   maxTargets: number,
 ): AnnotationGestureState => (maxTargets === 0 ? NO_GESTURE : state);
 
-/** Clicks that scripts of the page make pass, and block nothing. */
+/** Decides whether a click must not reach the page. Clicks that the page's scripts have created are ignored. */
 export const consumeAnnotationClick = (
   state: AnnotationGestureState,
   isTrusted: boolean,
@@ -91,7 +94,7 @@ export const consumeAnnotationClick = (
     ? { state: NO_GESTURE, isSwallowed: state.blockNextClick }
     : { state, isSwallowed: false };
 
-/** What a click beside the comment card does to it. */
+/** Returns what happens to the comment card when the user clicks outside it. */
 export const editorOutsideAction = (isEditing: boolean, isDirty: boolean): 'shake' | 'dismiss' =>
   isEditing && isDirty ? 'shake' : 'dismiss';
 

@@ -16,14 +16,15 @@ import { type AnnotationDrag, DRAG_THRESHOLD, dragRect, regionDocumentRect } fro
 
 export const pageViewport = () => ({ width: window.innerWidth, height: window.innerHeight });
 
-const isOurs = (element: Element) => element.closest(`[${ANNOTATION_HOST_ATTRIBUTE}]`) !== null;
+const isPartOfOverlay = (element: Element) =>
+  element.closest(`[${ANNOTATION_HOST_ATTRIBUTE}]`) !== null;
 
-/** What the user means by a point of the page; null for the page itself. */
+/** Returns the element that the user means by a point on the page, or null for the page itself. */
 export function elementAt(x: number, y: number): Element | null {
   const [top, below] = document.elementsFromPoint(x, y);
   let element = (FrameShields.isOne(top) ? below : top) ?? null;
-  if (!element || isOurs(element)) return null;
-  // What a component draws is meant, not the component.
+  if (!element || isPartOfOverlay(element)) return null;
+  // Looks for the innermost element inside web components.
   for (let root = element.shadowRoot; root; root = element.shadowRoot) {
     const inner = root.elementFromPoint(x, y);
     if (!inner || !root.contains(inner)) break;
@@ -38,19 +39,19 @@ function visibleRect(element: Element): BrowserAnnotationRect | null {
   return clipRectToViewport({ x, y, width, height }, pageViewport());
 }
 
-/** Cut before it is tidied, too: the text of a whole page is long. */
-const shortText = (text: string | null, most: number): string =>
+/** Truncates the text twice, because the text of a whole page would take long to normalize. */
+const shortText = (text: string | null, maxLength: number): string =>
   (text ?? '')
-    .slice(0, 4 * most)
+    .slice(0, 4 * maxLength)
     .replace(/\s+/g, ' ')
     .trim()
-    .slice(0, most);
+    .slice(0, maxLength);
 
-let made = 0;
+let idCount = 0;
 
-/** Pages without a secure address have no UUIDs. */
+/** `crypto.randomUUID` isn't available on pages without HTTPS. */
 const makeId = (kind: string): string =>
-  `${kind}_${crypto.randomUUID?.() ?? `${Date.now().toString(36)}_${(++made).toString(36)}`}`;
+  `${kind}_${crypto.randomUUID?.() ?? `${Date.now().toString(36)}_${(++idCount).toString(36)}`}`;
 
 const isTooLarge = ({ width, height }: BrowserAnnotationRect) =>
   width * height > LIMITS.maxCaptureArea;
@@ -61,7 +62,8 @@ export function elementTarget(element: Element): BrowserAnnotationElement | null
   const name = ['aria-label', 'alt', 'title']
     .map((each) => element.getAttribute(each))
     .find(Boolean);
-  const field = element instanceof HTMLInputElement ? wordsOnPage(element, new Visibility()) : '';
+  const fieldLabel =
+    element instanceof HTMLInputElement ? wordsOnPage(element, new Visibility()) : '';
   const query = { selector: selectorFor(element) };
   const remembered = new ElementIdentifier().remember(query, element);
   const row = shortText(remembered.row, LIMITS.nameChars);
@@ -72,7 +74,7 @@ export function elementTarget(element: Element): BrowserAnnotationElement | null
     selector: remembered.selector,
     tag: element.localName.slice(0, LIMITS.tagChars),
     role: shortText(element.getAttribute('role'), LIMITS.roleChars),
-    name: shortText(name ?? field, LIMITS.nameChars),
+    name: shortText(name ?? fieldLabel, LIMITS.nameChars),
     textPreview: shortText(element.textContent, LIMITS.textChars),
     ...(row && { row }),
   };
@@ -87,14 +89,17 @@ export function regionTarget(drag: AnnotationDrag): BrowserAnnotationRegion | nu
 
 function elementOf({ selector }: BrowserAnnotationElement): Element | null {
   const element = findBySelector(selector);
-  return element && !isOurs(element) ? element : null;
+  return element && !isPartOfOverlay(element) ? element : null;
 }
 
-/** Pages replace their elements, as after a change of their code. An area is always there. */
+/**
+ * Returns whether the annotated element no longer exists, for example because the page's code has changed. Areas
+ * always exist.
+ */
 export const isGone = (target: BrowserAnnotationTarget): boolean =>
   target.kind === 'element' && elementOf(target) === null;
 
-/** The user may have scrolled on while he wrote about it. */
+/** Scrolls to the target if the user has scrolled away from it while writing the comment. */
 export function bringIntoView(target: BrowserAnnotationTarget): void {
   if (markerRect(target)) return;
   const behavior = 'instant';
@@ -105,7 +110,7 @@ export function bringIntoView(target: BrowserAnnotationTarget): void {
   }
 }
 
-/** Where the target is now; null while nothing of it is in view. */
+/** Returns the current position of the target, or null if it isn't visible. */
 export function markerRect(target: BrowserAnnotationTarget): BrowserAnnotationRect | null {
   if (target.kind === 'region') {
     const rect = regionDocumentRect(target.documentRect, -window.scrollX, -window.scrollY);

@@ -1,13 +1,13 @@
 import type { BrowserAnnotationRect } from '../../contract/annotations';
 
-const HTML = 'http://www.w3.org/1999/xhtml';
+const HTML_NAMESPACE = 'http://www.w3.org/1999/xhtml';
 
-/** Also where the page is a drawing, whose own elements are others. */
+/** Creates an HTML element, even if the page itself is an SVG document. */
 export function createElement<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   className = '',
 ): HTMLElementTagNameMap[Tag] {
-  const element = document.createElementNS(HTML, tag) as HTMLElementTagNameMap[Tag];
+  const element = document.createElementNS(HTML_NAMESPACE, tag) as HTMLElementTagNameMap[Tag];
   element.className = className;
   return element;
 }
@@ -24,14 +24,14 @@ export function setRect(element: HTMLElement, rect: BrowserAnnotationRect | null
 }
 
 /**
- * Lays it over all that the page shows. While the page has a dialog open, nothing can be used but what the
- * dialog holds.
+ * Shows an element above everything else on the page. If the page has a modal dialog open, the element is added to
+ * the dialog, because nothing else can be used then.
  */
 export function layOverPage(host: HTMLElement): void {
   const dialogs = document.querySelectorAll('dialog:modal');
-  const place = dialogs[dialogs.length - 1] ?? document.documentElement;
-  if (host.parentNode === place) return;
+  const parent = dialogs[dialogs.length - 1] ?? document.documentElement;
+  if (host.parentNode === parent) return;
   host.popover = 'manual';
-  place.append(host);
+  parent.append(host);
   host.showPopover();
 }

@@ -1,4 +1,7 @@
-/** The application's sheets don't reach into pages, so its values stand here. */
+/**
+ * The styles of the overlay. The application's style sheets aren't available in guest pages, so its colors are
+ * repeated here.
+ */
 export const OVERLAY_STYLES = `
 :host {
   all: initial !important;

@@ -29,27 +29,30 @@ import {
 } from './marked-targets';
 
 declare global {
-  // For the tools of agents, which share our world: no press reaches the page then.
+  // Used by the tools of agents, which run in the same isolated world. They don't click while the user is annotating.
   var __vostrelIsMarking: (() => boolean) | undefined;
 }
 
-/** After a mark, until the window asks for the next one. */
-const LONGEST_PAUSE_MS = 1500;
+/**
+ * The maximum time between a submitted annotation and the window's next request. During this time, clicks don't reach
+ * the page.
+ */
+const MAX_PAUSE_MS = 1500;
 
 interface Session {
   id: string;
   overlay: AnnotationOverlay;
 }
 
-const stop = (event: Event) => {
+const stopEvent = (event: Event) => {
   event.preventDefault();
   event.stopImmediatePropagation();
 };
 
-/** Lets the user mark things on the page, whenever the main process asks for a mark. */
+/** Lets the user annotate the page whenever the main process requests it. */
 export function provideAnnotations(endpoint: GuestEndpoint): void {
   let session: Session | null = null;
-  // Of the document: the click that ends a session comes after it.
+  // The gesture outlives a session, because its click follows after the session has ended.
   let gesture = NO_GESTURE;
   let capture: { element: Element; pointerId: number } | null = null;
 
@@ -59,12 +62,12 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
   globalThis.__vostrelIsMarking = () => session !== null || isPaused();
 
   const releasePointer = () => {
-    const held = capture;
+    const captured = capture;
     capture = null;
     try {
-      held?.element.releasePointerCapture(held.pointerId);
+      captured?.element.releasePointerCapture(captured.pointerId);
     } catch {
-      // It was lost already.
+      // The pointer capture has already been lost.
     }
   };
   const capturePointer = ({ target, pointerId }: PointerEvent, overlay: AnnotationOverlay) => {
@@ -75,7 +78,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
         capture = { element, pointerId };
         return;
       } catch {
-        // The next one may take it.
+        // Tries the next element.
       }
     }
   };
@@ -85,7 +88,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     session?.overlay.showPreview(null);
   };
 
-  const settle = (keepsClickBlock = false) => {
+  const endSession = (keepsClickBlock = false) => {
     const isBlocked = keepsClickBlock && gesture.blockNextClick;
     clearGesture();
     gesture = { ...NO_GESTURE, blockNextClick: isBlocked };
@@ -95,45 +98,46 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
   const cancelFromPage = () => {
     if (!session) return;
     const { id: sessionId } = session;
-    settle();
+    endSession();
     endpoint.message(CHANNELS.guestCancelled.name, { sessionId });
   };
 
-  type Submit = (
+  type SendAnnotation = (
     target: BrowserAnnotationTarget,
     action: BrowserAnnotationAction,
     comment: string,
   ) => void;
-  const prepare = (...[target, action, comment]: Parameters<Submit>) => {
+  const prepare = (...[target, action, comment]: Parameters<SendAnnotation>) => {
     const rect = markerRect(target) ?? clipRectToViewport(target.rect, pageViewport());
     if (!session || !rect) return null;
-    const placed = { ...target, rect };
-    return prepareAnnotationSubmission(session.id, placed, pageViewport(), action, comment);
+    const updatedTarget = { ...target, rect };
+    return prepareAnnotationSubmission(session.id, updatedTarget, pageViewport(), action, comment);
   };
-  const keep: Submit = (...mark) => {
-    const draft = prepare(...mark);
+  const sendDraft: SendAnnotation = (...annotation) => {
+    const draft = prepare(...annotation);
     if (draft) endpoint.message(CHANNELS.draft.name, draft);
   };
-  const submit: Submit = (...mark) => {
+  const submit: SendAnnotation = (...annotation) => {
     if (!session) return;
-    bringIntoView(mark[0]);
-    const submission = prepare(...mark);
+    bringIntoView(annotation[0]);
+    const submission = prepare(...annotation);
     if (!submission) {
       session.overlay.repaint();
       return;
     }
-    // First: the picture that is taken now shows the page alone.
-    settle(true);
-    pausedUntil = performance.now() + LONGEST_PAUSE_MS;
+    // The overlay must be removed before the message is sent, because the main process then takes a screenshot of the
+    // page.
+    endSession(true);
+    pausedUntil = performance.now() + MAX_PAUSE_MS;
     endpoint.message(CHANNELS.submit.name, submission);
   };
 
   const start = ({ sessionId, ...state }: BrowserAnnotationGuestState) => {
-    // Its click may still be to come when a press fell into the pause.
-    settle(isPaused());
+    // Keeps blocking the next click if the user has pressed the mouse button during the pause.
+    endSession(isPaused());
     const overlay = new AnnotationOverlay(
       { sessionId, ...state },
-      { submit, keep, onRemoved: cancelFromPage },
+      { submit, keep: sendDraft, onRemoved: cancelFromPage },
     );
     session = { id: sessionId, overlay };
   };
@@ -150,10 +154,10 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
   });
   endpoint.subscribe(CHANNELS.cancel.name, (value) => {
     const cancelled = validateGuestCancelMessage(value);
-    if (cancelled && cancelled.sessionId === session?.id) settle();
+    if (cancelled && cancelled.sessionId === session?.id) endSession();
   });
 
-  /** Before the page's own listeners. */
+  /** Adds a listener that is called before those of the page, while a session is active. */
   const listen = <Type extends keyof WindowEventMap>(
     type: Type,
     listener: (event: WindowEventMap[Type], overlay: AnnotationOverlay) => void,
@@ -165,31 +169,31 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
   window.addEventListener(
     'pointerdown',
     (event) => {
-      const begun = beginAnnotationGesture(event);
-      if (!isPaused() || !begun.drag) return;
-      gesture = { ...begun, drag: null };
-      stop(event);
+      const newGesture = beginAnnotationGesture(event);
+      if (!isPaused() || !newGesture.drag) return;
+      gesture = { ...newGesture, drag: null };
+      stopEvent(event);
     },
     { capture: true },
   );
   listen('pointerdown', (event, overlay) => {
     if (gesture.drag || overlay.holds(event)) return;
-    const begun = beginAnnotationGesture(event);
-    if (!begun.drag) return;
+    const newGesture = beginAnnotationGesture(event);
+    if (!newGesture.drag) return;
     if (overlay.card.shown) {
-      // The click that follows is for the card. The page must not hear of its beginning either.
-      stop(event);
+      // The click that follows belongs to the comment card. The page must not get the first part of it either.
+      stopEvent(event);
       return;
     }
     if (!overlay.hasRoom) {
-      gesture = { ...begun, drag: null };
+      gesture = { ...newGesture, drag: null };
       overlay.sayFull(event);
-      stop(event);
+      stopEvent(event);
       return;
     }
-    gesture = begun;
+    gesture = newGesture;
     capturePointer(event, overlay);
-    stop(event);
+    stopEvent(event);
   });
   listen('pointermove', (event, overlay) => {
     if (!overlay.hasRoom || overlay.card.shown) return;
@@ -200,7 +204,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     const moved = moveAnnotationGesture(gesture, event);
     if (moved === gesture) return;
     gesture = moved;
-    stop(event);
+    stopEvent(event);
     if (moved.drag?.moved) {
       overlay.showPreview(clipRectToViewport(dragRect(moved.drag), pageViewport()));
     }
@@ -209,7 +213,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     const { state, drag } = finishAnnotationGesture(gesture, event);
     if (!drag) return;
     gesture = state;
-    stop(event);
+    stopEvent(event);
     releasePointer();
     overlay.showPreview(null);
     const element = drag.moved ? null : elementAt(drag.x, drag.y);
@@ -218,7 +222,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
   });
   listen('pointercancel', (event) => {
     if (!matchesGesture(gesture, event)) return;
-    stop(event);
+    stopEvent(event);
     clearGesture();
   });
   listen('lostpointercapture', (event) => {
@@ -235,10 +239,10 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
       const { state, isSwallowed } = consumeAnnotationClick(gesture, event.isTrusted);
       gesture = state;
       const overlay = session?.overlay;
-      const isBeside = overlay?.card.shown && event.isTrusted && !overlay.holds(event);
-      if (isSwallowed || isBeside) stop(event);
-      // The second of two quick clicks was meant for what has been marked.
-      if (isBeside && !isSwallowed && event.detail < 2) overlay.card.leave();
+      const isOutsideCard = overlay?.card.shown && event.isTrusted && !overlay.holds(event);
+      if (isSwallowed || isOutsideCard) stopEvent(event);
+      // The second click of a double-click was meant for the annotated element.
+      if (isOutsideCard && !isSwallowed && event.detail < 2) overlay.card.leave();
       else if (event.isTrusted) overlay?.card.goOn();
     },
     { capture: true },
@@ -246,27 +250,27 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
   listen('keydown', (event, overlay) => {
     if (!event.isTrusted || !overlay.card.shown) return;
     if (event.key === 'Escape') {
-      stop(event);
+      stopEvent(event);
       overlay.card.leave();
-    } else if (overlay.holds(event) && overlay.card.takeKey(event)) stop(event);
+    } else if (overlay.holds(event) && overlay.card.takeKey(event)) stopEvent(event);
   });
-  // What is written in a comment is no shortcut of the page.
+  // Key presses in a comment must not trigger keyboard shortcuts of the page.
   for (const type of ['keydown', 'keypress', 'keyup'] as const) {
     listen(type, (event, overlay) => {
       if (overlay.holds(event)) event.stopImmediatePropagation();
     });
   }
 
-  // Nor is a press there one beside the page's menus and dialogs, which would close, or take the keyboard back.
-  // The window hears of it all the same.
+  // The page's menus and dialogs must not notice clicks and focus changes in the overlay either. They would close or
+  // take the focus back. The listeners on `window` still get these events.
   for (const type of ['pointerdown', 'mousedown', 'focusin', 'focusout'] as const) {
     document.addEventListener(
       type,
       (event) => {
         if (!session) return;
         const { element, holds } = session.overlay;
-        const isComing = event instanceof FocusEvent && event.relatedTarget === element;
-        if (isComing || holds(event)) event.stopImmediatePropagation();
+        const entersOverlay = event instanceof FocusEvent && event.relatedTarget === element;
+        if (entersOverlay || holds(event)) event.stopImmediatePropagation();
       },
       { capture: true },
     );

@@ -7,7 +7,10 @@ import {
 } from '../../contract/annotations';
 import type { BrowserAnnotationService } from './annotation-service';
 
-/** What the window asks about marks, and what pages tell of them. The registry knows who calls. */
+/**
+ * Registers the handlers for the annotation messages of the window and of guest pages. The channel registry checks
+ * the senders.
+ */
 export function setupBrowserAnnotationIpc(
   channels: ChannelRegistry,
   service: BrowserAnnotationService,

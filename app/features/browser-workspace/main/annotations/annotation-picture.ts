@@ -10,21 +10,21 @@ import { fitImage } from '../fit-image';
 
 type AnnotationPicture = Pick<BrowserAnnotationResult, 'screenshot' | 'warning'>;
 
-/** The part of the picture that shows this part of the page, in whole pixels. */
-function pixelsOf(
+/** Converts a rectangle of the page to whole pixels of its screenshot. */
+function toPixels(
   { x, y, width, height }: BrowserAnnotationRect,
   viewport: BrowserAnnotationViewport,
   image: BrowserAnnotationViewport,
 ): BrowserAnnotationRect {
-  const across = image.width / viewport.width;
-  const down = image.height / viewport.height;
-  const left = Math.floor(x * across);
-  const top = Math.floor(y * down);
+  const horizontalScale = image.width / viewport.width;
+  const verticalScale = image.height / viewport.height;
+  const left = Math.floor(x * horizontalScale);
+  const top = Math.floor(y * verticalScale);
   return {
     x: left,
     y: top,
-    width: Math.min(image.width, Math.ceil((x + width) * across)) - left,
-    height: Math.min(image.height, Math.ceil((y + height) * down)) - top,
+    width: Math.min(image.width, Math.ceil((x + width) * horizontalScale)) - left,
+    height: Math.min(image.height, Math.ceil((y + height) * verticalScale)) - top,
   };
 }
 
@@ -44,7 +44,10 @@ async function encode(image: ShellImage): Promise<AnnotationPicture> {
   return { warning: 'image_too_large' };
 }
 
-/** What a mark and its surroundings look like, or why there is no picture. Never fails. */
+/**
+ * Takes a screenshot of an annotated area and its surroundings. Never throws an error: `warning` contains the reason
+ * if there is no screenshot.
+ */
 export async function captureAnnotation(
   guest: GuestContents,
   rect: BrowserAnnotationRect,
@@ -56,12 +59,12 @@ export async function captureAnnotation(
   }
   try {
     const page = await guest.capture();
-    const pixels = pixelsOf(area, viewport, page.size());
+    const pixels = toPixels(area, viewport, page.size());
     if (page.isEmpty() || !(pixels.width > 0 && pixels.height > 0)) {
       return { warning: 'capture_failed' };
     }
-    const most = { width: LIMITS.maxOutputDimension, height: LIMITS.maxOutputDimension };
-    return await encode(await fitImage(await page.crop(pixels), most));
+    const maxSize = { width: LIMITS.maxOutputDimension, height: LIMITS.maxOutputDimension };
+    return await encode(await fitImage(await page.crop(pixels), maxSize));
   } catch {
     return { warning: 'capture_failed' };
   }

@@ -26,7 +26,7 @@ beforeEach(async () => {
   guest.picture = new FakeImage({ width: 2000, height: 1600 });
 });
 
-const settled = () => new Promise((resolve) => setImmediate(resolve));
+const nextTick = () => new Promise((resolve) => setImmediate(resolve));
 const request = (changes = {}) => ({
   workspaceId: 'w',
   tabId: 't',
@@ -37,26 +37,26 @@ const request = (changes = {}) => ({
   targets: [],
   ...changes,
 });
-/** Waits until the page shows the overlay. */
+/** Starts a pick and waits until the page has received the state for its overlay. */
 async function pick(changes = {}) {
   const answer = service.pick(host, request(changes));
-  await settled();
+  await nextTick();
   return { answer };
 }
-const told = (name: string) =>
+const getMessages = (name: string) =>
   guest.sent
     .filter(({ channel }) => channel.endsWith(`guest:${name}`))
     .map(({ args }) => args[0] as { sessionId: string; targets: unknown[] });
 const submit = (changes = {}) =>
   service.receiveSubmission(guest, {
-    sessionId: told('start').at(-1)?.sessionId,
+    sessionId: getMessages('start').at(-1)?.sessionId,
     target: target('a'),
     viewport,
     ...changes,
   });
 
-describe('a mark on a page', () => {
-  it('comes with its place and its picture, and can be changed and deleted', async () => {
+describe('an annotation', () => {
+  it('contains its position and screenshot, and can be changed and deleted', async () => {
     let { answer } = await pick();
     submit({ comment: 'Green' });
     const made = (await answer) as BrowserAnnotationResult;
@@ -72,7 +72,7 @@ describe('a mark on a page', () => {
     expect(await (await pick({ revision: 1, targets })).answer).toBeNull();
 
     ({ answer } = await pick({ revision: 1, targets, expectedDocumentId }));
-    expect(told('start').at(-1)).toMatchObject({
+    expect(getMessages('start').at(-1)).toMatchObject({
       targets: [made.target],
       comments: { a: 'Green' },
     });
@@ -83,17 +83,20 @@ describe('a mark on a page', () => {
   it.each([
     ['image_too_large', { width: 4000, height: 1500 }, { x: 0, y: 0, width: 2660, height: 1500 }],
     ['capture_failed', viewport, target('a').rect],
-  ])('comes without a picture, with the reason: %s', async (warning, shown, rect) => {
-    guest.capture = async () => {
-      throw new Error('The page is gone.');
-    };
-    const { answer } = await pick();
-    submit({ target: target('a', rect), viewport: shown });
-    expect(await answer).toMatchObject({ warning });
-    expect(await answer).not.toHaveProperty('screenshot');
-  });
+  ])(
+    'has no screenshot but a warning if taking it fails: %s',
+    async (warning, pageViewport, rect) => {
+      guest.capture = async () => {
+        throw new Error('The page is gone.');
+      };
+      const { answer } = await pick();
+      submit({ target: target('a', rect), viewport: pageViewport });
+      expect(await answer).toMatchObject({ warning });
+      expect(await answer).not.toHaveProperty('screenshot');
+    },
+  );
 
-  it('is dropped when the page changes while its picture is taken, and the window hears it once', async () => {
+  it('is discarded if the page changes while the screenshot is taken', async () => {
     const { answer } = await pick();
     let finish = () => {};
     guest.capture = () =>
@@ -101,21 +104,21 @@ describe('a mark on a page', () => {
         finish = () => resolve(new FakeImage(viewport));
       });
     submit();
-    await settled();
+    await nextTick();
     await guest.load('https://shop.example/next');
     expect(await answer).toBeNull();
     const next = await pick({ modeId: 'next' });
     finish();
-    await settled();
-    expect(told('start')).toHaveLength(2);
+    await nextTick();
+    expect(getMessages('start')).toHaveLength(2);
     service.cancel(host, { workspaceId: 'w', tabId: 't', modeId: 'next' });
     expect(await next.answer).toBeNull();
   });
 
-  it('keeps what the user was writing when the page reloads, and nothing that was given up', async () => {
+  it('is kept if the page is reloaded while the user writes it', async () => {
     const write = (comment: string) =>
       service.receiveDraft(guest, {
-        sessionId: told('start').at(-1)?.sessionId,
+        sessionId: getMessages('start').at(-1)?.sessionId,
         target: target('a'),
         viewport,
         action: 'create',
@@ -139,13 +142,13 @@ describe('a mark on a page', () => {
     expect(await last.answer).toMatchObject({ comment: 'Blue', warning: 'capture_failed' });
   });
 
-  it('counts only from the session that runs, and only when it makes sense', async () => {
+  it('is accepted only from the current session, and only if its action is possible', async () => {
     const { answer } = await pick();
     submit({ sessionId: 'forged' });
     submit({ target: target('a', { x: 990, y: 0, width: 99, height: 9 }) });
     submit({ action: 'update' });
-    await settled();
-    expect(told('start')).toHaveLength(3);
+    await nextTick();
+    expect(getMessages('start')).toHaveLength(3);
     submit();
     expect(await answer).toMatchObject({ action: 'create' });
   });
@@ -156,22 +159,22 @@ it.each<[string, () => unknown, boolean]>([
   ['another marking', () => pick({ modeId: 'other' }), true],
   ['another tab', () => service.followGuest('w', 't'), true],
   ['a step inside the page', () => guest.emit('navigation-started', step), true],
-  ['the page', () => service.receiveCancellation(guest, told('start')[0]), true],
+  ['the page', () => service.receiveCancellation(guest, getMessages('start')[0]), true],
   ['the end of the guest', () => guest.discard(), false],
   ['the end of the application', () => service.dispose(), true],
-])('ends by %s', async (_name, end, isTold) => {
+])('picking an annotation is ended by %s', async (_name, end, isPageNotified) => {
   const { answer } = await pick();
   await end();
   expect(await answer).toBeNull();
-  expect(told('cancel').map(({ sessionId }) => sessionId)).toEqual(
-    isTold ? [told('start')[0]?.sessionId] : [],
+  expect(getMessages('cancel').map(({ sessionId }) => sessionId)).toEqual(
+    isPageNotified ? [getMessages('start')[0]?.sessionId] : [],
   );
 });
 const step = { url: 'https://shop.example/cart#top', isMainFrame: true, isSameDocument: true };
 
-it('shows the page what the window holds by now', async () => {
+it('sync sends the window’s current state to the page', async () => {
   await pick();
   expect(await service.sync(host, request())).toBe(false);
   expect(await service.sync(host, request({ revision: 1, maxTargets: 0 }))).toBe(true);
-  expect(told('sync')).toMatchObject([{ maxTargets: 0, theme: 'dark' }]);
+  expect(getMessages('sync')).toMatchObject([{ maxTargets: 0, theme: 'dark' }]);
 });

@@ -22,21 +22,23 @@ import { PageDocuments } from './page-documents';
 
 type Answer = BrowserAnnotationResult | null;
 
-/** The window waits for the user's next mark. */
+/** A request of the window that waits for the user's next annotation. */
 interface PendingPick {
   sessionId: string;
-  /** A mark has come, and is looked at. */
+  /** Whether an annotation from the page is being checked. */
   isSubmitted: boolean;
-  /** The mark on which the user is writing, as far as it has come, until the window has it. */
+  /**
+   * The annotation that the user is still writing. It becomes the answer if the page is left before it is finished.
+   */
   unsent?: BrowserAnnotationResult;
   resolve(answer: Answer): void;
 }
 
-/** One time of marking, in one document of one tab. */
+/** The annotation mode of one tab, which belongs to one document. */
 interface Marking
   extends Pick<BrowserAnnotationPickRequest, 'workspaceId' | 'tabId' | 'modeId' | 'revision'> {
   documentId: string;
-  /** The window has a mark of this document, and names the document from then on. */
+  /** Whether the window has an annotation of this document. Its requests then have to contain the document's ID. */
   isDocumentKnown: boolean;
   guest: GuestContents;
   host: PageContents;
@@ -45,7 +47,7 @@ interface Marking
 }
 
 interface BrowserAnnotationServiceOptions {
-  /** The tab's guest while the user sees it. */
+  /** Returns the tab's guest page if the user can see it, and null otherwise. */
   resolveActiveGuest(
     workspaceId: string,
     tabId: string,
@@ -56,12 +58,12 @@ interface BrowserAnnotationServiceOptions {
 const keyOf = ({ workspaceId, tabId }: Pick<Marking, 'workspaceId' | 'tabId'>) =>
   `${workspaceId}:${tabId}`;
 
-/** The marks of this document; those of others are not drawn. */
-function shownBy(
+/** Returns the state to show in the page. It contains only the annotations of this document. */
+function createPageState(
   { workspaceId, tabId, theme, maxTargets, targets }: BrowserAnnotationPickRequest,
   documentId: string,
 ): Marking['shown'] {
-  const own = targets.filter(
+  const ownTargets = targets.filter(
     ({ source }) =>
       source.workspaceId === workspaceId &&
       source.tabId === tabId &&
@@ -70,24 +72,26 @@ function shownBy(
   return {
     theme,
     maxTargets,
-    targets: own.map(({ target }) => target),
-    comments: Object.fromEntries(own.map(({ target, comment = '' }) => [target.id, comment])),
+    targets: ownTargets.map(({ target }) => target),
+    comments: Object.fromEntries(
+      ownTargets.map(({ target, comment = '' }) => [target.id, comment]),
+    ),
   };
 }
 
-const namesDocument = (
+const matchesDocument = (
   { isDocumentKnown, documentId }: Marking,
   { expectedDocumentId }: BrowserAnnotationCancelScope,
 ) => (expectedDocumentId === undefined ? !isDocumentKnown : expectedDocumentId === documentId);
 
-/** Its address without what may be secret. */
+/** Returns the page's address without parts that may be secret, such as the query. */
 function safePageUrl(address: string): string {
   const url = URL.parse(address);
   const isWeb = url?.protocol === 'http:' || url?.protocol === 'https:';
   return isWeb ? `${url.origin}${url.pathname}`.slice(0, LIMITS.urlChars) : '';
 }
 
-/** Lets users mark what they mean on the pages of the in-app browser. */
+/** Lets users annotate elements and areas on the pages of the built-in browser. */
 export class BrowserAnnotationService {
   private readonly markings = new Map<string, Marking>();
   private readonly documents = new PageDocuments((guest) => this.closeAllOf(guest));
@@ -104,7 +108,10 @@ export class BrowserAnnotationService {
     if (guest) this.documents.forget(guest);
   };
 
-  /** Answers once the user has marked, changed or deleted something; null when there is none to come. */
+  /**
+   * Waits until the user has added, changed or deleted an annotation. Returns null if the annotation mode ends before
+   * that.
+   */
   pick = async (host: PageContents, value: unknown): Promise<Answer> => {
     const request = validatePickBase(value);
     if (!request) return null;
@@ -112,16 +119,18 @@ export class BrowserAnnotationService {
     const documentId = guest && this.documents.idOf(guest);
     if (!documentId) return null;
 
-    const held = this.markings.get(keyOf(request));
-    const isSame =
-      held?.modeId === request.modeId && held.guest === guest && held.documentId === documentId;
-    if (held && isSame) {
-      const isLate = held.pending !== undefined || request.revision < held.revision;
-      if (isLate || !namesDocument(held, request)) return null;
-      this.update(held, request);
-      return this.startPick(held);
+    const existing = this.markings.get(keyOf(request));
+    const isSameMode =
+      existing?.modeId === request.modeId &&
+      existing.guest === guest &&
+      existing.documentId === documentId;
+    if (existing && isSameMode) {
+      const isOutdated = existing.pending !== undefined || request.revision < existing.revision;
+      if (isOutdated || !matchesDocument(existing, request)) return null;
+      this.update(existing, request);
+      return this.startPick(existing);
     }
-    if (held) this.close(held);
+    if (existing) this.close(existing);
     const { workspaceId, tabId, modeId, revision, expectedDocumentId = documentId } = request;
     if (revision !== 0 || expectedDocumentId !== documentId) return null;
     const marking: Marking = {
@@ -133,13 +142,13 @@ export class BrowserAnnotationService {
       guest,
       host,
       isDocumentKnown: false,
-      shown: shownBy(request, documentId),
+      shown: createPageState(request, documentId),
     };
     this.markings.set(keyOf(marking), marking);
     return this.startPick(marking);
   };
 
-  /** The window holds other marks now. */
+  /** Updates the annotations that the page shows, after they have changed in the window. */
   sync = async (host: PageContents, value: unknown): Promise<boolean> => {
     const request = validatePickBase(value);
     if (!request) return false;
@@ -169,7 +178,10 @@ export class BrowserAnnotationService {
     return marking !== undefined;
   };
 
-  /** Pages reload while agents change them: what the user was writing must not go with them. */
+  /**
+   * Keeps the annotation that the user is writing, so that it isn't lost if the page is reloaded. That happens often
+   * while agents change the project.
+   */
   receiveDraft = (guest: GuestContents, value: unknown): void => {
     const marking = this.pickingIn(guest);
     const pick = marking?.pending;
@@ -184,7 +196,7 @@ export class BrowserAnnotationService {
     host.send(BROWSER_ANNOTATION_IPC.onDraft, { modeId, mark: pick.unsent ?? null });
   };
 
-  /** A page's word about a mark. Only its running session has a say. */
+  /** Handles an annotation that a page has sent. Ignores messages that don't belong to the current session. */
   receiveSubmission = (guest: GuestContents, value: unknown): void => {
     const marking = this.pickingIn(guest);
     const pick = marking?.pending;
@@ -217,8 +229,8 @@ export class BrowserAnnotationService {
 
   private find(scope: BrowserAnnotationCancelScope, host: PageContents): Marking | undefined {
     const marking = this.markings.get(keyOf(scope));
-    const isIts = marking?.host === host && marking.modeId === scope.modeId;
-    return isIts && namesDocument(marking, scope) ? marking : undefined;
+    const matches = marking?.host === host && marking.modeId === scope.modeId;
+    return matches && matchesDocument(marking, scope) ? marking : undefined;
   }
 
   private pickingIn = (guest: GuestContents): Marking | undefined =>
@@ -230,7 +242,7 @@ export class BrowserAnnotationService {
   private update(marking: Marking, request: BrowserAnnotationPickRequest): void {
     if (request.revision === marking.revision) return;
     marking.revision = request.revision;
-    marking.shown = shownBy(request, marking.documentId);
+    marking.shown = createPageState(request, marking.documentId);
   }
 
   private startPick(marking: Marking): Promise<Answer> {
@@ -245,7 +257,10 @@ export class BrowserAnnotationService {
     if (!marking.guest.send(GUEST.start, { sessionId, ...marking.shown })) this.close(marking);
   }
 
-  /** What came can't be taken: the page shows what there is, and the user goes on. */
+  /**
+   * Sends the current state to the page again, because an annotation couldn't be accepted. The user can then
+   * continue.
+   */
   private restart(marking: Marking, pick: PendingPick): void {
     if (marking.pending !== pick) return;
     if (!this.isInDocument(marking)) {
@@ -278,7 +293,7 @@ export class BrowserAnnotationService {
       return;
     }
     const picture = await captureAnnotation(guest, submission.target.rect, submission.viewport);
-    // Whatever has changed since has answered the window.
+    // If the annotation mode has ended in the meantime, the window has already received an answer.
     if (marking.pending !== pick) return;
     if (marking.shown.maxTargets === 0) {
       this.restart(marking, pick);
@@ -288,13 +303,16 @@ export class BrowserAnnotationService {
     this.settle(marking, { ...result, ...picture });
   }
 
-  /** What is new needs room, and all else has to be there. */
+  /**
+   * Returns whether the action is possible: there must be room for a new annotation, and any other must already
+   * exist.
+   */
   private makesSense(
     { shown }: Marking,
     { target, action }: Pick<BrowserAnnotationGuestSubmit, 'target' | 'action'>,
   ): boolean {
-    const isHeld = shown.targets.some(({ id }) => id === target.id);
-    return action === 'create' ? !isHeld && shown.maxTargets > 0 : isHeld;
+    const exists = shown.targets.some(({ id }) => id === target.id);
+    return action === 'create' ? !exists && shown.maxTargets > 0 : exists;
   }
 
   private describe(

@@ -4,18 +4,18 @@ import type { GuestContents } from '../../../../shell';
 
 interface PageDocument {
   id: string;
-  /** On its way to another one. */
+  /** Whether the page is loading another document. */
   isNavigating: boolean;
   cleanUps: CleanUps;
 }
 
 const newId = () => `doc_${randomUUID()}`;
 
-/** Tells the documents of each guest apart, the same page loaded anew among them. */
+/** Gives each document of a guest page an ID. A page gets a new ID each time it is loaded. */
 export class PageDocuments {
   private readonly pages = new Map<GuestContents, PageDocument>();
 
-  /** `onLeft` hears when a guest leaves its document, or goes away with it. */
+  /** `onLeft` is called when a guest page leaves its document or is destroyed. */
   constructor(private readonly onLeft: (guest: GuestContents) => void) {}
 
   observe(guest: GuestContents): void {
@@ -32,7 +32,7 @@ export class PageDocuments {
       guest.on('navigated', ({ isSameDocument }) => {
         if (!isSameDocument) page.isNavigating = false;
       }),
-      // Also when nothing has come.
+      // Loading also stops if the navigation didn't lead to a new document.
       guest.on('loading-stopped', () => {
         page.isNavigating = false;
       }),
@@ -43,7 +43,7 @@ export class PageDocuments {
     );
   }
 
-  /** Undefined while there is none that stays. */
+  /** Returns undefined while the page is loading another document. */
   idOf(guest: GuestContents): string | undefined {
     const page = this.pages.get(guest);
     return page && !page.isNavigating && !guest.isDestroyed() ? page.id : undefined;

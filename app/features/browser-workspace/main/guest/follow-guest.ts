@@ -13,36 +13,39 @@ import {
   touch,
 } from './tab-state';
 
-/** Another navigation took the load's place: nothing is wrong. */
+/** The error code of a load that was replaced by another navigation, which isn't a failure. */
 const LOAD_ABORTED = -3;
 
-/** Most pages are whole by then; before, they would show half drawn. */
+/**
+ * The time after which a page that is still loading is shown. Most pages have finished by then and are never shown
+ * incomplete.
+ */
 const HALF_LOADED_MS = 1000;
 
-/** Keeps a tab's record true to the page that shows it. */
+/** Updates a tab's state when its guest page changes. */
 export function followGuest(
   workspaceId: string,
   tabId: string,
   guest: GuestContents,
   owner: Pick<GuestOwner, 'getWorkspace' | 'schedulePersist' | 'emitStateChanged' | 'images'>,
 ): Unsubscribe {
-  const find = () => {
+  const findTab = () => {
     const workspace = owner.getWorkspace(workspaceId);
     const tab = workspace?.tabs.find((each) => each.tabId === tabId);
     return workspace && tab && { workspace, tab };
   };
 
   const refresh = () => {
-    const found = find();
+    const found = findTab();
     if (!found || leavingGuests.has(guest)) return;
     const { workspace, tab } = found;
-    // Every guest begins with an empty page, which must not take the place of the tab's own.
+    // Every guest page starts with an empty document, whose address must not replace that of the tab.
     if (['', 'about:blank'].includes(guest.url()) && tab.url && !tab.viewReady) return;
     tab.isLoading = guest.isLoading();
     if (isPageThere(tab)) {
       tab.canGoBack = guest.canGoBack();
       tab.canGoForward = guest.canGoForward();
-      // A page that failed to load leaves the address before it in the guest.
+      // After a failed load, the guest page still has the previous address.
       if (!tab.loadErrorMessage) readPage(tab, guest);
     }
     touch(workspace);
@@ -50,49 +53,52 @@ export function followGuest(
     owner.emitStateChanged(workspaceId);
   };
 
-  let lateness: NodeJS.Timeout | undefined;
-  const noteDocument = (isThere: boolean) => {
-    clearTimeout(lateness);
-    const { tab } = find() ?? {};
-    if (tab) tab.hasDocument = isThere;
+  let documentTimer: NodeJS.Timeout | undefined;
+  const setHasDocument = (hasDocument: boolean) => {
+    clearTimeout(documentTimer);
+    const { tab } = findTab() ?? {};
+    if (tab) tab.hasDocument = hasDocument;
   };
-  /** A page's end may never come: some tell for ever what their server does. */
-  const awaitDocument = () => {
+  /**
+   * Shows a page after a while even if it is still loading. Some pages never finish, because they keep a connection
+   * open for messages from their server.
+   */
+  const showDocumentLater = () => {
     if (guest.url() === 'about:blank') return;
-    const address = find()?.tab.url;
-    lateness = setTimeout(() => {
-      const { tab } = find() ?? {};
-      // Somebody has asked for another address meanwhile.
+    const address = findTab()?.tab.url;
+    documentTimer = setTimeout(() => {
+      const { tab } = findTab() ?? {};
+      // Another address may have been requested in the meantime.
       if (!tab || leavingGuests.has(guest) || (tab.isLoading && tab.url !== address)) return;
-      noteDocument(true);
+      setHasDocument(true);
       refresh();
-      // One whose first script never ends is found out only by a question.
+      // If the page's first script never ends, only a request that gets no response reveals that.
       if (tab.isLoading) guest.evaluateIsolated(GUEST_WORLD, '0').catch(() => {});
     }, HALF_LOADED_MS).unref();
   };
 
-  let scan: AbortController | null = null;
+  let currentScan: AbortController | null = null;
   const cancelScan = () => {
-    scan?.abort();
-    scan = null;
+    currentScan?.abort();
+    currentScan = null;
   };
   const scanFavicons = async (urls: string[]) => {
     cancelScan();
-    const found = find();
+    const found = findTab();
     if (!found) return;
     const { workspace, tab } = found;
-    const current = new AbortController();
-    scan = current;
+    const controller = new AbortController();
+    currentScan = controller;
     const address = guest.url();
     tab.faviconUrl = null;
     owner.emitStateChanged(workspaceId);
     const icon = await loadBrowserFaviconCandidates(
       urls,
       { images: owner.images, fetch: (url, options) => guest.session.fetch(url, options) },
-      current.signal,
+      controller.signal,
     );
-    const isLate = scan !== current || guest.isDestroyed() || guest.url() !== address;
-    if (isLate || find()?.tab !== tab) return;
+    const isOutdated = currentScan !== controller || guest.isDestroyed() || guest.url() !== address;
+    if (isOutdated || findTab()?.tab !== tab) return;
     tab.faviconUrl = icon;
     touch(workspace);
     owner.schedulePersist();
@@ -102,10 +108,10 @@ export function followGuest(
   const subscriptions = new CleanUps();
   subscriptions.add(
     cancelScan,
-    () => clearTimeout(lateness),
+    () => clearTimeout(documentTimer),
     guest.on('navigated', ({ isSameDocument }) => {
       leavingGuests.delete(guest);
-      const found = find();
+      const found = findTab();
       if (!found) return;
       const { tab } = found;
       clearLoadError(tab);
@@ -113,27 +119,28 @@ export function followGuest(
         tab.title = guest.title() || defaultTabTitle(tab);
       } else {
         cancelScan();
-        noteDocument(false);
+        setHasDocument(false);
         tab.faviconUrl = null;
-        // The title is still that of the page before.
+        // At this point, `guest.title()` still returns the previous page's title.
         tab.title = guest.url();
       }
       refresh();
-      if (!isSameDocument) awaitDocument();
+      if (!isSameDocument) showDocumentLater();
     }),
     guest.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
       if (isMainFrame) leavingGuests.delete(guest);
-      // A page that still loads stays until the next one comes: a download or a mail brings none.
+      // A page that is still loading remains visible, because the navigation may be a download or an email link that
+      // doesn't lead to another page.
       if (!isMainFrame || isSameDocument || guest.isLoading()) return;
-      noteDocument(false);
+      setHasDocument(false);
     }),
     guest.on('leave-asked', () => {
-      // Its user has to see what he would lose.
-      noteDocument(true);
+      // The user has to see the page to decide whether to leave it.
+      setHasDocument(true);
       refresh();
     }),
     guest.on('stuck-changed', () => {
-      const { tab } = find() ?? {};
+      const { tab } = findTab() ?? {};
       if (tab) tab.isStuck = guest.isStuck();
       refresh();
     }),
@@ -142,7 +149,7 @@ export function followGuest(
     guest.on('loading-stopped', refresh),
     guest.on('favicons-changed', (urls) => void scanFavicons(urls)),
     guest.on('load-failed', ({ code, description, url, isMainFrame }) => {
-      const found = find();
+      const found = findTab();
       if (!found || !isMainFrame || code === LOAD_ABORTED) return;
       const error = { code: String(code), message: description };
       recordLoadFailure(found.workspace, found.tab, error, url);

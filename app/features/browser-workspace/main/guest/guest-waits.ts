@@ -1,8 +1,11 @@
 import type { GuestContents } from '../../../../shell';
 
-/** How long the window may take to put a guest element into its page. */
+/** The maximum time until the window begins to create a requested guest page. */
 const ASKING_MS = 5000;
-/** How long the shell may take with it: the first one of a workspace starts a browser. */
+/**
+ * The maximum time until a guest page that is being created is ready. The first one of a workspace has to start a
+ * browser.
+ */
 export const STARTING_MS = 30_000;
 
 interface Wait {
@@ -12,32 +15,32 @@ interface Wait {
   timer?: NodeJS.Timeout;
 }
 
-/** Those who need a tab's guest before the window has registered one. */
+/** Manages the calls that wait until the window has registered a tab's guest page. */
 export class GuestWaits {
   private readonly waits = new Map<string, Wait>();
   private readonly promises = new Map<string, Promise<GuestContents>>();
-  /** When the shell last began a guest of each workspace. */
+  /** The time at which the creation of each workspace's last guest page began. */
   private readonly begunAt = new Map<string, number>();
 
-  /** The shell begins a guest of this workspace. */
+  /** Records that a guest page of this workspace is being created. */
   expect(workspaceId: string): void {
     this.begunAt.set(workspaceId, Date.now());
   }
 
-  /** All who wait for one key share one promise. */
+  /** Returns a promise for the guest page. All calls with the same key share one promise. */
   wait(key: string, workspaceId: string, tabId: string): Promise<GuestContents> {
-    const known = this.promises.get(key);
-    if (known) return known;
+    const existing = this.promises.get(key);
+    if (existing) return existing;
     const promise = new Promise<GuestContents>((resolve, reject) => {
       const wait: Wait = { workspaceId, resolve, reject };
-      const since = Date.now();
-      const check = () => {
-        const isStarting = since - (this.begunAt.get(workspaceId) ?? 0) < STARTING_MS;
-        const left = since + (isStarting ? STARTING_MS : ASKING_MS) - Date.now();
-        if (left > 0) wait.timer = setTimeout(check, left);
+      const startedAt = Date.now();
+      const checkTimeout = () => {
+        const isStarting = startedAt - (this.begunAt.get(workspaceId) ?? 0) < STARTING_MS;
+        const remainingMs = startedAt + (isStarting ? STARTING_MS : ASKING_MS) - Date.now();
+        if (remainingMs > 0) wait.timer = setTimeout(checkTimeout, remainingMs);
         else this.fail(key, `Browser guest registration timed out for tab ${tabId}.`);
       };
-      wait.timer = setTimeout(check, ASKING_MS);
+      wait.timer = setTimeout(checkTimeout, ASKING_MS);
       this.waits.set(key, wait);
     });
     this.promises.set(key, promise);

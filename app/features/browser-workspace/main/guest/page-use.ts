@@ -3,23 +3,23 @@ import type { GuestContents, LeaveAnswer } from '../../../../shell';
 import type { BrowserError } from '../../contract/browser-url';
 import { GUEST_WORLD } from '../../contract/page-tools';
 
-/** On whose behalf something is done with a page. Nobody's is what the application does by itself. */
+/** The person or program that uses a page. "nobody" stands for the application itself. */
 export type PageActor = 'user' | 'agent' | 'nobody';
 
 interface Use {
-  /** Who did something with the page last: what it asks or wants then concerns them. */
+  /** The last one who used the page. Messages and requests of the page concern them. */
   actor: PageActor;
-  /** They haven't ended yet. */
+  /** Whether their action is still running. */
   isActing: boolean;
-  /** Who has pressed or entered something in this document. */
+  /** Those who have pressed a key or button in the current document. */
   hands: Set<PageActor>;
-  /** What the agent does, and to what. */
+  /** Identifies the agent's last call. */
   call: string;
-  /** With this one it has just heard that the page asks before it is left. */
+  /** The call for which the agent was told that the page asks for confirmation before it is left. */
   refused: string | null;
-  /** It had, when it began the same again. */
+  /** Whether the agent has repeated the refused call, so that the page may be left. */
   mayLeave: boolean;
-  /** What the agent has to hear of what it did last. */
+  /** An error or warning that the agent has to receive. */
   news: BrowserError | null;
 }
 
@@ -32,7 +32,7 @@ export const PAGE_ASKS: BrowserError = {
     'The page asks before it is left: what was entered there may not be saved. To leave it all the same, do this again.',
 };
 
-/** Knows for whom a page is used, and by that who decides whether it may be left. */
+/** Keeps track of who uses each page, and decides whether the page may be left if it asks for confirmation. */
 export class PageUse {
   private readonly uses = new WeakMap<GuestContents, Use>();
 
@@ -54,10 +54,10 @@ export class PageUse {
     guest.on('navigated', ({ isSameDocument }) => {
       if (!isSameDocument) use.hands.clear();
     });
-    guest.onLeave(() => judge(use));
+    guest.onLeave(() => decideWhetherToLeave(use));
   }
 
-  /** From here on, what becomes of the page is this one's doing. Null goes on with what was begun last. */
+  /** Records who uses the page from now on. Null continues the last use. */
   begin(guest: GuestContents, actor: PageActor | null, { isInput = false, call = '' } = {}): void {
     const use = this.uses.get(guest);
     if (!use) return;
@@ -70,29 +70,32 @@ export class PageUse {
     if (isInput) use.hands.add(actor);
   }
 
-  /** An agent has done what it wanted. Answers what the page has refused. */
+  /** Ends an agent's call. Returns an error if the page or browser has refused something. */
   end(guest: GuestContents): BrowserError | null {
     const use = this.uses.get(guest);
     if (use?.actor === 'agent') use.isActing = false;
     return this.takeNews(guest);
   }
 
-  /** Some pages want something only after a while. */
+  /** Returns the agent's error or warning, and removes it. Some pages cause one only after the call has ended. */
   takeNews(guest: GuestContents): BrowserError | null {
     const use = this.uses.get(guest);
-    const news = use?.news ?? null;
+    const error = use?.news ?? null;
     if (use) use.news = null;
-    return news;
+    return error;
   }
 
-  /** Browsers let only those pages ask in which somebody has done something. */
+  /**
+   * Returns whether the page can ask for confirmation before it is left. Browsers only allow that if someone has used
+   * the page.
+   */
   mayAsk = (guest: GuestContents): boolean => (this.uses.get(guest)?.hands.size ?? 0) > 0;
 
-  /** Whether the user would lose something that he has written. A page that doesn't answer may hold it. */
+  /** Returns whether the user has entered text that would be lost. Returns true also if the page doesn't respond. */
   async holdsWords(guest: GuestContents): Promise<boolean> {
     if (!this.uses.get(guest)?.hands.has('user')) return false;
-    const ask = () => guest.evaluateIsolated<boolean>(GUEST_WORLD, '__vostrelHoldsWords()');
-    return withDeadline(ask, ANSWER_MS, 'The page does not answer.').catch(() => true);
+    const query = () => guest.evaluateIsolated<boolean>(GUEST_WORLD, '__vostrelHoldsWords()');
+    return withDeadline(query, ANSWER_MS, 'The page does not answer.').catch(() => true);
   }
 
   refuse(guest: GuestContents, message: string): void {
@@ -101,12 +104,12 @@ export class PageUse {
   }
 }
 
-/** The page asks before it is left. */
-function judge(use: Use): LeaveAnswer {
+/** Decides whether the page may be left, after it has asked for confirmation. */
+function decideWhetherToLeave(use: Use): LeaveAnswer {
   const { actor, isActing, hands } = use;
   if (hands.size === 0) return 'leave';
   if (actor === 'user') return 'ask-user';
-  // Nobody has asked for another page: what the user has entered is worth more.
+  // The application itself leaves the page only if the user hasn't entered anything.
   if (actor === 'nobody' || !isActing) return hands.has('user') ? 'stay' : 'leave';
   if (use.mayLeave) return 'leave';
   use.refused = use.call;

@@ -23,15 +23,15 @@ const SUPERSEDED: BrowserLoadResult = {
   },
 };
 
-/** The page before it asks before it is left, and nobody wants to lose it. */
+/** The previous page has asked for confirmation, and wasn't left. */
 const STAYED: BrowserLoadResult = { ok: false, error: PAGE_ASKS };
 
 const isCloudPreview = (url: string) =>
   isManagedCloudPreviewUrl(url) || url.startsWith('vostrel-preview://');
 
-/** Brings addresses into guests: of two loads, the newer one has the word. */
+/** Loads addresses into guest pages. If there are several loads for a page, only the latest one counts. */
 export class TabLoader {
-  /** The newest load of each guest. */
+  /** The token of the latest load of each guest page. */
   private readonly newest = new WeakMap<GuestContents, object>();
 
   constructor(
@@ -39,7 +39,7 @@ export class TabLoader {
     private readonly blank: (workspaceId: string, tab: BrowserTabRecord) => void,
   ) {}
 
-  /** A load that is still on its way has nothing more to say. */
+  /** Makes a running load ineffective. */
   supersede(guest: GuestContents): void {
     this.newest.delete(guest);
     leavingGuests.delete(guest);
@@ -72,15 +72,15 @@ export class TabLoader {
     try {
       await this.bring(tab, guest, url, isCurrent);
       result = { ok: true };
-    } catch (failure) {
+    } catch (loadError) {
       if (isCurrent() && guest.hasStayedOpen()) {
         readPage(tab, guest);
         tab.isLoading = false;
         this.tell(workspace);
         return STAYED;
       }
-      const error = parseLoadError(failure);
-      // The page of a preview that is gone must not answer in its place.
+      const error = parseLoadError(loadError);
+      // The page of a cloud preview that is no longer available must not remain visible.
       if (isCurrent() && isCloudPreview(url)) await guest.load('about:blank').catch(() => {});
       if (isCurrent() && !tab.loadErrorMessage) recordLoadFailure(workspace, tab, error, url);
       const message = tab.loadErrorMessage || error.message;

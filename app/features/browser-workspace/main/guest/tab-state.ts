@@ -6,10 +6,13 @@ import {
   NEW_TAB_TITLE,
 } from '../browser-workspace-types';
 
-/** Guests that are still on the page before the one that was asked for: it tells nothing of their tab any more. */
+/**
+ * Guest pages that still show their previous document while they load another one. Their state must not be copied to
+ * their tab.
+ */
 export const leavingGuests = new WeakSet<GuestContents>();
 
-/** How the parts of a tab's record change together. */
+/** Functions that update related properties of a tab together. */
 
 export function touch(workspace: BrowserWorkspaceRecord): void {
   workspace.updatedAt = new Date().toISOString();
@@ -23,7 +26,7 @@ export function clearLoadError(tab: BrowserTabRecord): void {
   tab.loadErrorMessage = '';
 }
 
-/** No page shows the tab any more. */
+/** Resets the properties that depend on a guest page, after the tab has lost it. */
 export function resetTabView(tab: BrowserTabRecord): void {
   tab.viewReady = false;
   tab.isLoading = false;
@@ -51,7 +54,8 @@ export function readPage(tab: BrowserTabRecord, guest: GuestContents): void {
   }
   tab.url = url || tab.url;
   tab.title = guest.title() || defaultTabTitle(tab);
-  // Not only our own loads bring a page: one that failed may come back by itself, or by going back.
+  // The page may also have been loaded without a request from Vostrel, for example because it has reloaded itself
+  // after a failure, or because the user went back.
   if (url) tab.viewReady = true;
 }
 
@@ -70,7 +74,7 @@ export function recordLoadFailure(
   touch(workspace);
 }
 
-/** Takes "ERR_NAME_NOT_RESOLVED (-105)" apart. */
+/** Splits a message such as "ERR_NAME_NOT_RESOLVED (-105)" into its name and code. */
 export function parseLoadError(error: unknown): BrowserError {
   const text = (error instanceof Error && error.message) || 'Failed to load URL.';
   const [, name, code] = /\b([A-Z_]+)\s+\((-?\d+)\)/.exec(text) ?? [];

@@ -52,19 +52,19 @@ function openBrowser() {
   return { shell, page, tab, blankTab, workspace, owner, guests, attach, register };
 }
 
-const settled = () => new Promise((resolve) => setImmediate(resolve));
+const nextTick = () => new Promise((resolve) => setImmediate(resolve));
 
-describe('a guest that the window registers', () => {
-  it('loads its tab’s address once, and keeps the record true', async () => {
+describe('registering a guest page', () => {
+  it('loads the tab’s address once, and keeps the tab’s state up to date', async () => {
     const { attach, register, tab, owner, guests } = openBrowser();
     const guest = attach();
     register(guest);
-    // The empty page with which it began.
+    // The empty document with which every guest page starts.
     const address = vi.spyOn(guest, 'url').mockReturnValue('about:blank');
     guest.emit('loading-stopped');
     address.mockRestore();
     expect(tab).toMatchObject({ isLoading: true, url: 'https://example.com/' });
-    await settled();
+    await nextTick();
     expect(tab).toMatchObject({ isLoading: false, viewReady: true });
 
     owner.emitStateChanged.mockClear();
@@ -75,7 +75,7 @@ describe('a guest that the window registers', () => {
     await guest.navigate('https://example.com/next');
     expect(tab).toMatchObject({ url: 'https://example.com/next', canGoBack: true });
 
-    // The end of the next page never comes.
+    // This page never finishes loading.
     const url = 'https://example.com/slow';
     vi.spyOn(guest, 'isLoading').mockReturnValue(true);
     vi.spyOn(guest, 'title').mockReturnValue('Slow');
@@ -84,9 +84,9 @@ describe('a guest that the window registers', () => {
     guest.emit('navigation-started', { url, isMainFrame: true, isSameDocument: false });
     guest.emit('navigated', { url, isSameDocument: false });
     expect(tab.hasDocument).not.toBe(true);
-    const shown = { isLoading: true, hasDocument: true, title: 'Slow', canGoForward: true };
-    await eventually(() => expect(tab).toMatchObject(shown));
-    // Nothing comes in its place.
+    const expectedState = { isLoading: true, hasDocument: true, title: 'Slow', canGoForward: true };
+    await eventually(() => expect(tab).toMatchObject(expectedState));
+    // A download doesn't replace the page.
     const download = { url: `${url}.zip`, isMainFrame: true, isSameDocument: false };
     guest.emit('navigation-started', download);
     expect(tab.hasDocument).toBe(true);
@@ -94,7 +94,7 @@ describe('a guest that the window registers', () => {
     expect(tab.hasDocument).toBe(false);
   });
 
-  it('is refused when it is not the caller’s, not the workspace’s or another tab’s', () => {
+  it('fails if the page belongs to another window, workspace or tab', () => {
     const { shell, attach, register, guests } = openBrowser();
     const other = shell.windows.create({ title: 'Other', width: 100, height: 100 }).contents;
     const guest = attach();
@@ -107,7 +107,7 @@ describe('a guest that the window registers', () => {
     expect(guests.get('bws_1', 'tab_1')).toBe(guest);
   });
 
-  it('opens no window: links that want a tab find their way', () => {
+  it('makes links open in tabs, while requests for windows are refused', () => {
     const { attach, register, owner } = openBrowser();
     const guest = attach();
     register(guest);
@@ -122,7 +122,7 @@ describe('a guest that the window registers', () => {
     ]);
   });
 
-  it('tells presses and turns of the wheel, and keeps the application’s keys from the page', () => {
+  it('reports clicks and scrolling, and handles keyboard shortcuts of the application', () => {
     const { attach, register, owner } = openBrowser();
     const guest = attach();
     register(guest);
@@ -147,11 +147,11 @@ describe('a guest that the window registers', () => {
     expect(owner.closeFocusedTab).toHaveBeenCalledOnce();
   });
 
-  it('is forgotten when its process ends, and the tab says so', async () => {
+  it('lasts until its process ends, which the tab reports as an error', async () => {
     const { attach, register, tab, guests } = openBrowser();
     const guest = attach();
     register(guest);
-    await settled();
+    await nextTick();
     guest.crash();
     expect(guests.get('bws_1', 'tab_1')).toBeUndefined();
     expect(tab).toMatchObject({
@@ -159,13 +159,13 @@ describe('a guest that the window registers', () => {
       loadErrorMessage: 'The page stopped working.',
     });
     register(attach());
-    await settled();
+    await nextTick();
     expect(tab).toMatchObject({ loadErrorMessage: '', viewReady: true });
   });
 });
 
-describe('an address for a tab', () => {
-  it('gives way to a newer one without an error', async () => {
+describe('loading an address into a tab', () => {
+  it('is replaced by a newer load without an error', async () => {
     const { attach, register, tab, guests, workspace } = openBrowser();
     const guest = attach();
     register(guest);
@@ -178,11 +178,11 @@ describe('an address for a tab', () => {
     expect(tab).toMatchObject({ url: 'https://two.example/', loadErrorMessage: '' });
   });
 
-  it('is on its way also where the page before has the same one, and still tells of itself', async () => {
+  it('also works for the page’s current address', async () => {
     const { attach, register, tab, guests, workspace } = openBrowser();
     const guest = attach();
     register(guest);
-    await settled();
+    await nextTick();
     const again = guests.load(
       workspace as unknown as BrowserWorkspaceRecord,
       tab,
@@ -196,11 +196,11 @@ describe('an address for a tab', () => {
     expect(tab).toMatchObject({ isLoading: false, viewReady: true });
   });
 
-  it('stays in the tab with the reason when it fails to load', async () => {
+  it('keeps the address in the tab if it fails, with the reason', async () => {
     const { attach, register, tab, guests, workspace } = openBrowser();
     const guest = attach();
     register(guest);
-    await settled();
+    await nextTick();
     const url = 'https://gone.example/';
     guest.failures.set(url, { code: -105, description: 'ERR_NAME_NOT_RESOLVED' });
     expect(
@@ -213,21 +213,21 @@ describe('an address for a tab', () => {
       loadErrorCode: '-105',
       loadErrorMessage: 'ERR_NAME_NOT_RESOLVED',
     });
-    // Its server has come up, and the page tries again by itself.
+    // The server is available again, and the page reloads itself.
     guest.failures.clear();
     await guest.navigate(url);
     expect(tab).toMatchObject({ loadErrorMessage: '', viewReady: true });
     guests.blank('bws_1', tab);
-    await settled();
+    await nextTick();
     expect(tab).toMatchObject({ url: '', title: 'New Tab', loadErrorMessage: '' });
   });
 });
 
-describe('a call that needs a tab’s guest', () => {
+describe('waiting for a tab’s guest page', () => {
   beforeEach(() => void vi.useFakeTimers());
   afterEach(() => void vi.useRealTimers());
 
-  it('gets the one that the window registers, and waits longer while the shell begins one', async () => {
+  it('returns the page that the window registers, even if its start takes long', async () => {
     const { attach, register, guests, owner, blankTab } = openBrowser();
     const early = guests.ensure('bws_1', 'tab_2');
     expect(owner.emitStateChanged).toHaveBeenCalledWith('bws_1');
@@ -240,7 +240,7 @@ describe('a call that needs a tab’s guest', () => {
     expect(blankTab.isLoading).toBe(false);
   });
 
-  it('is not awaited for ever when the shell cannot begin one', async () => {
+  it('ends with an error if the page can’t be started', async () => {
     const { guests, tab, blankTab } = openBrowser();
     tab.isLoading = true;
     guests.expect('bws_1');
@@ -252,7 +252,7 @@ describe('a call that needs a tab’s guest', () => {
     expect(blankTab.loadErrorMessage).toBe('');
   });
 
-  it('is awaited as long as any other, however late after the first guest it comes', async () => {
+  it('gives each page the same time, regardless of when others were started', async () => {
     const { guests, tab } = openBrowser();
     guests.expect('bws_1');
     await vi.advanceTimersByTimeAsync(29_000);
@@ -270,7 +270,7 @@ describe('a call that needs a tab’s guest', () => {
     ['its workspace is removed', (guests) => guests.clearWorkspace('bws_1'), 'was removed.'],
     ['the window’s page reloads', (guests) => guests.clearAll('Reloaded.'), 'Reloaded.'],
   ] as [string, (guests: ReturnType<typeof openBrowser>['guests']) => void, string][])(
-    'fails when %s',
+    'fails if %s',
     async (_why, change, message) => {
       const { guests, blankTab } = openBrowser();
       const waiting = [guests.ensure('bws_1', 'tab_2'), guests.ensure('bws_1', 'tab_2')];

@@ -31,7 +31,7 @@ interface Registration {
   workspaceId: string;
   tabId: string;
   guest: GuestContents;
-  /** The pane that shows the guest; unknown until the window reports it. */
+  /** The size of the pane that shows the guest page. Undefined until the window reports it. */
   viewport?: Size;
   emulation?: EmulatedViewport;
   stopFollowing(): void;
@@ -42,10 +42,10 @@ const INTERACTIONS: Record<string, BrowserGuestInteraction['type']> = {
   mouseWheel: 'scroll',
 };
 
-/** Up to this width a page is shown as on a telephone. */
+/** The maximum width at which a page is displayed as on a mobile phone. */
 const WIDEST_MOBILE = 768;
 
-/** For agents: whoever sees the page is asked in the system's dialog. */
+/** A message for agents. The user is asked to choose a file in a system dialog instead. */
 const FILES_FROM_USER =
   'The page wants a file, which only the user can choose. Nothing is chosen yet.';
 
@@ -59,13 +59,16 @@ function viewportOf({ viewportWidth, viewportHeight }: BrowserGuestRegistration)
 
 export const createWorkspaceGuests: CreateWorkspaceGuests = (owner) => new Guests(owner);
 
-/** Knows which guest shows which tab. The window makes and removes them. */
+/** Keeps track of the guest page of each tab. The window creates and removes the guest pages. */
 class Guests implements WorkspaceGuests {
-  /** All that the shell attached to the window's page, by their ids. */
+  /** All guest pages that belong to the window, by their IDs. */
   private readonly attached = new Map<number, GuestContents>();
   private readonly registrations = new Map<string, Registration>();
   private readonly waits = new GuestWaits();
-  /** Run out when the last guest that each workspace wanted should long be there. */
+  /**
+   * Timers that report guest pages that couldn't be started. Each workspace has one, which restarts with each new
+   * guest page.
+   */
   private readonly starts = new Map<string, NodeJS.Timeout>();
   private readonly loader: TabLoader;
   readonly use = new PageUse();
@@ -102,21 +105,21 @@ class Guests implements WorkspaceGuests {
       throw new Error('Browser guest registration has an unexpected partition.');
     }
     const key = keyOf(workspaceId, tabId);
-    for (const [other, known] of Array.from(this.registrations)) {
-      if (known.guest !== guest || other === key) continue;
-      if (known.tabId !== tabId) {
+    for (const [otherKey, other] of Array.from(this.registrations)) {
+      if (other.guest !== guest || otherKey === key) continue;
+      if (other.tabId !== tabId) {
         throw new Error('Browser guest is already registered to a different tab.');
       }
-      this.move(tabId, known.workspaceId, workspaceId);
+      this.move(tabId, other.workspaceId, workspaceId);
     }
 
     const viewport = viewportOf(registration);
-    const known = this.registrations.get(key);
-    if (known?.guest === guest) {
-      if (viewport) known.viewport = viewport;
+    const existing = this.registrations.get(key);
+    if (existing?.guest === guest) {
+      if (viewport) existing.viewport = viewport;
       return;
     }
-    if (known) this.clear(key);
+    if (existing) this.clear(key);
     const stopFollowing = this.follow(workspaceId, tabId, guest);
     this.registrations.set(key, { workspaceId, tabId, guest, viewport, stopFollowing });
     this.owner.onGuestRegistered?.(workspaceId, tabId, guest);
@@ -133,9 +136,9 @@ class Guests implements WorkspaceGuests {
   ) {
     this.findWorkspace(workspaceId);
     const key = keyOf(workspaceId, tabId);
-    const known = this.registrations.get(key);
-    if (known?.guest.id !== webContentsId) return;
-    if (!known.guest.isDestroyed() && known.guest.host !== caller) {
+    const registration = this.registrations.get(key);
+    if (registration?.guest.id !== webContentsId) return;
+    if (!registration.guest.isDestroyed() && registration.guest.host !== caller) {
       throw new Error('Browser guest unregistration belongs to a different renderer.');
     }
     this.clear(key, { tells: true });
@@ -144,24 +147,24 @@ class Guests implements WorkspaceGuests {
   updateViewport(viewport: BrowserGuestViewport, caller: PageContents): void {
     const { workspaceId, tabId, webContentsId } = viewport;
     this.find(workspaceId, tabId);
-    const known = this.registrations.get(keyOf(workspaceId, tabId));
-    if (known?.guest.id !== webContentsId) return;
-    if (known.guest.isDestroyed() || known.guest.host !== caller) {
+    const registration = this.registrations.get(keyOf(workspaceId, tabId));
+    if (registration?.guest.id !== webContentsId) return;
+    if (registration.guest.isDestroyed() || registration.guest.host !== caller) {
       throw new Error('Browser guest viewport update belongs to a different renderer.');
     }
-    known.viewport = viewportOf(viewport);
+    registration.viewport = viewportOf(viewport);
   }
 
   move(tabId: string, from: string, to: string): boolean {
     const key = keyOf(from, tabId);
-    const known = this.registrations.get(key);
-    if (!known || known.guest.isDestroyed()) return false;
-    known.stopFollowing();
+    const registration = this.registrations.get(key);
+    if (!registration || registration.guest.isDestroyed()) return false;
+    registration.stopFollowing();
     this.registrations.delete(key);
-    const stopFollowing = this.follow(to, tabId, known.guest);
-    this.registrations.set(keyOf(to, tabId), { ...known, workspaceId: to, stopFollowing });
-    this.find(from, tabId).tab.isLoading = known.guest.isLoading();
-    this.waits.settle(keyOf(to, tabId), known.guest);
+    const stopFollowing = this.follow(to, tabId, registration.guest);
+    this.registrations.set(keyOf(to, tabId), { ...registration, workspaceId: to, stopFollowing });
+    this.find(from, tabId).tab.isLoading = registration.guest.isLoading();
+    this.waits.settle(keyOf(to, tabId), registration.guest);
     return true;
   }
 
@@ -172,7 +175,7 @@ class Guests implements WorkspaceGuests {
     if (guest) return guest;
     this.clear(key);
     const waiting = this.waits.wait(key, workspaceId, tabId);
-    // The window sees by this that somebody needs the page, also one that it had given up.
+    // The window creates a guest page for a tab that is loading, even if it had given up on it before.
     tab.isLoading = true;
     this.owner.emitStateChanged(workspaceId);
     try {
@@ -197,10 +200,11 @@ class Guests implements WorkspaceGuests {
     tabId: string,
     viewport: EmulatedViewport | null,
   ): Promise<void> {
-    const known = this.registrations.get(keyOf(workspaceId, tabId));
-    if (!known || known.guest.isDestroyed() || (!viewport && !known.emulation)) return;
-    known.emulation = undefined;
-    await known.guest.emulate(
+    const registration = this.registrations.get(keyOf(workspaceId, tabId));
+    if (!registration || registration.guest.isDestroyed() || (!viewport && !registration.emulation))
+      return;
+    registration.emulation = undefined;
+    await registration.guest.emulate(
       viewport && {
         width: viewport.width,
         height: viewport.height,
@@ -208,14 +212,14 @@ class Guests implements WorkspaceGuests {
         drawingScale: viewport.scale,
       },
     );
-    if (viewport) known.emulation = viewport;
+    if (viewport) registration.emulation = viewport;
   }
 
   getEmulation = (workspaceId: string, tabId: string) =>
     this.registrations.get(keyOf(workspaceId, tabId))?.emulation;
 
   load: WorkspaceGuests['load'] = async (workspace, tab, guest, url, actor) => {
-    // Nobody has asked for another page: what the user has written is worth more.
+    // The application itself doesn't load another page if the user would lose text.
     if (actor === 'nobody' && (await this.use.holdsWords(guest))) {
       readPage(tab, guest);
       this.owner.emitStateChanged(workspace.workspaceId);
@@ -245,7 +249,7 @@ class Guests implements WorkspaceGuests {
     const guest = this.get(workspaceId, tab.tabId);
     if (!guest) return;
     this.loader.supersede(guest);
-    // Agents empty no tab that has a page.
+    // Only users can turn a tab with a page into a blank one.
     this.use.begin(guest, 'user');
     this.emulate(workspaceId, tab.tabId, null).catch(() => {});
     guest.load('about:blank').catch(() => {});
@@ -258,8 +262,8 @@ class Guests implements WorkspaceGuests {
   }
 
   clearWorkspace(workspaceId: string): void {
-    for (const [key, known] of Array.from(this.registrations)) {
-      if (known.workspaceId === workspaceId) this.clear(key);
+    for (const [key, registration] of Array.from(this.registrations)) {
+      if (registration.workspaceId === workspaceId) this.clear(key);
     }
     this.waits.failWorkspace(workspaceId, `Browser workspace ${workspaceId} was removed.`);
   }
@@ -283,14 +287,14 @@ class Guests implements WorkspaceGuests {
   }
 
   private clear(key: string, { tells = false } = {}): void {
-    const known = this.registrations.get(key);
-    if (!known) return;
-    const { workspaceId, tabId, guest } = known;
+    const registration = this.registrations.get(key);
+    if (!registration) return;
+    const { workspaceId, tabId, guest } = registration;
     guest.onNewWindow(() => {});
     this.owner.onGuestRemoved?.(workspaceId, tabId, guest);
     this.registrations.delete(key);
     this.loader.supersede(guest);
-    known.stopFollowing();
+    registration.stopFollowing();
     this.waits.fail(key, 'Browser guest was removed before registration completed.');
     const workspace = this.owner.getWorkspace(workspaceId);
     if (!workspace) return;
@@ -307,7 +311,7 @@ class Guests implements WorkspaceGuests {
     const key = keyOf(workspaceId, tabId);
     guest.onNewWindow((request) => this.route(workspaceId, tabId, guest, request));
     this.use.follow(guest);
-    const refuse = (wish: RefusedWish) => this.refuse(workspaceId, tabId, guest, wish);
+    const refuse = (request: RefusedWish) => this.refuse(workspaceId, tabId, guest, request);
     const subscriptions = new CleanUps();
     subscriptions.add(
       followGuest(workspaceId, tabId, guest, owner),
@@ -323,23 +327,23 @@ class Guests implements WorkspaceGuests {
         if (type) owner.onGuestInteraction?.(workspaceId, tabId, type);
       }),
       guest.on('key-input', (press, input) => {
-        const isSettings = isSettingsShortcut(input);
-        if (!isSettings && !isCloseTabShortcut(input, process.platform)) return;
+        const opensSettings = isSettingsShortcut(input);
+        if (!opensSettings && !isCloseTabShortcut(input, process.platform)) return;
         press.preventDefault();
-        if (isSettings) owner.openSettings();
+        if (opensSettings) owner.openSettings();
         else owner.closeFocusedTab();
       }),
     );
     return subscriptions.run;
   }
 
-  /** A guest without a process is none; the window makes a new one, or gives up. */
+  /** Removes a guest page whose process has ended. The window then creates a new one, or gives up. */
   private lose(key: string): void {
-    const known = this.registrations.get(key);
-    if (!known) return;
+    const registration = this.registrations.get(key);
+    if (!registration) return;
     this.clear(key);
-    const workspace = this.owner.getWorkspace(known.workspaceId);
-    const tab = workspace?.tabs.find(({ tabId }) => tabId === known.tabId);
+    const workspace = this.owner.getWorkspace(registration.workspaceId);
+    const tab = workspace?.tabs.find(({ tabId }) => tabId === registration.tabId);
     if (!workspace || !tab) return;
     const error = { code: 'page_crashed', message: 'The page stopped working.' };
     recordLoadFailure(workspace, tab, error, tab.url);
@@ -347,7 +351,10 @@ class Guests implements WorkspaceGuests {
     this.owner.emitStateChanged(workspace.workspaceId);
   }
 
-  /** Nobody else says that a guest never came, as where its browser finds no room on the disk. */
+  /**
+   * Reports an error for tabs whose guest page was never created, for example because the disk is full. Nothing else
+   * reports that.
+   */
   private giveUpMissing(workspaceId: string): void {
     const workspace = this.owner.getWorkspace(workspaceId);
     const missing = workspace?.tabs.filter(
@@ -360,12 +367,12 @@ class Guests implements WorkspaceGuests {
     this.owner.emitStateChanged(workspaceId);
   }
 
-  private refuse(workspaceId: string, tabId: string, guest: GuestContents, wish: RefusedWish) {
-    this.use.refuse(guest, REFUSALS[wish.kind]);
-    this.owner.onWishRefused?.(workspaceId, tabId, wish);
+  private refuse(workspaceId: string, tabId: string, guest: GuestContents, request: RefusedWish) {
+    this.use.refuse(guest, REFUSALS[request.kind]);
+    this.owner.onWishRefused?.(workspaceId, tabId, request);
   }
 
-  /** Pages open no windows; links that want a tab get one, or this page's own. */
+  /** Opens links in a new tab or in the page's own tab. Pages can't open windows. */
   private route(
     workspaceId: string,
     tabId: string,
@@ -374,7 +381,7 @@ class Guests implements WorkspaceGuests {
   ): void {
     const { disposition, hasPostBody } = request;
     const { url } = normalizeAndValidateBrowserUrl(request.url);
-    // What stands in such a window wants to speak with the page that opened it.
+    // Windows of this kind need a connection to the page that opened them, which isn't supported.
     if (hasPostBody || disposition === 'other') {
       this.refuse(workspaceId, tabId, guest, { kind: 'window' });
       return;

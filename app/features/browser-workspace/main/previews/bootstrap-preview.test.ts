@@ -7,7 +7,7 @@ import type { PreviewConfig } from '../../contract/previews';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { withMissingPackages, withPackages } from './bootstrap-preview';
 
-it('installs the locked packages before the server starts', async () => {
+it('a preview installs missing packages in their locked versions before it starts', async () => {
   const home = await makeFolder(onTestFinished);
   const project = join(home, "Ada's shop");
   const cwd = join(project, 'web');
@@ -40,7 +40,7 @@ it('installs the locked packages before the server starts', async () => {
   expect(readinessCheck.timeoutMs).toBe(330_000);
 
   const moved = { hasMovedPreview: true, canonicalProjectPath: project } as BrowserWorkspaceRecord;
-  // Whoever was killed before the end has left a part of them.
+  // An installation that was interrupted has left only some of the packages.
   const packages = join(project, 'node_modules');
   await mkdir(join(packages, 'vite'), { recursive: true });
   expect(await withMissingPackages(moved, recipe)).toMatchObject({ command: '/bin/sh' });

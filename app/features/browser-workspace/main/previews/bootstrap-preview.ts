@@ -17,7 +17,7 @@ import { readinessTimeoutOf } from './server/wait-for-ready';
 interface PreviewBootstrapCommand {
   command: string;
   args: string[];
-  /** How much longer the server may take to answer. */
+  /** The additional time that the server has to become ready. */
   allowanceMs: number;
 }
 
@@ -28,9 +28,9 @@ async function findLockedFolder(
   folder: string,
   manager: PackageManager,
 ): Promise<string> {
-  for (let place = folder; ; place = dirname(place)) {
-    if (await hasLockfile(getProjectFiles(place), manager)) return place;
-    if (place === root) break;
+  for (let directory = folder; ; directory = dirname(directory)) {
+    if (await hasLockfile(getProjectFiles(directory), manager)) return directory;
+    if (directory === root) break;
   }
   throw new Error(
     `Commit a ${manager} lockfile before moving so preview dependencies can be installed reliably.`,
@@ -43,8 +43,8 @@ const installCommand = (manager: PackageManager) =>
     : [manager, 'install', '--frozen-lockfile'];
 
 /**
- * For a checkout that has only its files yet: a server that a package manager starts gets the packages
- * installed first, exactly as they were locked.
+ * Returns a command that installs the locked package versions and then starts the server, for a new checkout without
+ * packages. Returns the original command if it doesn't start a package manager.
  */
 async function bootstrapPreview(
   dependencyRoot: string,
@@ -52,14 +52,14 @@ async function bootstrapPreview(
   command: string,
   args: readonly string[],
 ): Promise<PreviewBootstrapCommand> {
-  const words = basename(command) === 'env' ? args : [command, ...args];
-  const manager = basename(words[0] ?? '');
+  const commandLine = basename(command) === 'env' ? args : [command, ...args];
+  const manager = basename(commandLine[0] ?? '');
   if (!isPackageManager(manager)) return { command, args: [...args], allowanceMs: 0 };
   const [root, folder] = [await realpath(dependencyRoot), await realpath(cwd)];
   if (!isPathInsideRoot(root, folder)) {
     throw new Error('Preview dependency directory must be inside the project.');
   }
-  const locked = await findLockedFolder(root, folder, manager);
+  const lockedFolder = await findLockedFolder(root, folder, manager);
   if (process.platform === 'win32') {
     throw new Error(
       'Automatic handoff dependency setup currently requires macOS or Linux. Install the saved dependencies and start the preview manually.',
@@ -68,7 +68,7 @@ async function bootstrapPreview(
   const script = [
     'set -e',
     `if [ -z "$${SECOND_TRY}" ]; then`,
-    `cd ${quoteForShell(locked)}`,
+    `cd ${quoteForShell(lockedFolder)}`,
     "printf '%s\\n' 'Installing saved preview dependencies…'",
     installCommand(manager).map(quoteForShell).join(' '),
     'fi',
@@ -82,33 +82,40 @@ async function bootstrapPreview(
   };
 }
 
-/** The recipe with all that has to come first in a folder that was just restored. */
+/**
+ * Returns the configuration with a command that installs the project's packages first, for a folder that was just
+ * restored.
+ */
 export async function withPackages(
-  recipe: PreviewConfig,
+  config: PreviewConfig,
   dependencyRoot: string,
 ): Promise<PreviewConfig> {
-  if (recipe.shell?.enabled) return recipe;
-  const { cwd, command, args, readinessCheck } = recipe;
+  if (config.shell?.enabled) return config;
+  const { cwd, command, args, readinessCheck } = config;
   const { allowanceMs, ...launch } = await bootstrapPreview(dependencyRoot, cwd, command, args);
-  const timeoutMs = readinessTimeoutOf(recipe) + allowanceMs;
-  return { ...recipe, ...launch, readinessCheck: { ...readinessCheck, timeoutMs } };
+  const timeoutMs = readinessTimeoutOf(config) + allowanceMs;
+  return { ...config, ...launch, readinessCheck: { ...readinessCheck, timeoutMs } };
 }
 
-/** What package managers leave in their folder once all of it is there. */
+/** Files that package managers write once they have installed all packages. */
 const INSTALLED = ['.package-lock.json', '.yarn-integrity', '.yarn-state.yml', '.modules.yaml'];
 
 const hasPackages = async (folder: string): Promise<boolean> => {
-  const notes = INSTALLED.map((name) => pathExists(join(folder, 'node_modules', name)));
-  return (await Promise.all(notes)).includes(true);
+  const checks = INSTALLED.map((name) => pathExists(join(folder, 'node_modules', name)));
+  return (await Promise.all(checks)).includes(true);
 };
 
-/** A recipe that came along into a new worktree finds none of its packages there, or some. */
+/**
+ * Adds the installation of packages to a configuration that was copied to a new worktree, if the packages are missing
+ * or incomplete there.
+ */
 export async function withMissingPackages(
   { hasMovedPreview, canonicalProjectPath: root }: BrowserWorkspaceRecord,
-  recipe: PreviewConfig,
+  config: PreviewConfig,
 ): Promise<PreviewConfig> {
-  if (!hasMovedPreview || !root) return recipe;
-  if ((await hasPackages(root)) || (await hasPackages(recipe.cwd))) return recipe;
-  // Without a lock file nobody knows which ones: the server itself says what it lacks.
-  return withPackages(recipe, root).catch(() => recipe);
+  if (!hasMovedPreview || !root) return config;
+  if ((await hasPackages(root)) || (await hasPackages(config.cwd))) return config;
+  // Without a lockfile, the right versions are unknown. The server is then started as it is, and reports the missing
+  // packages.
+  return withPackages(config, root).catch(() => config);
 }

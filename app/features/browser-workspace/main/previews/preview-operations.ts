@@ -2,13 +2,16 @@ import type { BrowserWorkspaceStateSnapshot } from '../../contract/browser-works
 import type { PreviewConfig } from '../../contract/previews';
 
 export interface PreviewStartOptions {
-  /** True unless told otherwise: the window shows the page once it is ready. */
+  /** Whether the window shows the page once the server is ready. Defaults to true. */
   openBrowser?: boolean;
-  /** The folder whose packages are installed first, for a checkout that has only its files yet. */
+  /** The folder whose packages have to be installed before the server starts, because it is a new checkout. */
   dependencyRoot?: string;
 }
 
-/** What others do with a workspace's dev server. A server that fails to start fails no call. */
+/**
+ * The operations on a workspace's preview that other parts of the application use. If the server fails to start, the
+ * returned state contains the error, and the call succeeds.
+ */
 export interface PreviewOperations {
   runPreview(
     workspaceId: string,
@@ -18,9 +21,9 @@ export interface PreviewOperations {
     workspaceId: string,
     options?: PreviewStartOptions,
   ): Promise<BrowserWorkspaceStateSnapshot>;
-  /** Null for an unknown workspace. */
+  /** Returns null if the workspace doesn't exist. */
   stopPreview(workspaceId: string): Promise<BrowserWorkspaceStateSnapshot | null>;
-  /** Stops the server first where the recipe changes it. Null for an unknown workspace. */
+  /** Stops a running server if the configuration changes. Returns null if the workspace doesn't exist. */
   updatePreviewConfig(
     workspaceId: string,
     config: PreviewConfig,

@@ -39,16 +39,18 @@ export interface PreviewServiceOptions extends EnvironmentValuesOptions {
 
 const now = () => new Date().toISOString();
 
-/** Whether more has happened than that the server has printed something. */
-const isNews = (one: PreviewRuntimeRecord, other: PreviewRuntimeRecord) =>
-  // The same moment once more: a secret was taken out of its log.
-  one.updatedAt === other.updatedAt ||
-  one.phase !== other.phase ||
-  one.expectedUrl !== other.expectedUrl ||
-  one.lastError !== other.lastError ||
-  one.lastExitCode !== other.lastExitCode;
+/** Returns whether anything changed besides the server's output. */
+const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRecord) =>
+  // If the time is the same, a secret was removed from the existing output. The window needs that change.
+  before.updatedAt === after.updatedAt ||
+  before.phase !== after.phase ||
+  before.expectedUrl !== after.expectedUrl ||
+  before.lastError !== after.lastError ||
+  before.lastExitCode !== after.lastExitCode;
 
-/** The dev server of each workspace, and the values that it needs from the user. */
+/**
+ * Manages the development server of each workspace, and the environment values that the server needs from the user.
+ */
 export class PreviewService implements PreviewOperations, PreviewMemory {
   readonly environment: EnvironmentValues;
   private readonly manager: PreviewRuntimeManager;
@@ -57,7 +59,7 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   constructor(
     private readonly state: WorkspaceState,
     private readonly options: PreviewServiceOptions,
-    /** A server answers anew, at the address where it was before or at another one. */
+    /** Called when a server has started, or when it has moved to another address while it was running. */
     private readonly onBegun: (workspaceId: string, from: string, to: string) => void,
   ) {
     this.approvals = new BrowserWorkspaceShellApprovalPolicy(options.dialogs, options.mainWindow);
@@ -106,26 +108,29 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     await this.state.ready;
     const workspace = this.state.getWorkspace(workspaceId);
     if (!workspace) return null;
-    const recipe = normalizePreviewConfigForSave(config);
-    const { value, error } = validatePreviewConfig(workspace.canonicalProjectPath, recipe);
+    const normalizedConfig = normalizePreviewConfigForSave(config);
+    const { value, error } = validatePreviewConfig(
+      workspace.canonicalProjectPath,
+      normalizedConfig,
+    );
     if (error) throw new Error(error.message);
     return this.persistPreviewConfig(workspace, value, shellApprovalToken);
   };
 
-  /** Takes a validated recipe. A server that runs by another one is stopped first. */
+  /** Saves a validated configuration. If it differs from the previous one, a running server is stopped first. */
   async persistPreviewConfig(
     workspace: BrowserWorkspaceRecord,
     config: PreviewConfig,
     shellApprovalToken?: string,
   ): Promise<BrowserWorkspaceStateSnapshot> {
     const { workspaceId, previewConfig } = workspace;
-    const recipe = this.approvals.applyShellApprovalToConfig(
+    const approvedConfig = this.approvals.applyShellApprovalToConfig(
       workspaceId,
       previewConfig,
       config,
       shellApprovalToken,
     );
-    const isChanged = !isSameRecipe(previewConfig, recipe);
+    const isChanged = !isSameConfig(previewConfig, approvedConfig);
     const { phase } = workspace.previewRuntime;
     if (isChanged && (phase === 'running' || phase === 'starting')) {
       const stopped = await this.manager.stop(workspaceId);
@@ -134,13 +139,17 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
       }
     }
     if (isChanged) workspace.previewAddress = undefined;
-    workspace.previewConfig = recipe;
+    workspace.previewConfig = approvedConfig;
     const runtime = workspace.previewRuntime;
-    const { expectedUrl } = isChanged ? recipe : runtime;
+    const { expectedUrl } = isChanged ? approvedConfig : runtime;
     this.manager.setState(
       workspaceId,
       runtime.phase === 'unconfigured'
-        ? { ...createDefaultPreviewState(), phase: 'stopped', expectedUrl: recipe.expectedUrl }
+        ? {
+            ...createDefaultPreviewState(),
+            phase: 'stopped',
+            expectedUrl: approvedConfig.expectedUrl,
+          }
         : { ...runtime, expectedUrl, updatedAt: now() },
     );
     return this.noteChange(workspace);
@@ -160,36 +169,43 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   runPreview = (workspaceId: string, options?: PreviewStartOptions) =>
     this.startPreview(workspaceId, false, options);
 
-  /** He sees what runs, and agrees first to a shell command that came from another folder. */
+  /**
+   * Starts the preview when the user asks for it. If its shell command was copied from another folder, the user has
+   * to approve it first.
+   */
   runPreviewForUser = async (workspaceId: string): Promise<BrowserWorkspaceStateSnapshot> => {
     await this.state.ready;
     const workspace = this.state.getWorkspace(workspaceId);
-    const recipe = workspace?.previewConfig;
-    if (workspace && recipe?.shell && !isShellConfigApproved(recipe)) {
-      const { cwd, shell } = recipe;
-      const wanted = { workspaceId, cwd, command: shell.command };
-      const { approvalToken } = await this.requestShellApproval(wanted);
-      if (workspace.previewConfig !== recipe) {
+    const config = workspace?.previewConfig;
+    if (workspace && config?.shell && !isShellConfigApproved(config)) {
+      const { cwd, shell } = config;
+      const request = { workspaceId, cwd, command: shell.command };
+      const { approvalToken } = await this.requestShellApproval(request);
+      if (workspace.previewConfig !== config) {
         throw new Error('The preview was changed meanwhile. Start it again.');
       }
-      await this.persistPreviewConfig(workspace, recipe, approvalToken);
+      await this.persistPreviewConfig(workspace, config, approvalToken);
     }
     return this.runPreview(workspaceId);
   };
 
-  /** A chat goes on in another folder of its project. Nothing starts there by itself. */
-  takeOver(workspace: BrowserWorkspaceRecord, recipe: PreviewConfig | null, from: string): void {
+  /**
+   * Copies the configuration and environment values of a chat that moves to another folder of its project. The
+   * preview isn't started there until someone asks for it.
+   */
+  takeOver(workspace: BrowserWorkspaceRecord, config: PreviewConfig | null, from: string): void {
     const { previewConfig, previewRuntime, canonicalProjectPath: to } = workspace;
     if (!to) return;
-    // A server that is set up later needs them, too.
+    // The environment values are also copied if there is no preview yet, because one that is configured later needs
+    // them too.
     this.environment.takeOver(workspace, from, to);
-    if (!recipe || (previewConfig && previewConfig !== recipe)) return;
-    const moved = movedRecipe(recipe, from, to);
-    if (!isFolder(moved.cwd)) return;
-    workspace.previewConfig = moved;
+    if (!config || (previewConfig && previewConfig !== config)) return;
+    const movedConfig = movedRecipe(config, from, to);
+    if (!isFolder(movedConfig.cwd)) return;
+    workspace.previewConfig = movedConfig;
     workspace.hasMovedPreview = true;
     if (previewRuntime.phase === 'unconfigured') {
-      const { expectedUrl } = moved;
+      const { expectedUrl } = movedConfig;
       const state = { ...createDefaultPreviewState(), phase: 'stopped' as const, expectedUrl };
       this.manager.setState(workspace.workspaceId, state);
     }
@@ -206,12 +222,15 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     return this.state.buildStateSnapshot(workspaceId);
   };
 
-  /** Looks once more at a server that somebody else has started. */
+  /** Checks whether a server that wasn't started by Vostrel is still running. */
   async checkStatus({ workspaceId, previewConfig }: BrowserWorkspaceRecord): Promise<void> {
     if (previewConfig) await this.manager.status(workspaceId, previewConfig);
   }
 
-  /** Before the workspace goes. Fails while its server can't be ended. */
+  /**
+   * Stops the server and forgets its data, before the workspace is removed. Throws an error if the server can't be
+   * stopped.
+   */
   async remove(workspace: BrowserWorkspaceRecord): Promise<void> {
     await this.manager.remove(workspace.workspaceId);
     this.environment.forget(workspace);
@@ -231,19 +250,19 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   ): Promise<BrowserWorkspaceStateSnapshot> {
     await this.state.ready;
     const workspace = this.state.getWorkspace(workspaceId);
-    const recipe = workspace?.previewConfig;
-    if (!workspace || !recipe) throw new Error('Preview is not configured.');
-    assertShellConfigApprovedForRun(recipe);
+    const config = workspace?.previewConfig;
+    if (!workspace || !config) throw new Error('Preview is not configured.');
+    assertShellConfigApprovedForRun(config);
     if (workspace.hasMovedPreview) await this.environment.fillIn(workspace);
     await this.environment.refreshSensitiveValues(workspace);
-    const literals = await this.environment.literalValues(workspace, recipe.cwd);
+    const literals = await this.environment.literalValues(workspace, config.cwd);
     this.manager.setEnvironment(workspaceId, literals);
-    const launched = dependencyRoot
-      ? await withPackages(recipe, dependencyRoot)
-      : await withMissingPackages(workspace, recipe);
+    const launchedConfig = dependencyRoot
+      ? await withPackages(config, dependencyRoot)
+      : await withMissingPackages(workspace, config);
     const { phase } = isRestart
-      ? await this.manager.restart(workspaceId, launched)
-      : await this.manager.run(workspaceId, launched);
+      ? await this.manager.restart(workspaceId, launchedConfig)
+      : await this.manager.run(workspaceId, launchedConfig);
     if (phase === 'running') workspace.hasMovedPreview = false;
     if (phase === 'running' && openBrowser) {
       workspace.previewOpenRevision += 1;
@@ -264,8 +283,9 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     if (!workspace) return;
     const before = workspace.previewRuntime;
     workspace.previewRuntime = state;
-    // Some servers print a lot, and no screen shows it.
-    if (!isNews(before, state)) return;
+    // Some servers print a lot, and the window doesn't show their output. Changes of the output alone are therefore
+    // not sent.
+    if (!hasStatusChanged(before, state)) return;
     workspace.updatedAt = state.updatedAt;
     this.state.schedulePersist();
     const change = { workspaceId, previewRuntime: state };
@@ -283,7 +303,7 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   };
 }
 
-/** Whatever the order of their fields. */
-function isSameRecipe(one: PreviewConfig | null, other: PreviewConfig): boolean {
+/** Compares the configurations without regard to the order of their properties. */
+function isSameConfig(one: PreviewConfig | null, other: PreviewConfig): boolean {
   return isDeepStrictEqual(JSON.parse(JSON.stringify(one)), JSON.parse(JSON.stringify(other)));
 }

@@ -1,6 +1,6 @@
 import { type DescribedTool, defineTool, text } from '../tools/tool-definitions';
 
-const whole = (description: string) => ({ type: 'integer', description });
+const integer = (description: string) => ({ type: 'integer', description });
 
 const TOOLS: (DescribedTool & { capability?: string })[] = [
   {
@@ -37,14 +37,14 @@ const TOOLS: (DescribedTool & { capability?: string })[] = [
       readiness_url: text(
         'Loopback http(s) URL for http readiness probes. Defaults to expected_url.',
       ),
-      readiness_port: whole('Port for port readiness probes.'),
+      readiness_port: integer('Port for port readiness probes.'),
       readiness_host: text('Loopback host for port readiness probes. Defaults to loopback.'),
       readiness_expect_status: {
         type: 'array',
         items: { type: 'integer' },
         description: 'Acceptable HTTP status codes for http readiness probes.',
       },
-      readiness_timeout_ms: whole('Readiness timeout in milliseconds.'),
+      readiness_timeout_ms: integer('Readiness timeout in milliseconds.'),
     },
     required: ['command', 'expected_url'],
     examples: [
@@ -120,7 +120,7 @@ const TOOLS: (DescribedTool & { capability?: string })[] = [
   },
 ];
 
-/** What agents are told of dev servers and environment values. */
+/** Creates the descriptions that agents get of the tools for previews and environment values. */
 export const createPreviewToolDefinitions = () =>
   TOOLS.map(({ capability = 'preview', ...tool }) =>
     defineTool(tool, { type: capability, version: 'v1' }),

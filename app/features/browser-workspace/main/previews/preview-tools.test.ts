@@ -69,7 +69,7 @@ const recipe = async (code = SERVER) => {
   };
 };
 
-it('goes from a recipe to a running server and back', async () => {
+it('previews can be configured, run, reconfigured and stopped by an agent', async () => {
   expect(await call('status', {}, 'new', null)).toMatchObject({
     success: false,
     state: { phase: 'unconfigured', configured: false },
@@ -91,7 +91,7 @@ it('goes from a recipe to a running server and back', async () => {
     success: true,
     state: { phase: 'running', expectedUrl: first.expected_url },
   });
-  // The same once more changes nothing; another one stops it.
+  // Saving the same configuration again leaves the server running. A different one stops it.
   expect((await call('configure', first)).state.phase).toBe('running');
   const second = await recipe('console.log("No"); process.exit(2)');
   expect((await call('configure', second)).state).toMatchObject({
@@ -107,8 +107,8 @@ it('goes from a recipe to a running server and back', async () => {
   expect(await call('stop')).toMatchObject({ success: true, state: { phase: 'stopped' } });
 });
 
-it('keeps its pages when it is started again and answers on another port', async () => {
-  // As servers do that take the next free one.
+it('a preview that is restarted on another port keeps its open pages', async () => {
+  // Simulates servers that use the next free port.
   const code = `const server = require('node:http').createServer((_, response) => response.end());
     server.listen(0, '127.0.0.1', () => console.log('Local: http://127.0.0.1:' + server.address().port + '/'));
     server.on('request', ({ url }) => url === '/end' && process.exit());`;
@@ -127,7 +127,7 @@ it('keeps its pages when it is started again and answers on another port', async
   expect((await look('chat')).state?.previewAddress).toBe(second.href);
 });
 
-it('tells a stopped one from that of another chat, which answers at its address now', async () => {
+it('a stopped preview reports that another chat uses its address', async () => {
   const wanted = await recipe();
   await call('configure', wanted);
   await call('run');
@@ -141,7 +141,7 @@ it('tells a stopped one from that of another chat, which answers at its address 
   expect(await isReplaced()).toBe(true);
 });
 
-it('shows its page to nobody who looks at another chat, and ends with the last chat', async () => {
+it('a preview opens only in the visible chat, and stops when the last chat is deleted', async () => {
   const { workspaceId } = await look('seen');
   const wanted = await recipe();
   await call('configure', wanted, 'unseen');
@@ -152,13 +152,13 @@ it('shows its page to nobody who looks at another chat, and ends with the last c
 
   await service.teardownConversation('unseen');
   expect((await fetch(wanted.expected_url)).ok).toBe(true);
-  // A new chat beside it needs no server yet.
+  // The server isn’t needed by a new chat that has no messages yet.
   await look('draft:shop');
   await service.teardownConversation('seen');
   await expect(fetch(wanted.expected_url)).rejects.toThrow();
 });
 
-it('ends with the last chat that is not archived, which keeps its pages', async () => {
+it('a preview stops when its last chat is archived, but its pages are kept', async () => {
   const wanted = await recipe();
   await call('configure', wanted, 'one');
   await call('run', {}, 'one');
@@ -174,7 +174,7 @@ it('ends with the last chat that is not archived, which keeps its pages', async 
   expect((await look('other')).state.tabs).toMatchObject([{ url: 'https://example.com/' }]);
 });
 
-it('goes along into a new folder, and waits there until somebody starts it', async () => {
+it('a preview is copied to the chat’s new folder, but only starts on request', async () => {
   const wanted = await recipe();
   const file = join(shop(), 'server.cjs');
   writeFileSync(file, SERVER.replace('argv[1]', 'argv[2]'));
@@ -197,7 +197,7 @@ it('goes along into a new folder, and waits there until somebody starts it', asy
   });
 });
 
-it('starts nothing that was changed while its user was asked for his consent', async () => {
+it('a preview isn’t started if it was changed while the user approved its command', async () => {
   const { cwd, expected_url: expectedUrl } = await recipe();
   const config = {
     version: 1,
@@ -230,7 +230,7 @@ it('starts nothing that was changed while its user was asked for his consent', a
   });
 });
 
-it('ends where the last chat has gone to another folder', async () => {
+it('a preview stops when its last chat has moved to another folder', async () => {
   const wanted = await recipe();
   await call('configure', wanted, 'one');
   await call('run', {}, 'one');
@@ -243,7 +243,7 @@ it('ends where the last chat has gone to another folder', async () => {
   await eventually(() => expect(fetch(wanted.expected_url)).rejects.toThrow());
 });
 
-it('tells agents of every tool that it has', () => {
+it('agents get a description of every preview tool', () => {
   const names = createPreviewToolDefinitions().map(({ name }) => name);
   expect(names).toHaveLength(5);
   for (const name of names) {

@@ -14,7 +14,7 @@ import type { PreviewStartOptions } from './preview-operations';
 import type { PreviewService } from './preview-service';
 import { buildPreviewConfigFromToolParams } from './recipe/recipe-from-tool';
 
-/** What an agent is told of a workspace's dev server. */
+/** Builds the state of a workspace's preview that agents receive. */
 function buildPreviewRuntimeState({
   previewConfig,
   previewRuntime,
@@ -39,13 +39,13 @@ export const unavailablePreviewState = (): PreviewRuntimeState => ({
   configured: false,
 });
 
-const answer = (workspace: BrowserWorkspaceRecord, error: BrowserError | null = null) => ({
+const createResult = (workspace: BrowserWorkspaceRecord, error: BrowserError | null = null) => ({
   success: error === null,
   state: buildPreviewRuntimeState(workspace),
   error: error ?? emptyBrowserError(),
 });
 
-/** The agents' way to a project's dev server. */
+/** Implements the tools with which agents control a project's preview. */
 export class PreviewTools {
   constructor(private readonly previews: PreviewService) {}
 
@@ -55,9 +55,9 @@ export class PreviewTools {
   ): Promise<PreviewConfigureResult> {
     const { canonicalProjectPath } = workspace;
     const { value, error } = buildPreviewConfigFromToolParams(canonicalProjectPath, params);
-    if (error) return answer(workspace, error);
+    if (error) return createResult(workspace, error);
     await this.previews.persistPreviewConfig(workspace, value);
-    return answer(workspace);
+    return createResult(workspace);
   }
 
   async runPreviewToolTarget(
@@ -67,7 +67,7 @@ export class PreviewTools {
   ): Promise<PreviewRunResult> {
     const { workspaceId } = workspace;
     if (!workspace.previewConfig) {
-      return answer(workspace, {
+      return createResult(workspace, {
         code: 'preview_not_configured',
         message: 'Preview is not configured. Describe it with preview_configure first.',
       });
@@ -78,29 +78,30 @@ export class PreviewTools {
     } catch (error) {
       const { code = 'preview_run_failed' } =
         this.previews.environment.restorationErrors.get(workspaceId) ?? {};
-      return answer(workspace, { code, message: messageOf(error) });
+      return createResult(workspace, { code, message: messageOf(error) });
     }
     const { phase, lastError } = workspace.previewRuntime;
-    if (phase === 'running') return answer(workspace);
-    return answer(workspace, {
+    if (phase === 'running') return createResult(workspace);
+    return createResult(workspace, {
       code: isPortConflict(lastError) ? 'preview_port_conflict' : 'preview_run_failed',
       message: lastError || 'Preview did not reach running.',
     });
   }
 
   async stopPreviewToolTarget(workspace: BrowserWorkspaceRecord): Promise<PreviewStopResult> {
-    const failed = (message: string) => answer(workspace, { code: 'preview_stop_failed', message });
+    const failed = (message: string) =>
+      createResult(workspace, { code: 'preview_stop_failed', message });
     try {
       await this.previews.stopPreview(workspace.workspaceId);
     } catch (error) {
       return failed(messageOf(error));
     }
     const { phase, lastError } = workspace.previewRuntime;
-    return phase === 'failed' ? failed(lastError ?? '') : answer(workspace);
+    return phase === 'failed' ? failed(lastError ?? '') : createResult(workspace);
   }
 
   async previewStatusToolTarget(workspace: BrowserWorkspaceRecord): Promise<PreviewStatusResult> {
     await this.previews.checkStatus(workspace);
-    return answer(workspace);
+    return createResult(workspace);
   }
 }

@@ -14,17 +14,20 @@ export const createDefaultPreviewState = (updatedAt = new Date()): PreviewRuntim
 
 const isText = (value: unknown): value is string => typeof value === 'string';
 
-/** Its folder may have another real path by now, which voids the approval of a shell command. */
+/**
+ * Reads a saved preview configuration, or returns null if it is invalid. The real path of its folder may have changed
+ * since. In that case, the approval of its shell command is no longer valid.
+ */
 export function readSavedRecipe(saved: unknown): PreviewConfig | null {
   if (!isRecord(saved) || !isRecord(saved.readinessCheck) || !Array.isArray(saved.args))
     return null;
   const { cwd, command, expectedUrl } = saved;
   if (!isText(cwd) || !isText(command) || !isText(expectedUrl)) return null;
-  const recipe = saved as unknown as PreviewConfig;
-  return isAbsolute(cwd) ? { ...recipe, cwd: canonicalFolder(cwd) } : recipe;
+  const config = saved as unknown as PreviewConfig;
+  return isAbsolute(cwd) ? { ...config, cwd: canonicalFolder(cwd) } : config;
 }
 
-/** No server of an earlier run is known to this one. */
+/** Reads the saved state of a preview. A server that was running when the application ended counts as stopped. */
 export function readSavedRuntime(saved: unknown): PreviewRuntimeRecord {
   const initial = createDefaultPreviewState(new Date(0));
   const runtime = isRecord(saved)

@@ -4,15 +4,15 @@ import { BrowserInspectionTimeoutError, BrowserOperationCancelledError } from '.
 export const BROWSER_POLL_INTERVAL_MS = 100;
 
 const DEFAULT_MS = 5000;
-const LEAST_MS = 100;
-const MOST_MS = 30_000;
+const MIN_MS = 100;
+const MAX_MS = 30_000;
 
 export function clampActionTimeout(value: number): number {
-  const asked = Number.isFinite(value) && value > 0 ? Math.floor(value) : DEFAULT_MS;
-  return Math.min(MOST_MS, Math.max(LEAST_MS, asked));
+  const requestedMs = Number.isFinite(value) && value > 0 ? Math.floor(value) : DEFAULT_MS;
+  return Math.min(MAX_MS, Math.max(MIN_MS, requestedMs));
 }
 
-/** How long a call may take as a whole. */
+/** The time limit of a tool call. */
 export class ActionTime {
   private readonly endsAt: number;
 
@@ -24,14 +24,17 @@ export class ActionTime {
     return Math.max(0, this.endsAt - Date.now());
   }
 
-  /** Until the next look at the page; ends at once with the call. */
+  /** Waits until the page should be checked again. Returns early if the call is canceled or its time is over. */
   async pause(signal?: AbortSignal): Promise<void> {
     const ms = Math.min(BROWSER_POLL_INTERVAL_MS, this.leftMs);
     await pause(ms, undefined, { signal }).catch(() => {});
   }
 }
 
-/** The work itself goes on; nobody waits for it any longer. */
+/**
+ * Waits for the work, but not longer than `timeoutMs`. The work itself isn't interrupted if the time is over or the
+ * call is canceled.
+ */
 export async function pageInspectionWithTimeout<Result>(
   work: Promise<Result>,
   timeoutMs: number,
@@ -39,7 +42,7 @@ export async function pageInspectionWithTimeout<Result>(
 ): Promise<Result> {
   let timer: NodeJS.Timeout | undefined;
   let abort = () => {};
-  const ended = new Promise<never>((_resolve, reject) => {
+  const interrupted = new Promise<never>((_resolve, reject) => {
     abort = () => reject(new BrowserOperationCancelledError('Browser inspection cancelled.'));
     timer = setTimeout(
       () => reject(new BrowserInspectionTimeoutError('Page inspection timed out.')),
@@ -49,11 +52,11 @@ export async function pageInspectionWithTimeout<Result>(
     else signal?.addEventListener('abort', abort, { once: true });
   });
   try {
-    return await Promise.race([ended, work]);
+    return await Promise.race([interrupted, work]);
   } finally {
     clearTimeout(timer);
     signal?.removeEventListener('abort', abort);
-    // Its failure is nobody's concern now.
+    // Prevents an unhandled rejection if the work fails after this function has returned.
     work.catch(() => {});
   }
 }

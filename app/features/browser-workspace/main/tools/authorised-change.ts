@@ -6,7 +6,7 @@ export type PageChange =
   | { tool: 'select'; request: Omit<SelectionRequest, 'token' | 'expected'> }
   | { tool: 'setValue'; request: Omit<ValueRequest, 'token'> };
 
-interface Sentences {
+interface Messages {
   documentChanged: string;
   notApplied: { code: string; message: string };
   timeout: string;
@@ -14,13 +14,13 @@ interface Sentences {
 }
 
 /**
- * Changes a field as soon as the page lets it, and at most once; then asks whether the page has kept
- * the change. Answers the values that the field has.
+ * Changes a field as soon as the page allows it, but only once. Then checks whether the page has kept the change.
+ * Returns the values of the field.
  */
 export async function changePage(
   action: PageAction,
   { tool, request }: PageChange,
-  sentences: Sentences,
+  messages: Messages,
 ): Promise<string[]> {
   const { runtime, guest, time, signal } = action;
   const revision = runtime.revision(guest);
@@ -28,10 +28,10 @@ export async function changePage(
   const check = () => {
     action.check();
     if (runtime.revision(guest) === revision && guest.url() === url) return;
-    throw new ToolFailure('document_changed', sentences.documentChanged);
+    throw new ToolFailure('document_changed', messages.documentChanged);
   };
-  const look = async (pass: Promise<PageOutcome>) => {
-    const outcome = await pass;
+  const readOutcome = async (result: Promise<PageOutcome>) => {
+    const outcome = await result;
     action.matchCount = outcome.matchCount;
     if (outcome.status === 'error') throw new ToolFailure(outcome.code, outcome.message);
     action.checkLost(outcome.lost ?? '');
@@ -41,22 +41,24 @@ export async function changePage(
   try {
     while (time.leftMs > 0) {
       check();
-      const changed = await look(
+      const changed = await readOutcome(
         runtime.inspectMutation(guest, tool, request as never, time.leftMs, signal),
       );
       if (changed.status === 'done') {
         check();
         const expected = { ...request, expected: changed.values, isFound: true } as never;
-        const kept = await look(runtime.inspect(guest, tool, [expected], time.leftMs, signal));
+        const kept = await readOutcome(
+          runtime.inspect(guest, tool, [expected], time.leftMs, signal),
+        );
         check();
         if (kept.status === 'done') return kept.values;
-        throw new ToolFailure(sentences.notApplied.code, sentences.notApplied.message);
+        throw new ToolFailure(messages.notApplied.code, messages.notApplied.message);
       }
       await time.pause(signal);
     }
   } catch (error) {
-    throw toolFailure(error, () => action.timeout(sentences.timeout), sentences.otherwise);
+    throw toolFailure(error, () => action.timeout(messages.timeout), messages.otherwise);
   }
   check();
-  throw action.timeout(sentences.timeout);
+  throw action.timeout(messages.timeout);
 }

@@ -31,10 +31,10 @@ afterEach(async () => {
 });
 
 const shop = () => join(folder, 'shop');
-const look = (conversationId: string) =>
+const openChat = (conversationId: string) =>
   service.conversations.resolveForConversation({ conversationId, projectPath: shop() });
 
-/** What the agent of a chat is answered. */
+/** Calls a tool as the agent of a chat and returns the result. */
 async function call(chat: string, tool: string, input: object = {}, path: string | null = shop()) {
   const args = { conversation_id: chat, ...input };
   const request = ToolRequest.fromJSON({ toolCallId: 't', [tool]: args });
@@ -43,8 +43,8 @@ async function call(chat: string, tool: string, input: object = {}, path: string
   return Object.values(result?.outcome ?? {})[1] as Record<string, unknown>;
 }
 
-it('leaves what the user sees of another chat in the same folder', async () => {
-  const { workspaceId } = await look('seen');
+it('agents don’t change the active tab if the user has another chat open', async () => {
+  const { workspaceId } = await openChat('seen');
   await service.tabs.createTab(workspaceId, 'https://seen.example/');
   const before = await service.getState(workspaceId);
   const { tabId, activeTabId } = await call('unseen', 'browser_tab_create', {
@@ -54,8 +54,8 @@ it('leaves what the user sees of another chat in the same folder', async () => {
   expect(await call('unseen', 'browser_status')).toMatchObject({
     state: { currentUrl: 'https://unseen.example/' },
   });
-  const behind = { url: 'https://behind.example', activate: false };
-  expect(await call('unseen', 'browser_tab_create', behind)).toMatchObject({ activeTabId });
+  const background = { url: 'https://behind.example', activate: false };
+  expect(await call('unseen', 'browser_tab_create', background)).toMatchObject({ activeTabId });
   await call('unseen', 'browser_close');
   const { activeTabId: seen, browserOpenRevision } = before ?? {};
   expect(await service.getState(workspaceId)).toMatchObject({
@@ -68,7 +68,7 @@ it('leaves what the user sees of another chat in the same folder', async () => {
   expect((await service.getState(workspaceId))?.activeTabId).toBeNull();
 });
 
-it('says what is missing, and takes nothing else in its place', async () => {
+it('calls without a browser, tab or valid URL return an error', async () => {
   expect(await call('new', 'browser_set_viewport', { width: 390 }, null)).toMatchObject({
     success: false,
     width: 390,
@@ -92,7 +92,7 @@ it('says what is missing, and takes nothing else in its place', async () => {
   expect(await call('new', 'google_drive_list')).toBeUndefined();
 });
 
-it('tells agents of every tool that it has', async () => {
+it('agents get a description of every browser tool', async () => {
   const definitions = createBrowserToolDefinitions();
   expect(definitions).toHaveLength(16);
   for (const { name, description, input_schema } of definitions) {

@@ -25,7 +25,7 @@ interface BrowserToolsOptions {
   tabs: WorkspaceTabs;
   runtime: BrowserPageRuntime;
   previews: PreviewService;
-  /** Null where the chat has no browser yet, and need not get one for this call. */
+  /** Returns null if the chat has no browser workspace yet and `isNeeded` is false. */
   workspaceOf(
     conversationId: string,
     projectPath: string | undefined,
@@ -33,7 +33,7 @@ interface BrowserToolsOptions {
   ): Promise<BrowserWorkspaceRecord | null>;
 }
 
-/** Carries out the calls of agents in the in-app browser. */
+/** Carries out the tool calls of agents that concern the built-in browser. */
 export class BrowserTools {
   private readonly queue = new ToolQueue();
   private readonly targets: ToolTargets;
@@ -53,8 +53,8 @@ export class BrowserTools {
   }
 
   /**
-   * An agent has changed a file where the chat works; after a command perhaps, since it began. What it
-   * looks at next is new.
+   * Reloads outdated pages after an agent has changed a file in the chat's folder, so that the agent sees the current
+   * state. After a command, which may have changed files, `commandBegan` is the time at which it started.
    */
   followChange = async (conversationId: string, commandBegan?: number): Promise<void> => {
     const workspace = await this.options.workspaceOf(conversationId, undefined, false);
@@ -64,7 +64,7 @@ export class BrowserTools {
     while (await (await load())?.startsAnew);
   };
 
-  /** Answers null for a call that is none of the browser's. */
+  /** Carries out a tool call. Returns null if the tool doesn't belong to the browser. */
   execute = async (
     { toolCallId, params }: ToolRequest,
     projectPath: string | undefined,
@@ -75,7 +75,7 @@ export class BrowserTools {
     const member = params.$case as Member;
     const handler = this.handlers[member] as unknown as AnyHandler;
     const payload = (params as unknown as Record<Member, TabCall>)[member];
-    const answer = (result: object): ToolResult => ({
+    const createResult = (result: object): ToolResult => ({
       toolCallId,
       outcome: { $case: member, [member]: result } as unknown as Outcome,
     });
@@ -84,7 +84,7 @@ export class BrowserTools {
     const needsBrowser = handler.scope === 'workspace';
     const workspace = await this.options.workspaceOf(conversationId, projectPath, needsBrowser);
     if (!workspace) {
-      return answer({
+      return createResult({
         success: false,
         error: browserContextError(),
         ...(handler.scope !== 'workspace' && { state: unavailableState(conversationId) }),
@@ -92,26 +92,26 @@ export class BrowserTools {
       });
     }
 
-    // The tab of this moment: the user may well turn to another one while the call waits.
+    // The tab is determined now, because the user may activate another one while the call is waiting.
     const tabId =
       handler.scope === 'page'
         ? payload.tabId || this.targets.tabOfChat(workspace, conversationId)?.tabId
         : undefined;
-    const call = tabId ? { ...payload, tabId } : payload;
+    const callWithTab = tabId ? { ...payload, tabId } : payload;
     return this.queue.run(workspace.workspaceId, tabId, async (waitedMs) => {
       if (signal.aborted) return createBrowserCanceledFailure(toolCallId, 'execution');
       if (tabId && !workspace.tabs.some((tab) => tab.tabId === tabId)) {
         return createTabNotFoundFailure(toolCallId, tabId);
       }
-      const result = answer(await handler.run(workspace, call, signal));
-      noteWait(result.outcome, waitedMs);
+      const result = createResult(await handler.run(workspace, callWithTab, signal));
+      addWaitTime(result.outcome, waitedMs);
       return result;
     });
   };
 }
 
-/** Part of the times that a snapshot tells. */
-function noteWait(outcome: ToolResult['outcome'], waitedMs: number): void {
+/** Adds the time for which the call has waited to the timings of a snapshot. */
+function addWaitTime(outcome: ToolResult['outcome'], waitedMs: number): void {
   if (outcome?.$case !== 'browserSnapshot' || !outcome.browserSnapshot.success) return;
   const page = JSON.parse(outcome.browserSnapshot.snapshotJson);
   page.timings.queue_wait_ms = waitedMs;

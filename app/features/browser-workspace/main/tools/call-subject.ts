@@ -10,20 +10,29 @@ import { type ToolTargets, validateInteractionUrl } from './tool-targets';
 
 const originOf = (url: string): string => (URL.canParse(url) ? new URL(url).origin : '');
 
-/** Pages of this computer are one site: a project's app may well have several servers. */
+/**
+ * Returns whether the URL belongs to the site. All local pages count as one site, because a project's app may consist
+ * of several servers.
+ */
 export const isOfSite = (url: string, site: string): boolean =>
   originOf(url) === site || (isLoopbackUrl(url) && isLoopbackUrl(site));
 
-/** What a call would be about: only here is it known, and the user is asked by it. */
+/**
+ * Returns what a tool call concerns, such as the site of its page. The agent runtime uses this when it asks the user
+ * for permission.
+ */
 export function subjectOfCall(
   targets: ToolTargets,
   workspace: BrowserWorkspaceRecord,
-  { conversationId, tabId, url: wanted }: BrowserSubjectParams,
+  { conversationId, tabId, url: requestedUrl }: BrowserSubjectParams,
 ): BrowserSubjectResult {
   const tab = targets.tabOfCall(workspace, { conversationId, tabId });
   const guest = tab && targets.guests.get(workspace.workspaceId, tab.tabId);
-  const shown = [guest?.url(), tab?.url].find((url) => url && !validateInteractionUrl(url)) ?? '';
-  const site = originOf(wanted ? (normalizeAndValidateBrowserUrl(wanted).url ?? '') : shown);
+  const currentUrl =
+    [guest?.url(), tab?.url].find((url) => url && !validateInteractionUrl(url)) ?? '';
+  const site = originOf(
+    requestedUrl ? (normalizeAndValidateBrowserUrl(requestedUrl).url ?? '') : currentUrl,
+  );
   return {
     success: true,
     error: emptyBrowserError(),
@@ -31,6 +40,6 @@ export function subjectOfCall(
     isLocal: site === '' || isLoopbackUrl(site),
     previewCommand: recipeLine(workspace),
     tabId: tab?.tabId ?? '',
-    pageUrl: shown,
+    pageUrl: currentUrl,
   };
 }

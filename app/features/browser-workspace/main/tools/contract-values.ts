@@ -1,6 +1,6 @@
 /**
- * What agents write for the members of the wire's enums, in the order of their numbers. The first
- * member, 0, is nobody's: it says that nothing was given.
+ * The values that agents can use for the enums of the protocol, in the order of their numbers. The enum value 0,
+ * which means that nothing was specified, has no entry.
  */
 
 export const LOCATOR_KINDS = [
@@ -45,6 +45,8 @@ export const WAIT_CONDITIONS = [
 
 export const LOAD_STATES = ['domcontentloaded', 'load', 'networkidle'] as const;
 
-/** Null for what is not supported. */
-export const enumContractValue = <Value>(values: readonly Value[], member: number): Value | null =>
-  values[member - 1] ?? null;
+/** Returns the value for an enum number, or null if it isn't supported. */
+export const enumContractValue = <Value>(
+  values: readonly Value[],
+  enumNumber: number,
+): Value | null => values[enumNumber - 1] ?? null;

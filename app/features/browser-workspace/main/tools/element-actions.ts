@@ -24,24 +24,24 @@ import type { PreparedTarget, TabCall, ToolTargets } from './tool-targets';
 
 interface Outcome {
   success: boolean;
-  /** The input went out, though the page may have refused what it was to bring. */
+  /** Whether the input was sent. The page may still have ignored it or not accepted the value. */
   isDone: boolean;
   error: BrowserError;
   state: BrowserState;
   matchCount: number;
 }
 
-const MOST_OPTIONS = 100;
-const MOST_OF_A_VALUE = 200;
-const SELECTS_ALL = process.platform === 'darwin' ? 'meta' : 'control';
-const MOST_CLICKS = 3;
-/** After this long without a navigation a click has brought none. */
+const MAX_OPTIONS = 100;
+const MAX_SHOWN_LENGTH = 200;
+const SELECT_ALL_MODIFIER = process.platform === 'darwin' ? 'meta' : 'control';
+const MAX_CLICKS = 3;
+/** If no navigation has started after this time, the click didn't cause one. */
 const CLICK_SETTLES_MS = 100;
 
 const isReady = ({ offered, enabled }: ProbedElement) => offered && enabled;
 const isFillable = (element: ProbedElement) => isReady(element) && element.editable;
 
-/** What agents do to the elements of a page. */
+/** Implements the tools with which agents click, fill, select and press keys. */
 export class ElementActions {
   constructor(
     private readonly targets: ToolTargets,
@@ -62,27 +62,27 @@ export class ElementActions {
       if (!button) {
         throw new ToolFailure('invalid_button', 'Button must be left, right, or middle.');
       }
-      const clickCount = Math.min(MOST_CLICKS, Math.floor(Math.max(1, params.clickCount)));
+      const clickCount = Math.min(MAX_CLICKS, Math.floor(Math.max(1, params.clickCount)));
       try {
         await action.find(locator, isReady);
-        const aim = async (flags: Partial<ProbeRequest>) => {
+        const getTargetPoint = async (flags: Partial<ProbeRequest>) => {
           const target = await action.recheck(locator, isReady, { watchesPlace: true, ...flags });
           return this.pointForInput(workspace, tab, target);
         };
-        let other: string;
+        let wrongElement: string;
         do {
-          const first = await aim({ scrollIntoView: true });
+          const first = await getTargetPoint({ scrollIntoView: true });
           await action.sendInput({ type: 'mouseMove', ...first });
-          // Some elements move, or are covered, as soon as the pointer comes.
-          const point = await aim({ guardsPress: true, isFound: true });
+          // Some elements move or get covered when the pointer reaches them.
+          const point = await getTargetPoint({ guardsPress: true, isFound: true });
           await action.sendInput({ type: 'mouseDown', ...point, button, clickCount });
           await action.sendInput({ type: 'mouseUp', ...point, button, clickCount });
-          other = await action.endPress();
-        } while (other && action.time.leftMs > 0);
-        if (other) {
+          wrongElement = await action.endPress();
+        } while (wrongElement && action.time.leftMs > 0);
+        if (wrongElement) {
           throw new ToolFailure(
             'interaction_failed',
-            `Nothing was pressed: ${other} came under the pointer at the last moment.`,
+            `Nothing was pressed: ${wrongElement} came under the pointer at the last moment.`,
           );
         }
         finalUrl = await settleClickFinalUrl(action, url);
@@ -127,15 +127,15 @@ export class ElementActions {
       }
       const flags = { scrollIntoView: true, focus: true, selectContent: true };
       const { codeEditor } = await action.recheck(locator, isFillable, flags);
-      if (codeEditor) await press(action, 'A', [SELECTS_ALL]);
-      // Inserting nothing would leave what is selected.
+      if (codeEditor) await press(action, 'A', [SELECT_ALL_MODIFIER]);
+      // Inserting an empty text would keep the selected text.
       if (!value) await press(action, 'Delete');
       else if (!codeEditor || !(await action.paste(value))) await action.insertText(value);
-      const held = codeEditor ? null : await action.readBack(locator, value);
-      if (held === null) return;
+      const actualValue = codeEditor ? null : await action.readBack(locator, value);
+      if (actualValue === null) return;
       throw new ToolFailure(
         'value_not_applied',
-        `The field did not keep the value as it was given. It holds ${JSON.stringify(held.slice(0, MOST_OF_A_VALUE))} now.`,
+        `The field did not keep the value as it was given. It holds ${JSON.stringify(actualValue.slice(0, MAX_SHOWN_LENGTH))} now.`,
       );
     });
     return { ...outcome, filled: outcome.isDone };
@@ -150,9 +150,9 @@ export class ElementActions {
     let selectedValues: string[] = [];
     const outcome = await this.act(workspace, params, signal, async (action) => {
       const locator = requireLocator(params.locator);
-      const wanted = [...values, ...labels];
+      const options = [...values, ...labels];
       const isOneList = values.length > 0 !== labels.length > 0;
-      if (!isOneList || wanted.length > MOST_OPTIONS || new Set(wanted).size < wanted.length) {
+      if (!isOneList || options.length > MAX_OPTIONS || new Set(options).size < options.length) {
         throw new ToolFailure(
           'invalid_selection',
           'Provide exactly one non-empty list of at most 100 unique strings: values or labels.',
@@ -198,7 +198,7 @@ export class ElementActions {
     return { ...outcome, pressed: outcome.isDone };
   }
 
-  /** Everything that a call may do, from the tab's page to what the agent is told. */
+  /** Runs a tool call: prepares the page, carries out `work`, and returns the result for the agent. */
   private async act(
     workspace: BrowserWorkspaceRecord,
     params: TabCall & { timeoutMs: number; site?: string },
@@ -206,7 +206,7 @@ export class ElementActions {
     work: (action: PageAction, target: PreparedTarget) => Promise<void>,
   ): Promise<Outcome> {
     const prepared = await this.targets.prepareInteraction(workspace, params, signal);
-    const answer = (
+    const createResult = (
       error: BrowserError | null,
       matchCount = 0,
       isDone = error === null,
@@ -217,8 +217,8 @@ export class ElementActions {
       state: this.targets.stateOf(workspace, prepared.tab),
       matchCount,
     });
-    if (prepared.error) return answer(prepared.error);
-    if (signal.aborted) return answer(CANCELLED);
+    if (prepared.error) return createResult(prepared.error);
+    if (signal.aborted) return createResult(CANCELLED);
     const time = new ActionTime(clampActionTimeout(params.timeoutMs));
     const action = new PageAction(this.runtime, prepared.guest, time, signal, params.site);
     const { use } = this.targets.guests;
@@ -226,15 +226,18 @@ export class ElementActions {
     use.begin(prepared.guest, 'agent', { isInput: true, call: JSON.stringify(call) });
     try {
       await work(action, prepared);
-      return answer(use.end(prepared.guest), action.matchCount, true);
+      return createResult(use.end(prepared.guest), action.matchCount, true);
     } catch (error) {
       if (!(error instanceof ToolFailure)) throw error;
       const { code, message } = use.end(prepared.guest) ?? error;
-      return answer({ code, message }, action.matchCount);
+      return createResult({ code, message }, action.matchCount);
     }
   }
 
-  /** A page that is drawn smaller than life is smaller under the pointer, too. */
+  /**
+   * Converts a position in the page to one on the screen, because a page with an emulated viewport may be drawn
+   * smaller.
+   */
   private pointForInput(
     { workspaceId }: BrowserWorkspaceRecord,
     { tabId }: BrowserTabRecord,
@@ -266,24 +269,27 @@ async function press(
     { type: 'keyUp', key, modifiers },
   ];
   for (const input of inputs) {
-    // The key has sent a form, for one: its release is nothing for the next page.
+    // The key may have submitted a form. The next page must not get its release.
     if (input.type === 'keyUp' && action.hasLeft) return;
     await action.sendInput(input);
   }
 }
 
-/** Where the click has led. Never fails: the click is done. */
+/**
+ * Waits until a click has caused its navigation, if any, and returns the page's address. Never throws an error,
+ * because the click has already happened.
+ */
 async function settleClickFinalUrl(
   { guest, time, signal }: PageAction,
-  before: string,
+  previousUrl: string,
 ): Promise<string> {
   const startedAt = Date.now();
-  let url = guest.url() || before;
+  let url = guest.url() || previousUrl;
   let hasNavigated = guest.isLoading();
   while (!signal.aborted && time.leftMs > 0) {
     url = guest.url() || url;
     const isLoading = guest.isLoading();
-    hasNavigated ||= isLoading || url !== before;
+    hasNavigated ||= isLoading || url !== previousUrl;
     if (hasNavigated ? !isLoading : Date.now() - startedAt >= CLICK_SETTLES_MS) return url;
     await time.pause(signal);
   }

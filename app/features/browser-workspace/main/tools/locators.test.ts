@@ -10,7 +10,7 @@ import { urlMatchesPattern } from './url-pattern';
 const locator = (fields: Partial<BrowserLocator>) =>
   BrowserLocator.fromPartial({ kind: Kind.BROWSER_LOCATOR_KIND_ROLE, value: 'button', ...fields });
 
-describe('a locator', () => {
+describe('locators', () => {
   it.each<[Partial<BrowserLocator>, string]>([
     [{}, 'internal:role=button'],
     [{ name: 'Save' }, 'internal:role=button[name="Save"i]'],
@@ -21,11 +21,11 @@ describe('a locator', () => {
     [{ kind: Kind.BROWSER_LOCATOR_KIND_TEST_ID }, 'internal:testid=[data-testid="button"s]'],
     [{ kind: Kind.BROWSER_LOCATOR_KIND_CSS }, 'css=button'],
     [{ kind: Kind.BROWSER_LOCATOR_KIND_PLAYWRIGHT, value: 'a >> nth=1' }, 'a >> nth=1'],
-  ])('%j is %s to the engine', (fields, selector) => {
+  ])('locatorSelector converts %j into %s', (fields, selector) => {
     expect(locatorSelector(locator(fields))).toBe(selector);
   });
 
-  it('names one element, by its place where there are several', () => {
+  it('need an index if they match several elements', () => {
     expect(validateLocator(locator({ index: 1 }))).toBeNull();
     expect(validateLocator(undefined)?.message).toContain('supported locator kind');
     expect(validateLocator(locator({ value: ' ' }))?.message).toContain('non-empty value');
@@ -38,7 +38,7 @@ describe('a locator', () => {
   });
 });
 
-describe('an address', () => {
+describe('urlMatchesPattern', () => {
   const url = 'https://a.example/shop/list?page=2#top';
   it.each<[string, boolean]>([
     [url, true],
@@ -52,11 +52,11 @@ describe('an address', () => {
     ['https://*/shop/**', true],
     ['https://*/list*', false],
     ['/sh.p/**', false],
-  ])('fits the pattern %s: %s', (pattern, fits) => {
-    expect(urlMatchesPattern(url, pattern)).toBe(fits);
+  ])('compares the URL with %s: %s', (pattern, isMatch) => {
+    expect(urlMatchesPattern(url, pattern)).toBe(isMatch);
   });
 
-  it('is compared in no time, whatever the pattern', () => {
+  it('doesn’t take long for complicated patterns', () => {
     const long = `https://a.example/${'a'.repeat(2000)}`;
     expect(urlMatchesPattern(long, `${'*a'.repeat(300)}b`)).toBe(false);
     expect(urlMatchesPattern('about blank', '/**')).toBe(false);
@@ -70,6 +70,6 @@ it.each([
   [50, 100],
   [1234.9, 1234],
   [40_000, 30_000],
-])('gives a call that asks for %s ms %s', (asked, given) => {
-  expect(clampActionTimeout(asked)).toBe(given);
+])('clampActionTimeout changes %s ms to %s ms', (requested, expected) => {
+  expect(clampActionTimeout(requested)).toBe(expected);
 });

@@ -8,7 +8,10 @@ import type { ElementQuery } from '../../contract/page-tools';
 import { enumContractValue, LOCATOR_KINDS } from './contract-values';
 import { browserToolError } from './tool-errors';
 
-/** The engine takes a quoted text with "s" as it stands, and with "i" as a part in any case. */
+/**
+ * Converts an agent's locator into a selector for the library that finds elements. The suffix "s" after a quoted text
+ * requires an exact match. The suffix "i" searches for a part of the text and ignores case.
+ */
 export function locatorSelector({ kind, value, name, exact }: BrowserLocator): string {
   const quote = (text: string) => JSON.stringify(text) + (exact ? 's' : 'i');
   switch (kind) {
@@ -59,7 +62,7 @@ export const strictLocatorError = (
       )
     : null;
 
-/** Not of the page's address or of its loading. */
+/** Returns whether the condition concerns an element, and not the page's address or loading state. */
 export const isElementWaitCondition = (condition: BrowserWaitCondition): boolean =>
   condition >= BrowserWaitCondition.BROWSER_WAIT_CONDITION_VISIBLE &&
   condition <= BrowserWaitCondition.BROWSER_WAIT_CONDITION_DISABLED;

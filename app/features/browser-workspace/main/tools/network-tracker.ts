@@ -2,44 +2,48 @@ import { CleanUps } from '../../../../../base/common/clean-ups';
 import type { GuestContents } from '../../../../shell';
 
 interface NetworkTracker {
-  /** The requests of the page that are under way. */
+  /** The IDs of requests that haven't finished yet. */
   inFlight: ReadonlySet<string>;
-  /** Now, for good, once the page can no longer be heard. */
+  /**
+   * Returns the time of the last network activity. If the connection to the page's debugger is lost, always returns
+   * the current time.
+   */
   lastActivityAt(): number;
   dispose(): void;
 }
 
-/** Null where somebody else listens to the page. */
+/** Returns null if another debugging session is already active. */
 export async function startNetworkTracker({
-  debugger: link,
+  debugger: session,
 }: GuestContents): Promise<NetworkTracker | null> {
-  if (link.isAttached()) return null;
+  if (session.isAttached()) return null;
   const inFlight = new Set<string>();
   let lastActivityAt = Date.now();
   let isLost = false;
   const subscriptions = new CleanUps();
   subscriptions.add(
-    link.on('message', (method, { requestId, loaderId }) => {
+    session.on('message', (method, { requestId, loaderId }) => {
       if (typeof requestId !== 'string') return;
       lastActivityAt = Date.now();
-      // Only a worker itself hears that its script has come, which belongs to no document.
-      const isHeard = loaderId !== '';
-      if (method === 'Network.requestWillBeSent' && isHeard) inFlight.add(requestId);
+      // Requests for the scripts of workers have no loader ID. They are ignored, because their end isn't reported to
+      // the page.
+      const hasDocument = loaderId !== '';
+      if (method === 'Network.requestWillBeSent' && hasDocument) inFlight.add(requestId);
       if (method === 'Network.loadingFinished' || method === 'Network.loadingFailed') {
         inFlight.delete(requestId);
       }
     }),
-    link.on('detached', () => {
+    session.on('detached', () => {
       isLost = true;
     }),
   );
   const dispose = () => {
     subscriptions.run();
-    link.detach();
+    session.detach();
   };
   try {
-    await link.attach();
-    await link.send('Network.enable');
+    await session.attach();
+    await session.send('Network.enable');
   } catch {
     dispose();
     return null;

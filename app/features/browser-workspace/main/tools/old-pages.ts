@@ -13,42 +13,45 @@ import { previewAddressesOf } from '../preview-addresses';
 import { pageInspectionWithTimeout } from './action-time';
 import type { BrowserPageRuntime } from './page-runtime';
 
-/** Some servers start anew with each change, a moment after it. Pages hear of changes a moment after they came. */
-const MOMENT_MS = 1500;
-const LONGEST_START_MS = 10_000;
-/** Others build the change before that, and show the old page meanwhile. */
-const LONGEST_BUILD_MS = 30_000;
-const LOOK_EVERY_MS = 100;
-const LONGEST_LOAD_MS = 10_000;
-/** File systems note the time of the last tick. */
+/** The maximum delay with which a server restarts after a change, and with which pages learn of a change. */
+const MAX_DELAY_MS = 1500;
+const MAX_START_MS = 10_000;
+/** The time that other servers may need to build the change. They show the old page in the meantime. */
+const MAX_BUILD_MS = 30_000;
+const CHECK_INTERVAL_MS = 100;
+const MAX_LOAD_MS = 10_000;
+/** File systems may record a slightly earlier time than that of the change. */
 const TICK_MS = 10;
-/** What servers answer while they start or end; none where nobody answers. */
-const NOT_READY = [0, 502, 503, 504];
+/** Response statuses of servers that are starting or ending. 0 stands for no response. */
+const NOT_READY_STATUSES = [0, 502, 503, 504];
 
 interface Change {
   since: number;
-  /** Otherwise it was a command, which may have changed files or not. */
+  /** Whether files were certainly changed. Otherwise a command was run, which may have changed some. */
   isSure: boolean;
 }
 
 interface Page {
   tab: BrowserTabRecord;
   guest: GuestContents;
-  /** Where its user has scrolled to. */
+  /** The scroll position. */
   place?: string;
 }
 
-/** Whether the page has heard from its own server since then, which tells it of changes. */
-async function hearsFromServer(link: GuestDebugger, since: number): Promise<boolean> {
-  const { result: loaded } = await link.send('Runtime.evaluate', {
+/**
+ * Returns whether the page has an open connection to its own server, which tells it about changes. Returns false for
+ * pages that have loaded only after the change.
+ */
+async function isConnectedToServer(session: GuestDebugger, since: number): Promise<boolean> {
+  const { result: loaded } = await session.send('Runtime.evaluate', {
     expression: 'performance.timing.loadEventEnd || Infinity',
   });
-  if (((loaded as { value?: number }).value ?? Infinity) > since - MOMENT_MS) return false;
+  if (((loaded as { value?: number }).value ?? Infinity) > since - MAX_DELAY_MS) return false;
   for (const kind of ['WebSocket', 'EventSource']) {
-    const { result } = await link.send('Runtime.evaluate', { expression: `${kind}.prototype` });
+    const { result } = await session.send('Runtime.evaluate', { expression: `${kind}.prototype` });
     const { objectId: prototypeObjectId } = result as { objectId: string };
-    const { objects } = await link.send('Runtime.queryObjects', { prototypeObjectId });
-    const { result: answer } = await link.send('Runtime.callFunctionOn', {
+    const { objects } = await session.send('Runtime.queryObjects', { prototypeObjectId });
+    const { result: answer } = await session.send('Runtime.callFunctionOn', {
       objectId: (objects as { objectId: string }).objectId,
       functionDeclaration: `function () {
         return this.some(({ readyState, url }) =>
@@ -61,47 +64,52 @@ async function hearsFromServer(link: GuestDebugger, since: number): Promise<bool
   return false;
 }
 
-/** In a debugging session of its own; undefined where somebody else has one, or the page does not answer. */
+/**
+ * Runs `work` with a new debugging session. Returns undefined if the page already has a debugging session or doesn't
+ * respond.
+ */
 async function withDebugger<Result>(
-  { debugger: link }: GuestContents,
-  work: (link: GuestDebugger) => Promise<Result>,
+  { debugger: session }: GuestContents,
+  work: (session: GuestDebugger) => Promise<Result>,
 ): Promise<Result | undefined> {
-  if (link.isAttached()) return undefined;
+  if (session.isAttached()) return undefined;
   try {
-    await link.attach();
-    return await pageInspectionWithTimeout(work(link), LONGEST_LOAD_MS);
+    await session.attach();
+    return await pageInspectionWithTimeout(work(session), MAX_LOAD_MS);
   } catch {
     return undefined;
   } finally {
-    link.detach();
+    session.detach();
   }
 }
 
-/** Whether files of the folder, other than ignored ones, were written since, or came from another commit. */
+/**
+ * Returns whether a file that git doesn't ignore has changed since then, or whether another commit was checked out.
+ */
 async function hasNewFiles(folder: string, since: number): Promise<boolean> {
-  const ask = ['ls-files', '--modified', '--others', '--exclude-standard', '-z'];
-  const files = await listWithGit(ask, folder).catch(() => null);
+  const query = ['ls-files', '--modified', '--others', '--exclude-standard', '-z'];
+  const files = await listWithGit(query, folder).catch(() => null);
   const gitFolder = gitFolderOf(folder);
   if (!files || !gitFolder) return true;
   const paths = [...files.map((file) => join(folder, file)), join(gitFolder, 'logs', 'HEAD')];
-  const looks = await Promise.all(paths.map(readFileStatus));
-  return looks.some((status) => status !== null && status.mtimeMs >= since - TICK_MS);
+  const statuses = await Promise.all(paths.map(readFileStatus));
+  return statuses.some((status) => status !== null && status.mtimeMs >= since - TICK_MS);
 }
 
-function isServed({ previewRuntime }: BrowserWorkspaceRecord) {
+function isServerListening({ previewRuntime }: BrowserWorkspaceRecord) {
   const url = new URL(previewRuntime.expectedUrl ?? '');
-  const limit = AbortSignal.timeout(LONGEST_START_MS);
+  const limit = AbortSignal.timeout(MAX_START_MS);
   return checkPortReady(portOf(url), url.hostname.replace(/^\[|\]$/g, ''), limit);
 }
 
-/** Loads pages of a preview anew that still show its files as they were before an agent changed them. */
+/** Reloads pages of previews that still show the project as it was before an agent changed its files. */
 export class OldPages {
-  /** Documents that stay, since he has written in them. */
+  /** Documents that aren't reloaded because the user has entered text in them. */
   private readonly kept = new WeakMap<GuestContents, number>();
-  /** Those of each workspace whose pages were not looked at since. */
+  /** The changes of each workspace for which its pages haven't been checked yet. */
   private readonly changes = new Map<string, Change>();
   private readonly lastChange = new WeakMap<BrowserWorkspaceRecord, number>();
-  /** The newest load of each workspace's pages. */
+  /** Identifies the latest reload of each workspace's pages. */
   private readonly loads = new WeakMap<BrowserWorkspaceRecord, object>();
 
   constructor(
@@ -111,65 +119,78 @@ export class OldPages {
 
   isKept = (guest: GuestContents): boolean => this.kept.get(guest) === this.runtime.revision(guest);
 
-  /** Whether `refresh` has to be called: of many changes in a row, the first one has done that. */
+  /**
+   * Records a change. Returns whether the caller has to call `refresh`. That is only necessary for the first of
+   * several changes in a row.
+   */
   noteChange(workspace: BrowserWorkspaceRecord, commandBegan?: number): boolean {
     if (this.pagesOf(workspace).length === 0) return false;
-    const before = this.changes.get(workspace.workspaceId);
+    const pendingChange = this.changes.get(workspace.workspaceId);
     const now = Date.now();
     this.lastChange.set(workspace, now);
     this.changes.set(workspace.workspaceId, {
-      since: before?.since ?? commandBegan ?? now,
-      isSure: before?.isSure || commandBegan === undefined,
+      since: pendingChange?.since ?? commandBegan ?? now,
+      isSure: pendingChange?.isSure || commandBegan === undefined,
     });
-    return before === undefined;
+    return pendingChange === undefined;
   }
 
-  /** Answers, where there were such pages, whether they have to be loaded once more: see `startsAnew`. */
+  /**
+   * Reloads the outdated pages. Returns null if there are none. Otherwise, `startsAnew` tells whether the pages have
+   * to be reloaded once more.
+   */
   async refresh(workspace: BrowserWorkspaceRecord) {
-    const old = await this.findOld(workspace).finally(() =>
-      // What changes from here on needs another look.
+    const outdated = await this.findOld(workspace).finally(() =>
+      // Later changes need another check.
       this.changes.delete(workspace.workspaceId),
     );
-    if (old.length === 0) return null;
-    const limit = AbortSignal.timeout(LONGEST_START_MS);
+    if (outdated.length === 0) return null;
+    const limit = AbortSignal.timeout(MAX_START_MS);
     for (;;) {
-      while (!limit.aborted && !(await isServed(workspace))) await pause(LOOK_EVERY_MS);
+      while (!limit.aborted && !(await isServerListening(workspace)))
+        await pause(CHECK_INTERVAL_MS);
       const startsAnew = this.startsAnew(workspace);
-      const areAnswered = await Promise.all(old.map((page) => this.load(workspace, page)));
-      if (limit.aborted || !areAnswered.includes(false)) return { startsAnew };
-      await pause(LOOK_EVERY_MS);
+      const wereReady = await Promise.all(outdated.map((page) => this.load(workspace, page)));
+      if (limit.aborted || !wereReady.includes(false)) return { startsAnew };
+      await pause(CHECK_INTERVAL_MS);
     }
   }
 
-  /** Whether the server ends within a while after the last change, which it shows from then on. */
+  /**
+   * Waits for a while after the last change. Returns true if the server ends in that time, because it will only show
+   * the change after its restart.
+   */
   private async startsAnew(workspace: BrowserWorkspaceRecord): Promise<boolean> {
     const load = {};
     this.loads.set(workspace, load);
-    const endsAt = () => (this.lastChange.get(workspace) ?? 0) + LONGEST_BUILD_MS;
+    const endsAt = () => (this.lastChange.get(workspace) ?? 0) + MAX_BUILD_MS;
     while (this.loads.get(workspace) === load && Date.now() < endsAt()) {
       if (workspace.previewRuntime.phase !== 'running') return false;
-      if (!(await isServed(workspace))) return this.loads.get(workspace) === load;
-      await pause(LOOK_EVERY_MS);
+      if (!(await isServerListening(workspace))) return this.loads.get(workspace) === load;
+      await pause(CHECK_INTERVAL_MS);
     }
     return false;
   }
 
-  /** Answers once servers that start anew with each change have ended. */
+  /** Returns the outdated pages, after waiting for servers that restart with each change to end. */
   private async findOld(workspace: BrowserWorkspaceRecord): Promise<Page[]> {
     const { workspaceId, canonicalProjectPath: folder } = workspace;
     const since = this.changes.get(workspaceId)?.since ?? Date.now();
-    const old: Page[] = [];
+    const outdated: Page[] = [];
     for (const page of this.pagesOf(workspace)) {
-      const hears = await withDebugger(page.guest, (link) => hearsFromServer(link, since));
-      if (!hears) old.push(page);
+      const isConnected = await withDebugger(page.guest, (session) =>
+        isConnectedToServer(session, since),
+      );
+      if (!isConnected) outdated.push(page);
     }
     const isSure = this.changes.get(workspaceId)?.isSure ?? true;
-    if (old.length === 0 || !(isSure || !folder || (await hasNewFiles(folder, since)))) return [];
-    const limit = Date.now() + LONGEST_START_MS;
+    if (outdated.length === 0 || !(isSure || !folder || (await hasNewFiles(folder, since))))
+      return [];
+    const limit = Date.now() + MAX_START_MS;
     const leftMs = () =>
-      Math.min(limit, (this.lastChange.get(workspace) ?? 0) + MOMENT_MS) - Date.now();
+      Math.min(limit, (this.lastChange.get(workspace) ?? 0) + MAX_DELAY_MS) - Date.now();
     while (leftMs() > 0) await pause(leftMs());
-    return old;
+    return outdated;
   }
 
   private pagesOf(workspace: BrowserWorkspaceRecord): Page[] {
@@ -177,28 +198,29 @@ export class OldPages {
     const isOfPreview = previewAddressesOf(workspace);
     return workspace.tabs.flatMap((tab) => {
       const guest = isOfPreview(tab.url) && this.guests.get(workspace.workspaceId, tab.tabId);
-      // One that waits for its user answers nobody else.
+      // A page that shows a dialog can't be reloaded, because it doesn't respond.
       return guest && guest.getDialogText() === null ? { tab, guest } : [];
     });
   }
 
-  /** Answers false where the server was not ready. */
+  /** Reloads a page. Returns false if the server wasn't ready. */
   private async load(workspace: BrowserWorkspaceRecord, page: Page): Promise<boolean | undefined> {
     const { tab, guest } = page;
-    return withDebugger(guest, async (link) => {
-      const ask = <Result>(script: string) => guest.evaluateIsolated<Result>(GUEST_WORLD, script);
-      page.place ??= await ask<string>('[scrollX, scrollY].join()');
-      // Of mere files nothing tells the browser that they are new.
-      await link.send('Network.enable');
-      await link.send('Network.setCacheDisabled', { cacheDisabled: true });
+    return withDebugger(guest, async (session) => {
+      const evaluate = <Result>(script: string) =>
+        guest.evaluateIsolated<Result>(GUEST_WORLD, script);
+      page.place ??= await evaluate<string>('[scrollX, scrollY].join()');
+      // Without this, the browser could use cached versions of changed files.
+      await session.send('Network.enable');
+      await session.send('Network.setCacheDisabled', { cacheDisabled: true });
       const loaded = await this.guests.load(workspace, tab, guest, tab.url, 'nobody');
       if (!loaded.ok && loaded.error === PAGE_ASKS) {
         this.kept.set(guest, this.runtime.revision(guest));
         return true;
       }
-      await ask(`scrollTo(${page.place})`);
+      await evaluate(`scrollTo(${page.place})`);
       const status = 'performance.getEntriesByType("navigation")[0]?.responseStatus ?? 0';
-      return !NOT_READY.includes(await ask<number>(status));
+      return !NOT_READY_STATUSES.includes(await evaluate<number>(status));
     });
   }
 }

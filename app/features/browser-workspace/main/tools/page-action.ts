@@ -10,20 +10,20 @@ import type { BrowserPageRuntime } from './page-runtime';
 import { CANCELLED, isTransientPageExecutionError, ToolFailure, toolFailure } from './tool-errors';
 import { validateInteractionUrl } from './tool-targets';
 
-type Test = (element: ProbedElement) => boolean;
+type ElementTest = (element: ProbedElement) => boolean;
 
-/** How long a page may need to draw itself anew. */
-const LONGEST_DRAWING_MS = 1000;
+/** The time for which an element of an earlier snapshot may be missing, because the page may be redrawing it. */
+const MAX_REDRAW_MS = 1000;
 
 const throwError = (error: BrowserError | null): void => {
   if (error) throw new ToolFailure(error.code, error.message);
 };
 
-/** One call on one page, from finding the element to the last input. */
+/** One tool call on one page, from finding the element to sending the last input. */
 export class PageAction {
-  /** What the last look at the page found. */
+  /** The number of elements that matched in the last check of the page. */
   matchCount = 0;
-  /** The document in which the element was found: no other one gets any input. */
+  /** The document in which the element was found. No other document gets the input. */
   private revision: number | null = null;
   private lostSince: number | null = null;
 
@@ -32,11 +32,11 @@ export class PageAction {
     readonly guest: GuestContents,
     readonly time: ActionTime,
     readonly signal: AbortSignal,
-    /** The only one that gets input; without it all do. */
+    /** The only site that may get the input. If it is missing, all sites may. */
     private readonly site?: string,
   ) {}
 
-  /** From here on the call is about this document alone. */
+  /** Binds the call to the current document. If the page loads another one, the call fails. */
   stayHere(): void {
     this.revision = this.runtime.revision(this.guest);
   }
@@ -45,7 +45,7 @@ export class PageAction {
     return this.revision !== null && this.revision !== this.runtime.revision(this.guest);
   }
 
-  /** Throws when the call may not go on. */
+  /** Throws an error if the call must not continue. */
   check(): void {
     if (this.signal.aborted) throwError(CANCELLED);
     if (!this.runtime.isAvailable(this.guest)) {
@@ -66,24 +66,26 @@ export class PageAction {
     }
   }
 
-  /** Throws if an element that the agent has read can't be found for longer than a page needs to redraw. */
+  /**
+   * Throws an error if an element of an earlier snapshot has been missing for longer than a page needs to redraw it.
+   */
   checkLost(lost: string): void {
     if (!lost) this.lostSince = null;
     else this.lostSince ??= Date.now();
-    if (this.lostSince === null || Date.now() - this.lostSince < LONGEST_DRAWING_MS) return;
+    if (this.lostSince === null || Date.now() - this.lostSince < MAX_REDRAW_MS) return;
     throw new ToolFailure('element_changed', lost);
   }
 
-  /** Looks until the element is as wanted. */
-  async find(locator: BrowserLocator | undefined, isReady: Test): Promise<ProbedElement> {
+  /** Waits until the element exists and `isReady` accepts it. */
+  async find(locator: BrowserLocator | undefined, isReady: ElementTest): Promise<ProbedElement> {
     if (!locator) throw new ToolFailure('invalid_locator', 'Locator is required.');
     throwError(validateLocator(locator));
     let isDisabled = false;
-    let takesNoText = false;
+    let isNotEditable = false;
     let isMissing = false;
     const reason = () => {
       if (isDisabled) return ' It is disabled.';
-      if (takesNoText) return ' It takes no text.';
+      if (isNotEditable) return ' It takes no text.';
       if (!isMissing) return '';
       return this.matchCount > 0 ? ' It has no match at this index.' : ' It matches no element.';
     };
@@ -99,8 +101,8 @@ export class PageAction {
           this.stayHere();
           return selected;
         }
-        // Agents also fill the box around a field, as that of an editor of code.
-        takesNoText = selected?.offered === true && !selected.editable;
+        // Agents also try to fill elements around a field, such as the container of a code editor.
+        isNotEditable = selected?.offered === true && !selected.editable;
       } catch (error) {
         if (!isTransientPageExecutionError(error)) {
           throw toolFailure(error, timeout, 'Could not inspect the page.');
@@ -112,10 +114,10 @@ export class PageAction {
     throw timeout();
   }
 
-  /** Right before input: waits until a press would reach the element. */
+  /** Waits until a click would reach the element. Called right before the input is sent. */
   async recheck(
     locator: BrowserLocator,
-    isActionable: Test,
+    isActionable: ElementTest,
     flags: Partial<ProbeRequest> = {},
   ): Promise<ProbedElement> {
     this.matchCount = 0;
@@ -137,7 +139,7 @@ export class PageAction {
       });
       if (selected && !selected.obstacle && isActionable(selected)) return selected;
       reason = selected?.obstacle ?? '';
-      // While the call waits, the page may show something else in the same element.
+      // The element must be identified again, because the page may have changed its content in the meantime.
       isFound = false;
       await this.time.pause(this.signal);
     }
@@ -145,15 +147,18 @@ export class PageAction {
     throw failure();
   }
 
-  /** What the guarded press met in place of its element, and left alone; empty when it went well. */
+  /**
+   * Returns a description of the element that the guarded click would have hit instead of the right one, or an empty
+   * string. The click didn't have any effect on that element.
+   */
   async endPress(): Promise<string> {
     if (this.hasLeft) return '';
     const { runtime, guest, time, signal } = this;
-    // The press may have led elsewhere, where nobody knows of it.
+    // The click may have opened another page, which doesn't know about the guard.
     return runtime.inspect(guest, 'endPress', [], time.leftMs, signal).catch(() => '');
   }
 
-  /** Whether the page took the text as pasted into the field with the focus. */
+  /** Pastes the text into the focused field, and returns whether the page has accepted it. */
   async paste(text: string): Promise<boolean> {
     this.check();
     const { runtime, guest, time, signal } = this;
@@ -163,7 +168,7 @@ export class PageAction {
     });
   }
 
-  /** What a field holds, if that isn't what was typed into it. */
+  /** Returns the value of a field if it differs from the text that was typed into it, and null otherwise. */
   async readBack(locator: BrowserLocator, value: string): Promise<string | null> {
     if (this.hasLeft) return null;
     const { runtime, guest, time, signal } = this;
@@ -171,7 +176,7 @@ export class PageAction {
     return runtime.inspect(guest, 'readBack', [request], time.leftMs, signal).catch(() => null);
   }
 
-  /** As the user's own doing. */
+  /** Sends input as if it came from the user. */
   sendInput = (input: MouseInput | KeyboardInput): Promise<void> =>
     this.send(() => this.guest.sendInput(input), 'Browser input failed.');
 
@@ -196,27 +201,30 @@ export class PageAction {
     return probe;
   }
 
-  /** The page answers input only when its own handlers are through, which a dialog holds up. */
-  private async send(input: () => Promise<void>, otherwise: string): Promise<void> {
+  /** Sends input and waits until the page has handled it. A dialog that the page opens delays that. */
+  private async send(input: () => Promise<void>, defaultMessage: string): Promise<void> {
     this.check();
     try {
       await pageInspectionWithTimeout(input(), this.time.leftMs, this.signal);
     } catch (error) {
       const timeout = () =>
         this.timeout('The input went out, but the page did not answer it in time.');
-      throw toolFailure(error, timeout, otherwise);
+      throw toolFailure(error, timeout, defaultMessage);
     }
   }
 }
 
-const MOST_OF_A_QUESTION = 200;
+const MAX_DIALOG_TEXT_LENGTH = 200;
 
-/** Says so when the page waits for its user, and therefore for nobody else, or answers nobody at all. */
+/**
+ * Adds to an error message that the page shows a dialog, which blocks it until the user has answered, or that it has
+ * stopped responding.
+ */
 export function withReason(message: string, guest: GuestContents | undefined): string {
-  const question = guest?.getDialogText() ?? null;
-  if (question !== null) {
-    const shown = JSON.stringify(question.slice(0, MOST_OF_A_QUESTION));
-    return `${message} The page shows a dialog that waits for the user: ${shown}.`;
+  const dialogText = guest?.getDialogText() ?? null;
+  if (dialogText !== null) {
+    const quotedText = JSON.stringify(dialogText.slice(0, MAX_DIALOG_TEXT_LENGTH));
+    return `${message} The page shows a dialog that waits for the user: ${quotedText}.`;
   }
   return guest?.isStuck() ? `${message} ${PAGE_IS_STUCK}` : message;
 }

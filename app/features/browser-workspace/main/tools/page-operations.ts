@@ -33,15 +33,15 @@ import {
 } from './tool-errors';
 import type { TabCall, ToolTargets } from './tool-targets';
 
-const MOST_LOADING_MS = 30_000;
+const MAX_LOADING_MS = 30_000;
 
-const isWithin = (value: number, least: number, most: number) =>
-  Number.isInteger(value) && value >= least && value <= most;
+const isWithin = (value: number, min: number, max: number) =>
+  Number.isInteger(value) && value >= min && value <= max;
 
 const errorOf = (loaded: BrowserLoadResult): BrowserError =>
   loaded.ok ? emptyBrowserError() : loaded.error;
 
-/** Where agents take the pages of their chat. */
+/** Implements the tools with which agents open, load and close pages. */
 export class PageOperations {
   constructor(
     private readonly targets: ToolTargets,
@@ -56,9 +56,9 @@ export class PageOperations {
     const { targets } = this;
     const tab = targets.show(workspace, params);
     if (params.focus) targets.reveal(workspace, tab, params.conversationId);
-    const isGiven = !isBlankBrowserUrl(params.url);
-    const wanted = isGiven ? params.url : await resolveCloudPreviewReference(tab.url);
-    const { url, error } = normalizeAndValidateBrowserUrl(wanted);
+    const hasUrl = !isBlankBrowserUrl(params.url);
+    const requestedUrl = hasUrl ? params.url : await resolveCloudPreviewReference(tab.url);
+    const { url, error } = normalizeAndValidateBrowserUrl(requestedUrl);
     if (error) {
       targets.tell(workspace);
       return { success: false, opened: false, state: targets.stateOf(workspace, tab), error };
@@ -83,7 +83,7 @@ export class PageOperations {
       targets.reveal(workspace, tab, params.conversationId);
     }
     const { url = '', error } = normalizeAndValidateBrowserUrl(params.url);
-    const answer = (failure: BrowserError | null): BrowserNavigateResult => ({
+    const createResult = (failure: BrowserError | null): BrowserNavigateResult => ({
       success: failure === null,
       navigated: failure === null,
       state: targets.stateOf(workspace, tab),
@@ -92,10 +92,10 @@ export class PageOperations {
     });
     if (error || isBlankBrowserUrl(url)) {
       targets.tell(workspace);
-      return answer(error ?? browserContextError());
+      return createResult(error ?? browserContextError());
     }
     const loaded = await this.load(workspace, tab, params, url, signal);
-    return answer(loaded.ok ? null : loaded.error);
+    return createResult(loaded.ok ? null : loaded.error);
   }
 
   async refreshToolTarget(
@@ -128,7 +128,7 @@ export class PageOperations {
     { conversationId }: TabCall,
   ): Promise<BrowserCloseResult> {
     const { targets } = this;
-    // Where the user has another chat beside it, it stays.
+    // If the user has another chat open next to the browser, the browser remains visible.
     if (targets.isBeside(workspace, conversationId)) {
       for (const { tabId } of workspace.tabs) {
         await targets.guests.emulate(workspace.workspaceId, tabId, null).catch(() => {});
@@ -151,7 +151,7 @@ export class PageOperations {
       ? { error: null, ...(await targets.prepare(workspace, params)) }
       : await targets.prepareInteraction(workspace, params);
     const { tab, guest } = prepared;
-    const answer = (error: BrowserError | null): BrowserSetViewportResult => ({
+    const createResult = (error: BrowserError | null): BrowserSetViewportResult => ({
       success: error === null,
       applied: error === null && !reset,
       width: reset ? 0 : width,
@@ -159,9 +159,9 @@ export class PageOperations {
       state: targets.stateOf(workspace, tab),
       error: error ?? emptyBrowserError(),
     });
-    if (prepared.error || !guest) return answer(prepared.error ?? NOT_OPEN);
+    if (prepared.error || !guest) return createResult(prepared.error ?? NOT_OPEN);
     if (!reset && !(isWithin(width, 320, 3840) && isWithin(height, 240, 2160))) {
-      return answer(
+      return createResult(
         browserToolError(
           'invalid_viewport',
           'Viewport must be 320-3840 pixels wide and 240-2160 pixels high.',
@@ -170,7 +170,7 @@ export class PageOperations {
     }
     const pane = targets.guests.getViewport(workspaceId, tab.tabId);
     if (!reset && !pane) {
-      return answer(
+      return createResult(
         browserToolError(
           'viewport_bounds_unavailable',
           'The browser pane dimensions are unavailable.',
@@ -184,10 +184,10 @@ export class PageOperations {
         scale: Math.min(1, pane.width / width, pane.height / height),
       };
       await targets.guests.emulate(workspaceId, tab.tabId, reset ? null : (viewport ?? null));
-      return answer(null);
+      return createResult(null);
     } catch (error) {
       const otherwise = reset ? 'Failed to reset viewport.' : 'Failed to set viewport.';
-      return answer(browserToolError('viewport_failed', messageOf(error) || otherwise));
+      return createResult(browserToolError('viewport_failed', messageOf(error) || otherwise));
     }
   }
 
@@ -204,7 +204,7 @@ export class PageOperations {
       this.targets.tell(workspace);
       return { ok: true };
     }
-    // A blank tab is anybody's.
+    // A blank tab can be used by any chat.
     if (isBlankBrowserUrl(tab.url)) tab.conversationId = conversationId;
     const guest = await withAbortSignal(
       () => guests.ensure(workspace.workspaceId, tab.tabId),
@@ -218,9 +218,10 @@ export class PageOperations {
         if (guest.isStuck()) resolve({ ok: false, error });
       });
     });
-    // Some pages are there long before their last picture, which may never come.
-    const settled = Promise.race([loading, stuck]).finally(stopWatching);
-    return pageInspectionWithTimeout(settled, MOST_LOADING_MS, signal).catch((error) => {
+    // Some pages can be used long before their last image has loaded, which may never happen. The agent is therefore
+    // told after a while that the page is still loading.
+    const loadedOrStuck = Promise.race([loading, stuck]).finally(stopWatching);
+    return pageInspectionWithTimeout(loadedOrStuck, MAX_LOADING_MS, signal).catch((error) => {
       if (!(error instanceof BrowserInspectionTimeoutError)) throw error;
       const message = 'The page is still loading. Look at it with browser_snapshot.';
       return { ok: false, error: browserToolError('load_timeout', message) };

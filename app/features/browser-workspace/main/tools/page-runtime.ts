@@ -6,36 +6,38 @@ import { pageInspectionWithTimeout } from './action-time';
 import { BrowserDocumentChangedError, BrowserOperationCancelledError } from './tool-errors';
 
 const DEFAULT_MS = 3000;
-const MOST_LOOKS = 5;
+const MAX_SNAPSHOTS = 5;
 
 interface PageSession {
-  /** The document has our scripts. */
+  /** Whether the tools have been loaded into the current document. */
   installed: boolean;
-  /** Rises whenever the document becomes another one. */
+  /** Increases whenever the page loads another document. */
   generation: number;
   revoked: boolean;
-  /** What agents have read of in their last looks: the next document may be the same page. */
+  /**
+   * The data of the last snapshots, with which their elements can be found again after the page has been reloaded.
+   */
   names: string[];
-  /** Ends the questions that wait for an answer. */
+  /** Cancels the calls that are waiting for a result from the page. */
   cancel: Set<(error: Error) => void>;
-  /** Calls that may change the page, by their tokens. */
+  /** The calls that may change the page, by their tokens. Each function returns whether that is still allowed. */
   mutations: Map<string, () => boolean>;
 }
 
 type Call<Name extends keyof PageTools> = Parameters<PageTools[Name]>;
 type Answer<Name extends keyof PageTools> = Awaited<ReturnType<PageTools[Name]>>;
 
-const changed = () =>
+const createDocumentChangedError = () =>
   new BrowserDocumentChangedError('Browser inspection cancelled: document changed.');
-const cancelled = (reason = '.') =>
+const createCancelledError = (reason = '.') =>
   new BrowserOperationCancelledError(`Browser inspection cancelled${reason}`);
 
-/** Asks pages through our own scripts in them. */
+/** Runs the tools in guest pages and returns their results. */
 export class BrowserPageRuntime {
   private readonly sessions = new WeakMap<GuestContents, PageSession>();
   private scripts?: Promise<string>;
 
-  /** The engine and the tools as the build has written them; large, and read with the first call. */
+  /** Reads the built scripts with the tools. They are large, and therefore only read for the first call. */
   constructor(private readonly readScripts: () => Promise<string>) {}
 
   revision = (guest: GuestContents): number => this.sessionOf(guest).generation;
@@ -45,18 +47,20 @@ export class BrowserPageRuntime {
 
   keepNames(guest: GuestContents, names: string): void {
     const session = this.sessionOf(guest);
-    session.names = [...session.names, names].slice(-MOST_LOOKS);
+    session.names = [...session.names, names].slice(-MAX_SNAPSHOTS);
   }
 
-  /** The guest has lost its tab. */
+  /** Cancels all calls, because the guest page was removed from its tab. */
   cancelGuest(guest: GuestContents): void {
     if (guest.isDestroyed()) return;
     const session = this.sessionOf(guest);
     session.revoked = true;
-    this.reset(session, cancelled(': guest was removed.'));
+    this.reset(session, createCancelledError(': guest was removed.'));
   }
 
-  /** The page asks, while its script waits, whether the call may change it now. */
+  /**
+   * Returns whether the tool call with this token may change the page now. The page's script waits for the answer.
+   */
   authorize(guest: GuestContents, token: unknown): boolean {
     const check = typeof token === 'string' && this.sessions.get(guest)?.mutations.get(token);
     return check ? check() : false;
@@ -69,16 +73,16 @@ export class BrowserPageRuntime {
     timeoutMs = DEFAULT_MS,
     signal?: AbortSignal,
   ): Promise<Answer<Name>> {
-    if (signal?.aborted || !this.isAvailable(guest)) throw cancelled();
+    if (signal?.aborted || !this.isAvailable(guest)) throw createCancelledError();
     const session = this.sessionOf(guest);
     const { generation } = session;
     const expiresAt = Date.now() + timeoutMs;
     let reject = (_error: Error) => {};
-    const interrupted = new Promise<never>((_resolve, end) => {
-      reject = end;
-      session.cancel.add(end);
+    const interrupted = new Promise<never>((_resolve, rejectPromise) => {
+      reject = rejectPromise;
+      session.cancel.add(rejectPromise);
     });
-    const ask = async () => {
+    const run = async () => {
       const scripts = session.installed
         ? ''
         : `${await this.loadScripts()}
@@ -95,21 +99,21 @@ export class BrowserPageRuntime {
       );
     };
     try {
-      const answer = await pageInspectionWithTimeout(
-        Promise.race([ask(), interrupted]),
+      const result = await pageInspectionWithTimeout(
+        Promise.race([run(), interrupted]),
         timeoutMs,
         signal,
       );
-      if (signal?.aborted || guest.isDestroyed()) throw cancelled();
-      if (session.generation !== generation) throw changed();
+      if (signal?.aborted || guest.isDestroyed()) throw createCancelledError();
+      if (session.generation !== generation) throw createDocumentChangedError();
       session.installed = true;
-      return answer;
+      return result;
     } finally {
       session.cancel.delete(reject);
     }
   }
 
-  /** For tools that change the page: they ask for leave right before each change. */
+  /** Runs a tool that changes the page. The page asks for permission right before each change. */
   async inspectMutation<Name extends 'select' | 'setValue' | 'paste'>(
     guest: GuestContents,
     tool: Name,
@@ -142,7 +146,7 @@ export class BrowserPageRuntime {
   private loadScripts(): Promise<string> {
     const scripts = this.scripts ?? this.readScripts();
     this.scripts = scripts;
-    // A disk that fails once is asked again.
+    // If reading fails, the next call tries again.
     scripts.catch(() => {
       this.scripts = undefined;
     });
@@ -150,8 +154,8 @@ export class BrowserPageRuntime {
   }
 
   private sessionOf(guest: GuestContents): PageSession {
-    const known = this.sessions.get(guest);
-    if (known) return known;
+    const existing = this.sessions.get(guest);
+    if (existing) return existing;
     const session: PageSession = {
       installed: false,
       generation: 0,
@@ -169,7 +173,7 @@ export class BrowserPageRuntime {
       guest.on('document-ready', () => this.reset(session)),
       guest.on('destroyed', () => {
         session.revoked = true;
-        this.reset(session, cancelled(': guest was destroyed.'));
+        this.reset(session, createCancelledError(': guest was destroyed.'));
         session.mutations.clear();
         subscriptions.run();
       }),
@@ -177,7 +181,7 @@ export class BrowserPageRuntime {
     return session;
   }
 
-  private reset(session: PageSession, error: Error = changed()): void {
+  private reset(session: PageSession, error: Error = createDocumentChangedError()): void {
     session.installed = false;
     session.generation++;
     for (const reject of Array.from(session.cancel)) reject(error);

@@ -21,11 +21,11 @@ import {
 import type { ToolTargets } from './tool-targets';
 
 const DEFAULT_MS = 3000;
-const LEAST_MS = 100;
-const MOST_MS = 10_000;
-const LONGEST_DIAGNOSTIC = 300;
+const MIN_MS = 100;
+const MAX_MS = 10_000;
+const MAX_DIAGNOSTIC_LENGTH = 300;
 
-const KEPT =
+const KEPT_PAGE_MESSAGE =
   'The user has written in this page: so that this is not lost, it still shows the project as it was before its last change. To see it as it is now, open its address in another tab.';
 
 interface SnapshotDocument {
@@ -34,9 +34,10 @@ interface SnapshotDocument {
   image?: { requested: boolean; included: boolean; width: number; height: number };
 }
 
-const budgetOf = (asked: number) => Math.min(MOST_MS, Math.max(LEAST_MS, asked || DEFAULT_MS));
+const clampTimeout = (requestedMs: number) =>
+  Math.min(MAX_MS, Math.max(MIN_MS, requestedMs || DEFAULT_MS));
 
-/** How agents see a page before they act on it. */
+/** Implements the tool with which agents read a page before they use it. */
 export class PageSnapshots {
   constructor(
     private readonly targets: ToolTargets,
@@ -49,10 +50,10 @@ export class PageSnapshots {
     params: BrowserSnapshotParams,
     signal: AbortSignal,
   ): Promise<BrowserSnapshotResult> {
-    const time = new ActionTime(budgetOf(params.timeoutMs));
+    const time = new ActionTime(clampTimeout(params.timeoutMs));
     let tab = workspace.tabs.find(({ tabId }) => tabId === params.tabId);
     let guest: GuestContents | undefined;
-    const answer = (
+    const createResult = (
       error: BrowserError | null,
       page?: SnapshotDocument,
       image?: SnapshotImage | null,
@@ -68,11 +69,11 @@ export class PageSnapshots {
     try {
       const preparing = this.targets.prepare(workspace, params, signal);
       ({ tab, guest } = await pageInspectionWithTimeout(preparing, time.leftMs, signal));
-      if (!guest) return answer(NOT_OPEN);
+      if (!guest) return createResult(NOT_OPEN);
       const { page, image } = await this.read(workspace, tab, guest, params, time, signal);
-      return answer(null, page, image);
+      return createResult(null, page, image);
     } catch (error) {
-      return answer(this.explain(error, guest, signal));
+      return createResult(this.explain(error, guest, signal));
     }
   }
 
@@ -93,19 +94,19 @@ export class PageSnapshots {
       runtime.revision(guest) === revision &&
       guest.url() === url;
 
-    const read = await runtime.inspect(guest, 'snapshot', [selector], time.leftMs, signal);
+    const reading = await runtime.inspect(guest, 'snapshot', [selector], time.leftMs, signal);
     if (!isSamePage()) throw new Error('Browser page changed during inspection.');
-    runtime.keepNames(guest, read.names);
-    const page = JSON.parse(read.page) as SnapshotDocument;
-    if (this.oldPages.isKept(guest)) page.diagnostics.push(KEPT);
-    const news = targets.guests.use.takeNews(guest);
-    if (news) page.diagnostics.push(news.message);
+    runtime.keepNames(guest, reading.names);
+    const page = JSON.parse(reading.page) as SnapshotDocument;
+    if (this.oldPages.isKept(guest)) page.diagnostics.push(KEPT_PAGE_MESSAGE);
+    const warning = targets.guests.use.takeNews(guest);
+    if (warning) page.diagnostics.push(warning.message);
     const capturedFrom = Date.now();
     let image: SnapshotImage | null = null;
     if (includeImage) {
       image = await captureSnapshotImage(guest, time, signal, isSamePage).catch((error) => {
         const reason = messageOf(error) || 'Image capture failed.';
-        page.diagnostics.push(reason.slice(0, LONGEST_DIAGNOSTIC));
+        page.diagnostics.push(reason.slice(0, MAX_DIAGNOSTIC_LENGTH));
         return null;
       });
     }

@@ -23,18 +23,20 @@ import { urlMatchesPattern } from './url-pattern';
 
 const NETWORK_IDLE_MS = 500;
 
-type Name = (typeof WAIT_CONDITIONS)[number];
+type ConditionName = (typeof WAIT_CONDITIONS)[number];
 
-/** What the wait has seen last, for the agent. */
+/** A running wait, with the last state that it has seen. */
 interface Watch {
   action: PageAction;
   params: BrowserWaitForParams;
-  /** Where the page was when the wait began. */
+  /** The address of the page when the wait started. */
   startUrl: string;
   observed: string;
 }
 
-const isSatisfied: Partial<Record<Name, (probe: LocatorProbe, hasIndex: boolean) => boolean>> = {
+const isSatisfied: Partial<
+  Record<ConditionName, (probe: LocatorProbe, hasIndex: boolean) => boolean>
+> = {
   attached: ({ selected }) => selected !== null,
   detached: ({ selected, matchCount }, hasIndex) =>
     hasIndex ? selected === null : matchCount === 0,
@@ -44,7 +46,7 @@ const isSatisfied: Partial<Record<Name, (probe: LocatorProbe, hasIndex: boolean)
   disabled: ({ selected }) => selected !== null && !selected.enabled,
 };
 
-/** Looks at a page until it is as an agent wants it. */
+/** Implements the tool with which agents wait until a page has reached a certain state. */
 export class PageWaits {
   constructor(
     private readonly targets: ToolTargets,
@@ -57,7 +59,7 @@ export class PageWaits {
     signal: AbortSignal,
   ): Promise<BrowserWaitForResult> {
     const prepared = await this.targets.prepareInteraction(workspace, params, signal);
-    const answer = (error: BrowserError | null, observed = ''): BrowserWaitForResult => ({
+    const createResult = (error: BrowserError | null, observed = ''): BrowserWaitForResult => ({
       success: error === null,
       satisfied: error === null,
       error: error ?? emptyBrowserError(),
@@ -65,8 +67,8 @@ export class PageWaits {
       condition: params.condition,
       observed,
     });
-    if (prepared.error) return answer(prepared.error);
-    if (signal.aborted) return answer(CANCELLED);
+    if (prepared.error) return createResult(prepared.error);
+    if (signal.aborted) return createResult(CANCELLED);
     const time = new ActionTime(clampActionTimeout(params.timeoutMs));
     const action = new PageAction(this.runtime, prepared.guest, time, signal);
     const watch: Watch = { action, params, startUrl: prepared.url, observed: '' };
@@ -74,16 +76,16 @@ export class PageWaits {
       if (params.condition === Condition.BROWSER_WAIT_CONDITION_URL) await waitForUrl(watch);
       else if (params.condition === Condition.BROWSER_WAIT_CONDITION_LOAD) await waitForLoad(watch);
       else await waitForElement(watch);
-      return answer(null, watch.observed);
+      return createResult(null, watch.observed);
     } catch (error) {
       if (!(error instanceof ToolFailure)) throw error;
-      return answer({ code: error.code, message: error.message }, watch.observed);
+      return createResult({ code: error.code, message: error.message }, watch.observed);
     }
   }
 }
 
-/** Asks again and again; `look` says whether the wait is over. */
-async function poll(watch: Watch, label: string, look: () => Promise<boolean> | boolean) {
+/** Calls `check` repeatedly until it returns true. Throws an error if the time is over or the call is canceled. */
+async function poll(watch: Watch, label: string, check: () => Promise<boolean> | boolean) {
   const { action } = watch;
   const { guest, time, signal } = action;
   const timeout = () =>
@@ -97,7 +99,7 @@ async function poll(watch: Watch, label: string, look: () => Promise<boolean> | 
       throw new ToolFailure(error.code, error.message);
     }
     try {
-      if (await look()) return;
+      if (await check()) return;
     } catch (error) {
       if (error instanceof ToolFailure) throw error;
       if (!isTransientPageExecutionError(error)) {
@@ -133,15 +135,15 @@ async function waitForUrl(watch: Watch): Promise<void> {
 
 async function waitForLoad(watch: Watch): Promise<void> {
   const { runtime, guest, time, signal } = watch.action;
-  const wanted = enumContractValue(LOAD_STATES, watch.params.loadState);
-  if (!wanted) {
+  const loadState = enumContractValue(LOAD_STATES, watch.params.loadState);
+  if (!loadState) {
     throw new ToolFailure(
       'invalid_condition',
       'load_state must be domcontentloaded, load, or networkidle.',
     );
   }
-  const tracker = wanted === 'networkidle' ? await startNetworkTracker(guest) : null;
-  if (wanted === 'networkidle' && !tracker) {
+  const tracker = loadState === 'networkidle' ? await startNetworkTracker(guest) : null;
+  if (loadState === 'networkidle' && !tracker) {
     throw new ToolFailure(
       'network_tracking_unavailable',
       'Network-idle verification requires an available browser debugging session.',
@@ -160,11 +162,11 @@ async function waitForLoad(watch: Watch): Promise<void> {
     await poll(watch, 'Load', async () => {
       const page = await runtime.inspect(guest, 'readiness', [], time.leftMs, signal);
       watch.observed = page.readyState;
-      if (wanted === 'domcontentloaded') return page.readyState !== 'loading';
+      if (loadState === 'domcontentloaded') return page.readyState !== 'loading';
       if (page.readyState !== 'complete' || guest.isLoading() || !isQuiet(page.resources)) {
         return false;
       }
-      if (tracker) watch.observed = wanted;
+      if (tracker) watch.observed = loadState;
       return true;
     });
   } finally {
@@ -176,14 +178,14 @@ async function waitForElement(watch: Watch): Promise<void> {
   const { runtime, guest, time, signal } = watch.action;
   const { condition, locator } = watch.params;
   const name = enumContractValue(WAIT_CONDITIONS, condition);
-  const test = name && isSatisfied[name];
-  if (!isElementWaitCondition(condition) || !test) {
+  const isConditionMet = name && isSatisfied[name];
+  if (!isElementWaitCondition(condition) || !isConditionMet) {
     throw new ToolFailure('invalid_condition', 'Unsupported wait condition.');
   }
   if (!locator) throw new ToolFailure('invalid_locator', 'Locator is required.');
   const invalid = validateLocator(locator);
   if (invalid) throw new ToolFailure(invalid.code, invalid.message);
-  const mayBeSeveral = name === 'hidden' || name === 'detached';
+  const allowsSeveral = name === 'hidden' || name === 'detached';
   const isToCome = name === 'visible' || name === 'attached';
   const request = { ...elementQuery(locator), isToCome };
   watch.observed = '0 matches';
@@ -191,8 +193,8 @@ async function waitForElement(watch: Watch): Promise<void> {
     const probe = await runtime.inspect(guest, 'probe', [request], time.leftMs, signal);
     if (probe.error) throw new ToolFailure('invalid_locator', probe.error);
     watch.observed = `${probe.matchCount} matches`;
-    const strict = mayBeSeveral ? null : strictLocatorError(locator, probe.matchCount);
-    if (strict) throw new ToolFailure(strict.code, strict.message);
-    return test(probe, locator.index !== undefined);
+    const ambiguityError = allowsSeveral ? null : strictLocatorError(locator, probe.matchCount);
+    if (ambiguityError) throw new ToolFailure(ambiguityError.code, ambiguityError.message);
+    return isConditionMet(probe, locator.index !== undefined);
   });
 }

@@ -6,14 +6,14 @@ import type { FakeGuest } from '../../../../shell/fake/contents';
 import { ActionTime } from './action-time';
 import { captureSnapshotImage } from './snapshot-image';
 
-/** Has as many bytes as pixels, times a factor. */
-function image(width: number, height: number, bytesOfPixel: number): ShellImage {
+/** Creates an image whose PNG has `bytesOfPixel` bytes for each pixel. */
+function createImage(width: number, height: number, bytesOfPixel: number): ShellImage {
   return {
     isEmpty: () => width === 0,
     size: () => ({ width, height }),
     resize: async (size) => {
       const scale = (size.width ?? width) / width;
-      return image(Math.floor(width * scale), Math.floor(height * scale), bytesOfPixel);
+      return createImage(Math.floor(width * scale), Math.floor(height * scale), bytesOfPixel);
     },
     toPng: async () => new Uint8Array(width * height * bytesOfPixel),
   } as ShellImage;
@@ -34,24 +34,24 @@ beforeEach(() => {
   };
 });
 
-it('makes pictures small enough for an answer', async () => {
-  expect(await capture(image(900, 700, 1))).toBe('900x700');
-  expect(await capture(image(2560, 1440, 1))).toBe('1280x720');
-  expect(await capture(image(1280, 720, 3))).toBe('640x360');
+it('captureSnapshotImage scales images down to the limits of a tool result', async () => {
+  expect(await capture(createImage(900, 700, 1))).toBe('900x700');
+  expect(await capture(createImage(2560, 1440, 1))).toBe('1280x720');
+  expect(await capture(createImage(1280, 720, 3))).toBe('640x360');
 });
 
-it('waits for a page that is drawn slowly, as long as its call may last', async () => {
-  const takes = vi.spyOn(guest, 'capture');
-  takes.mockReturnValueOnce(new Promise(() => {}));
-  takes.mockImplementationOnce(async () => {
+it('captureSnapshotImage tries again if the page is drawn slowly', async () => {
+  const captureSpy = vi.spyOn(guest, 'capture');
+  captureSpy.mockReturnValueOnce(new Promise(() => {}));
+  captureSpy.mockImplementationOnce(async () => {
     await sleep(1100);
-    return image(900, 700, 1);
+    return createImage(900, 700, 1);
   });
-  expect(await capture(image(0, 0, 1))).toBe('900x700');
+  expect(await capture(createImage(0, 0, 1))).toBe('900x700');
 });
 
-it('says why there is none', async () => {
-  await expect(capture(image(0, 0, 1))).rejects.toThrow('empty image');
-  await expect(capture(image(300, 2000, 9))).rejects.toThrow('byte limit');
-  await expect(capture(image(900, 700, 1), false)).rejects.toThrow('changed during image');
+it('captureSnapshotImage throws an error with the reason if there is no image', async () => {
+  await expect(capture(createImage(0, 0, 1))).rejects.toThrow('empty image');
+  await expect(capture(createImage(300, 2000, 9))).rejects.toThrow('byte limit');
+  await expect(capture(createImage(900, 700, 1), false)).rejects.toThrow('changed during image');
 });

@@ -2,12 +2,12 @@ import type { GuestContents } from '../../../../shell';
 import { fitImage } from '../fit-image';
 import { type ActionTime, pageInspectionWithTimeout } from './action-time';
 
-const MOST_SIZE = { width: 1280, height: 2160 };
-const MOST_BYTES = 1_500_000;
-const NARROWEST = 320;
-/** A first picture that takes longer may never come. */
+const MAX_SIZE = { width: 1280, height: 2160 };
+const MAX_BYTES = 1_500_000;
+const MIN_WIDTH = 320;
+/** The time limit for the first attempt. A screenshot that takes longer may never be completed. */
 const CAPTURE_MS = 1000;
-const RETRY_NEEDS_MS = 100;
+const MIN_RETRY_MS = 100;
 
 export interface SnapshotImage {
   png: Uint8Array;
@@ -21,7 +21,10 @@ async function captureOnce(guest: GuestContents, timeoutMs: number, signal: Abor
   return image;
 }
 
-/** What is in view, small enough for an answer. Throws with the reason when there is no picture. */
+/**
+ * Takes a screenshot of the visible part of a page, and reduces it to the size limit of a tool result. Throws an
+ * error with the reason if that fails.
+ */
 export async function captureSnapshotImage(
   guest: GuestContents,
   time: ActionTime,
@@ -30,19 +33,19 @@ export async function captureSnapshotImage(
 ): Promise<SnapshotImage> {
   const firstMs = Math.min(CAPTURE_MS, time.leftMs);
   let image = await captureOnce(guest, firstMs, signal).catch(async (error) => {
-    if (signal.aborted || !isSamePage() || time.leftMs < RETRY_NEEDS_MS) throw error;
+    if (signal.aborted || !isSamePage() || time.leftMs < MIN_RETRY_MS) throw error;
     await time.pause(signal);
-    // Large pages are drawn slowly where there is no graphics card.
+    // Without a graphics card, large pages need more time to be drawn.
     return captureOnce(guest, time.leftMs, signal);
   });
   if (!isSamePage()) throw new Error('Browser page changed during image capture.');
-  image = await fitImage(image, MOST_SIZE);
+  image = await fitImage(image, MAX_SIZE);
   let png = await image.toPng();
-  while (png.length > MOST_BYTES && image.size().width > NARROWEST) {
+  while (png.length > MAX_BYTES && image.size().width > MIN_WIDTH) {
     image = await image.resize({ width: Math.floor(image.size().width / 2) });
     png = await image.toPng();
   }
-  if (png.length > MOST_BYTES) {
+  if (png.length > MAX_BYTES) {
     throw new Error('Browser image exceeds the response byte limit.');
   }
   return { png, ...image.size() };

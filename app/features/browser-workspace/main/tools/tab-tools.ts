@@ -15,7 +15,7 @@ import type { ToolTargets } from './tool-targets';
 
 export type TabAction = 'create' | 'list' | 'activate' | 'close';
 
-/** What agents do with the tabs themselves. */
+/** Implements the tools with which agents create, list, activate and close tabs. */
 export class TabTools {
   constructor(
     private readonly targets: ToolTargets,
@@ -29,7 +29,7 @@ export class TabTools {
   ): Promise<BrowserTabsResult> {
     const { workspaceId } = workspace;
     const { conversationId, tabId } = params;
-    const refuse = (error: BrowserError): BrowserTabsResult => ({
+    const createFailure = (error: BrowserError): BrowserTabsResult => ({
       success: false,
       error,
       tabs: [],
@@ -38,12 +38,12 @@ export class TabTools {
     });
     if (action === 'create') {
       const { url, error } = normalizeAndValidateBrowserUrl(params.url);
-      if (error) return refuse(error);
+      if (error) return createFailure(error);
       return this.create(workspace, conversationId, url, params.activate ?? true);
     }
     const tab = workspace.tabs.find((each) => each.tabId === tabId);
     if (action !== 'list' && !tab) {
-      return refuse(
+      return createFailure(
         browserToolError(
           'browser_tab_not_found',
           'The requested tab does not exist in this workspace. Use browser_tab_list.',
@@ -56,7 +56,8 @@ export class TabTools {
       this.targets.tell(workspace);
     }
     if (action === 'close') {
-      if (!(await this.targets.guests.leave(workspaceId, tabId, 'agent'))) return refuse(PAGE_ASKS);
+      if (!(await this.targets.guests.leave(workspaceId, tabId, 'agent')))
+        return createFailure(PAGE_ASKS);
       await this.tabs.closeTab(workspaceId, tabId);
     }
     return this.list(workspace, conversationId, tabId);
@@ -64,19 +65,23 @@ export class TabTools {
 
   private async create(
     workspace: BrowserWorkspaceRecord,
-    chat: string,
+    conversationId: string,
     url: string,
     activate: boolean,
   ): Promise<BrowserTabsResult> {
     workspace.visible = true;
-    const tab = this.tabs.addTab(workspace, url, chat);
-    if (activate) this.targets.reveal(workspace, tab, chat);
+    const tab = this.tabs.addTab(workspace, url, conversationId);
+    if (activate) this.targets.reveal(workspace, tab, conversationId);
     this.targets.tell(workspace);
-    return this.list(workspace, chat, tab.tabId);
+    return this.list(workspace, conversationId, tab.tabId);
   }
 
-  private list(workspace: BrowserWorkspaceRecord, chat: string, tabId: string): BrowserTabsResult {
-    const activeTabId = this.targets.tabOfChat(workspace, chat)?.tabId ?? '';
+  private list(
+    workspace: BrowserWorkspaceRecord,
+    conversationId: string,
+    tabId: string,
+  ): BrowserTabsResult {
+    const activeTabId = this.targets.tabOfChat(workspace, conversationId)?.tabId ?? '';
     return {
       success: true,
       error: emptyBrowserError(),

@@ -8,27 +8,33 @@ import {
 
 type Schema = Record<string, unknown>;
 
-const described = (schema: Schema, description?: string): Schema => ({
+const withDescription = (schema: Schema, description?: string): Schema => ({
   ...schema,
   ...(description !== undefined && { description }),
 });
-export const text = (description?: string) => described({ type: 'string' }, description);
-const flag = (description: string) => described({ type: 'boolean' }, description);
-const word = (values: readonly string[], description?: string) =>
-  described({ type: 'string', enum: [...values] }, description);
-const whole = (minimum: number, maximum?: number, description?: string) =>
-  described({ type: 'integer', minimum, ...(maximum !== undefined && { maximum }) }, description);
-const texts = (description: string) =>
-  described({ type: 'array', items: { type: 'string' }, minItems: 1, maxItems: 100 }, description);
+export const text = (description?: string) => withDescription({ type: 'string' }, description);
+const flag = (description: string) => withDescription({ type: 'boolean' }, description);
+const enumOf = (values: readonly string[], description?: string) =>
+  withDescription({ type: 'string', enum: [...values] }, description);
+const integer = (minimum: number, maximum?: number, description?: string) =>
+  withDescription(
+    { type: 'integer', minimum, ...(maximum !== undefined && { maximum }) },
+    description,
+  );
+const textList = (description: string) =>
+  withDescription(
+    { type: 'array', items: { type: 'string' }, minItems: 1, maxItems: 100 },
+    description,
+  );
 
 const LOCATOR = {
-  locator_kind: word(LOCATOR_KINDS),
+  locator_kind: enumOf(LOCATOR_KINDS),
   locator_value: text(
     'Use the locator_value supplied by browser_snapshot with locator_kind=playwright; otherwise a role, label, text, placeholder, test id or CSS selector.',
   ),
   locator_name: text('Accessible name when locator_kind is role.'),
   exact: flag('Use an exact text/name match. Defaults to true.'),
-  index: whole(0, undefined, 'Zero-based match index. Omit to require exactly one match.'),
+  index: integer(0, undefined, 'Zero-based match index. Omit to require exactly one match.'),
 };
 
 const TAB_ID = {
@@ -39,10 +45,10 @@ const TAB_ID = {
       'Exact tab_id returned by browser_tab_list/create. Omit to use the active tab. Never guess an ID.',
   },
 };
-const TAB_SENTENCE =
+const TAB_DESCRIPTION =
   ' Pass tab_id to target a specific tab without changing the selected tab; otherwise uses the active tab.';
 
-const actionTimeout = (description?: string) => whole(100, 30_000, description);
+const actionTimeout = (description?: string) => integer(100, 30_000, description);
 const LOCATOR_TIMEOUT = 'Bounded locator timeout. Defaults to 5000.';
 
 export interface DescribedTool {
@@ -53,7 +59,7 @@ export interface DescribedTool {
   examples?: Schema[];
 }
 
-/** As agents are told of it. */
+/** Creates the description of a tool that agents receive. */
 export const defineTool = (
   { name, description, properties = {}, required, examples }: DescribedTool,
   capability: { type: string; version: string },
@@ -70,7 +76,7 @@ export const defineTool = (
   },
 });
 
-/** Each works on one tab. */
+/** Tools that use one tab. */
 const PAGE_TOOLS: DescribedTool[] = [
   {
     name: 'browser_open',
@@ -117,7 +123,7 @@ const PAGE_TOOLS: DescribedTool[] = [
         'Optional CSS scope for visible text and controls; defaults to body. Image remains the full viewport.',
       ),
       include_image: flag('Return a model-consumable PNG alongside text. Defaults to true.'),
-      timeout_ms: whole(100, 10_000, 'Total local inspection deadline, defaults to 3000.'),
+      timeout_ms: integer(100, 10_000, 'Total local inspection deadline, defaults to 3000.'),
     },
     examples: [{ include_image: true }, { selector: 'main', include_image: false }],
   },
@@ -127,8 +133,8 @@ const PAGE_TOOLS: DescribedTool[] = [
       'Click one element on the active HTTP(S) page. Use a supplied snapshot locator. Uses strict Playwright locators and returns the final page URL.',
     properties: {
       ...LOCATOR,
-      button: word(MOUSE_BUTTONS, 'Mouse button. Defaults to left.'),
-      click_count: whole(1, 3, 'Click count. Defaults to 1.'),
+      button: enumOf(MOUSE_BUTTONS, 'Mouse button. Defaults to left.'),
+      click_count: integer(1, 3, 'Click count. Defaults to 1.'),
       timeout_ms: actionTimeout(LOCATOR_TIMEOUT),
     },
     required: ['locator_kind', 'locator_value'],
@@ -161,8 +167,8 @@ const PAGE_TOOLS: DescribedTool[] = [
       'Select native HTML select options by values OR exact labels (one non-empty list). Returns verified selected values after input/change handlers. Use click for custom dropdowns. Does not verify server persistence.',
     properties: {
       ...LOCATOR,
-      values: texts('Exact option values. Omit when using labels.'),
-      labels: texts('Exact option labels. Omit when using values.'),
+      values: textList('Exact option values. Omit when using labels.'),
+      labels: textList('Exact option labels. Omit when using values.'),
       timeout_ms: actionTimeout(),
     },
     required: ['locator_kind', 'locator_value'],
@@ -174,7 +180,7 @@ const PAGE_TOOLS: DescribedTool[] = [
       'Press one safe navigation or editing key on one element on the active HTTP(S) page.',
     properties: {
       ...LOCATOR,
-      key: word(PRESS_KEYS),
+      key: enumOf(PRESS_KEYS),
       timeout_ms: actionTimeout(LOCATOR_TIMEOUT),
     },
     required: ['key'],
@@ -193,12 +199,12 @@ const PAGE_TOOLS: DescribedTool[] = [
     description:
       'Wait for a bounded element, URL, or load-state condition on the active HTTP(S) page.',
     properties: {
-      condition: word(WAIT_CONDITIONS),
+      condition: enumOf(WAIT_CONDITIONS),
       ...LOCATOR,
       url_pattern: text(
         'Absolute URL, or a path-only pattern pinned to the origin active when the wait begins. Supports * and ** globs.',
       ),
-      load_state: word(LOAD_STATES, 'Required when condition is load.'),
+      load_state: enumOf(LOAD_STATES, 'Required when condition is load.'),
       timeout_ms: actionTimeout('Bounded timeout. Defaults to 5000.'),
     },
     required: ['condition'],
@@ -217,8 +223,8 @@ const PAGE_TOOLS: DescribedTool[] = [
     description:
       'Set or reset a bounded emulated viewport for the active HTTP(S) page, for responsive verification. Reset after responsive checks so the user-facing tab returns to its real pane size.',
     properties: {
-      width: whole(320, 3840),
-      height: whole(240, 2160),
+      width: integer(320, 3840),
+      height: integer(240, 2160),
       reset: flag('Disable device emulation. Do not combine with width or height.'),
     },
     examples: [{ width: 390, height: 844 }, { reset: true }],
@@ -263,11 +269,11 @@ const withTab = (tool: DescribedTool): DescribedTool =>
     ? tool
     : {
         ...tool,
-        description: tool.description + TAB_SENTENCE,
+        description: tool.description + TAB_DESCRIPTION,
         properties: { ...tool.properties, ...TAB_ID },
       };
 
-/** What agents are told of the in-app browser. */
+/** Creates the descriptions of all browser tools. */
 export const createBrowserToolDefinitions = () =>
   [...PAGE_TOOLS.map(withTab), ...TAB_TOOLS].map((tool) =>
     defineTool(tool, { type: 'browser', version: 'v2' }),

@@ -1,13 +1,13 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import type { BrowserError } from '../../contract/browser-url';
 
-/** Why a script in a page gave no answer. */
+/** The reasons why a script in a page didn't return a result. */
 
 export class BrowserInspectionTimeoutError extends Error {}
 export class BrowserDocumentChangedError extends Error {}
 export class BrowserOperationCancelledError extends Error {}
 
-/** Ends a call with what its agent is told. */
+/** Ends a tool call with an error for the agent. */
 export class ToolFailure extends Error {
   constructor(
     readonly code: string,
@@ -36,30 +36,33 @@ export const browserContextError = (
   message = 'Project browser context is unavailable.',
 ): BrowserError => browserToolError('browser_context_unavailable', message);
 
-const OF_A_CHANGING_PAGE = [
+const NAVIGATION_ERROR_TEXTS = [
   'execution context was destroyed',
   'cannot find context',
   'inspected target navigated',
   'frame was detached',
 ];
 
-/** The page was on its way to another one: the same question may be answered in a moment. */
+/** Returns whether the error was caused by a page that was just loading another document. Trying again may help. */
 export function isTransientPageExecutionError(error: unknown): boolean {
   if (error instanceof BrowserDocumentChangedError) return true;
   if (error instanceof BrowserOperationCancelledError) return false;
   const message = messageOf(error).toLowerCase();
-  return OF_A_CHANGING_PAGE.some((part) => message.includes(part));
+  return NAVIGATION_ERROR_TEXTS.some((part) => message.includes(part));
 }
 
-/** `timeout` speaks for time that ran out, `otherwise` for errors that say nothing. */
+/**
+ * Converts an error into one for the agent. `timeout` creates the error for a call whose time is over, and
+ * `defaultMessage` is the message for errors without one.
+ */
 export function toolFailure(
   error: unknown,
   timeout: () => ToolFailure,
-  otherwise: string,
+  defaultMessage: string,
 ): ToolFailure {
   if (error instanceof ToolFailure) return error;
   if (error instanceof BrowserInspectionTimeoutError) return timeout();
   const isCancelled = error instanceof BrowserOperationCancelledError;
   const code = isCancelled ? CANCELLED.code : 'interaction_failed';
-  return new ToolFailure(code, messageOf(error) || otherwise);
+  return new ToolFailure(code, messageOf(error) || defaultMessage);
 }

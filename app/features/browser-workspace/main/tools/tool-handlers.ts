@@ -20,8 +20,8 @@ import type { TabCall, ToolTargets } from './tool-targets';
 type Params = NonNullable<ToolRequest['params']>;
 type Outcome = NonNullable<ToolResult['outcome']>;
 
-type OwnMember = `browser${string}` | `preview${string}` | 'requestEnvValues';
-export type Member = Extract<Params, { $case: OwnMember }>['$case'];
+type BrowserMember = `browser${string}` | `preview${string}` | 'requestEnvValues';
+export type Member = Extract<Params, { $case: BrowserMember }>['$case'];
 
 type Content<Union, Name extends string> =
   Extract<Union, { $case: Name }> extends Record<Name, infer Value> ? Value : never;
@@ -29,9 +29,12 @@ type ParamsOf<Name extends Member> = Content<Params, Name>;
 type ResultOf<Name extends Member> = Content<Outcome, Name>;
 
 interface Handler<Name extends Member> {
-  /** What the call is about; for a workspace, a chat gets one if it has none. */
+  /**
+   * What the call concerns: one page, the visible browser, or the whole workspace. Only calls for a workspace create
+   * one if the chat has none.
+   */
   scope: 'page' | 'panel' | 'workspace';
-  /** What the agent is told where the chat has no browser, beside the error and the state. */
+  /** Returns the properties of the result for a chat without a browser, besides the error and the state. */
   without(
     params: ParamsOf<Name>,
   ): Omit<ResultOf<Name>, 'success' | 'error' | 'state'> &
@@ -45,7 +48,7 @@ interface Handler<Name extends Member> {
 
 type ToolHandlers = { [Name in Member]: Handler<Name> };
 
-/** One of them as it is called, whatever its member. */
+/** A handler without the types of its specific tool. */
 export interface AnyHandler extends Pick<Handler<Member>, 'scope'> {
   without(params: TabCall): object;
   run(
@@ -55,9 +58,9 @@ export interface AnyHandler extends Pick<Handler<Member>, 'scope'> {
   ): object | Promise<object>;
 }
 
-const nothing = () => ({});
+const noProperties = () => ({});
 
-/** One for each member of a request that is the browser's. */
+/** Creates the handlers for all tools of the browser and of previews. */
 export function createToolHandlers(
   targets: ToolTargets,
   tabs: WorkspaceTabs,
@@ -72,17 +75,17 @@ export function createToolHandlers(
   const tabTools = new TabTools(targets, tabs);
   const previewTools = new PreviewTools(previews);
   const withoutPreview = () => ({ state: unavailablePreviewState() });
-  const ofTabs = (action: TabAction) => ({
+  const createTabHandler = (action: TabAction) => ({
     scope: 'workspace' as const,
     without: () => ({ tabs: [], activeTabId: '', tabId: '' }),
     run: (workspace: BrowserWorkspaceRecord, params: BrowserTabParams) =>
       tabTools.manageToolTabs(workspace, action, params),
   });
   return {
-    browserTabCreate: ofTabs('create'),
-    browserTabList: ofTabs('list'),
-    browserTabActivate: ofTabs('activate'),
-    browserTabClose: ofTabs('close'),
+    browserTabCreate: createTabHandler('create'),
+    browserTabList: createTabHandler('list'),
+    browserTabActivate: createTabHandler('activate'),
+    browserTabClose: createTabHandler('close'),
     browserOpen: {
       scope: 'page',
       without: () => ({ opened: false }),
@@ -105,7 +108,7 @@ export function createToolHandlers(
     },
     browserStatus: {
       scope: 'page',
-      without: nothing,
+      without: noProperties,
       run: (workspace, params) => pages.statusToolTarget(workspace, params),
     },
     browserSubject: {
@@ -163,7 +166,7 @@ export function createToolHandlers(
       without: withoutPreview,
       run: (workspace, { restart, conversationId }) =>
         previewTools.runPreviewToolTarget(workspace, restart, {
-          // What the user sees beside another chat in the same folder stays as it is.
+          // The page isn't opened if the user has another chat of the same folder open next to the browser.
           openBrowser: targets.isBeside(workspace, conversationId),
         }),
     },

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import { ToolQueue } from './tool-queue';
 
-/** Starts and ends of calls, in their order; each ends when it is told to. */
-function begin() {
+/** Creates a queue that records the start of each call. A call ends when `end` is called with its name. */
+function createQueue() {
   const queue = new ToolQueue();
   const events: string[] = [];
   const ends = new Map<string, () => void>();
@@ -20,8 +20,8 @@ function begin() {
   return { call, end, events };
 }
 
-it('lets calls on one tab wait for each other, and for those on the whole workspace', async () => {
-  const { call, end, events } = begin();
+it('calls wait for earlier ones that use the same tab or the whole workspace', async () => {
+  const { call, end, events } = createQueue();
   const failing = call('failing', 'w', 'a');
   const calls = [
     call('second on a', 'w', 'a'),

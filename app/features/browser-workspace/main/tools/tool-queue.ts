@@ -1,12 +1,13 @@
 /**
- * Calls on one tab run one after the other, and beside those on other tabs. A call on the whole
- * workspace waits for all before it, and all after it wait for it. Workspaces don't wait for each other.
+ * Runs tool calls in order. Calls for the same tab run one after another, and calls for different tabs at the same
+ * time. A call for a whole workspace waits for all earlier calls, and all later calls wait for it. Workspaces don't
+ * wait for each other.
  */
 export class ToolQueue {
-  /** The last call of each tab, or under an empty name of the workspace itself. */
+  /** The last call of each tab. The last call for the whole workspace has an empty string as its key. */
   private readonly tails = new Map<string, Map<string, Promise<unknown>>>();
 
-  /** The operation hears how long it has waited. */
+  /** `operation` gets the time for which it has waited. */
   run<Result>(
     workspaceId: string,
     tabId: string | undefined,
@@ -14,18 +15,18 @@ export class ToolQueue {
   ): Promise<Result> {
     const tails = this.tails.get(workspaceId) ?? new Map<string, Promise<unknown>>();
     this.tails.set(workspaceId, tails);
-    const name = tabId ?? '';
-    const before = tabId ? [tails.get(''), tails.get(tabId)] : [...tails.values()];
+    const key = tabId ?? '';
+    const previousCalls = tabId ? [tails.get(''), tails.get(tabId)] : [...tails.values()];
     const queuedAt = Date.now();
-    const call = Promise.allSettled(before).then(() => operation(Date.now() - queuedAt));
-    tails.set(name, call);
-    const leave = () => {
-      if (tails.get(name) === call) tails.delete(name);
+    const call = Promise.allSettled(previousCalls).then(() => operation(Date.now() - queuedAt));
+    tails.set(key, call);
+    const removeCall = () => {
+      if (tails.get(key) === call) tails.delete(key);
       if (tails.size === 0 && this.tails.get(workspaceId) === tails) {
         this.tails.delete(workspaceId);
       }
     };
-    call.then(leave, leave);
+    call.then(removeCall, removeCall);
     return call;
   }
 }

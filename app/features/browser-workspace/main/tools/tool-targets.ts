@@ -9,25 +9,25 @@ import { createRegularTabRecord, type TabsOwner } from '../workspace-tabs';
 import { ActionTime } from './action-time';
 import { browserToolError, NOT_OPEN } from './tool-errors';
 
-/** For whom a call is, and on which tab; without one it is the chat's own. */
+/** The chat and the tab of a tool call. Without a tab ID, the call uses the chat's own tab. */
 export interface TabCall {
   conversationId: string;
   tabId?: string;
 }
 
-/** The page is there, or the error says why not. */
+/** The tab of a tool call with its page, or with the reason why the page can't be used. */
 export type PreparedTarget = { tab: BrowserTabRecord; url: string } & (
   | { guest: GuestContents; error: null }
   | { guest?: GuestContents; error: BrowserError }
 );
 
-/** How long a tab may take until its guest has come to its address. */
+/** The maximum time that a tab may need to load its address after its guest page was created. */
 const ARRIVAL_MS = 10_000;
 
 const findTab = ({ tabs }: BrowserWorkspaceRecord, id: string | null | undefined) =>
   tabs.find(({ tabId }) => tabId === id);
 
-const noteSelected = (tab: BrowserTabRecord) => {
+const updateLastActive = (tab: BrowserTabRecord) => {
   tab.lastActiveAt = new Date().toISOString();
 };
 
@@ -41,7 +41,7 @@ export function validateInteractionUrl(url: string): BrowserError | null {
       );
 }
 
-/** Which tab an agent means, and what it is told of it. */
+/** Finds the tab for a tool call, and describes its state to the agent. */
 export class ToolTargets {
   constructor(
     private readonly owner: Pick<
@@ -52,17 +52,18 @@ export class ToolTargets {
   ) {}
 
   /**
-   * Chats in one folder share its browser. The tab that the user has before them is another chat's
-   * then, and stays as it is.
+   * Returns the tab that the chat's agent uses by default. Chats in the same folder share a browser. The active tab
+   * may therefore belong to another chat, and must not be used then.
    */
   tabOfChat(workspace: BrowserWorkspaceRecord, chat: string): BrowserTabRecord | undefined {
     const active = findTab(workspace, workspace.activeTabId);
     const isFree = active && (active.conversationId === null || isBlankBrowserUrl(active.url));
-    const isMeant = active?.conversationId === chat || (isFree && this.isBeside(workspace, chat));
-    if (isMeant) return active;
+    const isChatsTab =
+      active?.conversationId === chat || (isFree && this.isBeside(workspace, chat));
+    if (isChatsTab) return active;
     return workspace.tabs
       .filter(({ conversationId }) => conversationId === chat)
-      .sort((one, other) => other.lastActiveAt.localeCompare(one.lastActiveAt))[0];
+      .sort((first, second) => second.lastActiveAt.localeCompare(first.lastActiveAt))[0];
   }
 
   tabOfCall = (
@@ -71,31 +72,38 @@ export class ToolTargets {
   ): BrowserTabRecord | undefined =>
     tabId ? findTab(workspace, tabId) : this.tabOfChat(workspace, conversationId);
 
-  /** The browser is seen, and the call's tab is there. Tells nobody yet. */
+  /**
+   * Makes the browser visible and returns the tab of the call, creating one if necessary. The caller has to save the
+   * change and send it to the window.
+   */
   show(workspace: BrowserWorkspaceRecord, call: TabCall): BrowserTabRecord {
     workspace.visible = true;
     const { conversationId: chat, tabId } = call;
-    const own = this.tabOfChat(workspace, chat) ?? (tabId ? null : this.addTab(workspace, chat));
-    const tab = tabId ? findTab(workspace, tabId) : own;
+    const chatTab =
+      this.tabOfChat(workspace, chat) ?? (tabId ? null : this.addTab(workspace, chat));
+    const tab = tabId ? findTab(workspace, tabId) : chatTab;
     if (!tab) throw new Error('Browser workspace has no active tab.');
-    // Another one that the agent looks into stays in the background.
-    if (tab === own) noteSelected(tab);
+    // The chat's own tab stays the same if the agent uses another one by its ID.
+    if (tab === chatTab) updateLastActive(tab);
     touch(workspace);
     return tab;
   }
 
-  /** The chat's tab from now on. The user sees it, unless they have another chat there. */
+  /**
+   * Makes this the chat's tab. It becomes the active tab, unless the user has another chat open next to the browser.
+   */
   reveal(workspace: BrowserWorkspaceRecord, tab: BrowserTabRecord, chat: string): void {
-    noteSelected(tab);
+    updateLastActive(tab);
     if (!this.isBeside(workspace, chat)) return;
-    const { workspaceId, activeTabId: left } = workspace;
+    const { workspaceId, activeTabId: previousTabId } = workspace;
     workspace.activeTabId = tab.tabId;
     workspace.browserOpenRevision++;
-    if (left && left !== tab.tabId) this.owner.lifecycle.notify(workspaceId, left);
+    if (previousTabId && previousTabId !== tab.tabId)
+      this.owner.lifecycle.notify(workspaceId, previousTabId);
     this.owner.emitStateChanged(workspaceId);
   }
 
-  /** Shows the tab and waits for its page; a blank tab has none. */
+  /** Shows the tab and waits for its guest page. A blank tab has none. */
   async prepare(workspace: BrowserWorkspaceRecord, call: TabCall, signal?: AbortSignal) {
     const tab = this.show(workspace, call);
     const { workspaceId } = workspace;
@@ -148,10 +156,10 @@ export class ToolTargets {
     };
   }
 
-  /** Nobody sees another chat beside this browser. */
+  /** Returns whether the user has this chat, or no chat, open next to the browser. */
   isBeside({ workspaceId }: BrowserWorkspaceRecord, chat: string): boolean {
-    const shown = this.owner.chatOf(workspaceId);
-    return shown === null || shown === chat;
+    const visibleChat = this.owner.chatOf(workspaceId);
+    return visibleChat === null || visibleChat === chat;
   }
 
   private addTab(workspace: BrowserWorkspaceRecord, chat: string): BrowserTabRecord {
@@ -161,11 +169,13 @@ export class ToolTargets {
     return tab;
   }
 
-  /** What the guest shows before is an empty page, or the one that had to go. */
+  /**
+   * Waits until the guest page has reached the tab's address. Until then, it shows an empty page or the previous one.
+   */
   private async whenArrived(tab: BrowserTabRecord, guest: GuestContents, signal?: AbortSignal) {
     const time = new ActionTime(ARRIVAL_MS);
-    const isOnItsWay = () => tab.isLoading && !tab.viewReady;
-    while (isOnItsWay() && time.leftMs > 0 && !signal?.aborted && !guest.isDestroyed()) {
+    const isNavigating = () => tab.isLoading && !tab.viewReady;
+    while (isNavigating() && time.leftMs > 0 && !signal?.aborted && !guest.isDestroyed()) {
       await time.pause(signal);
     }
   }

@@ -1,24 +1,30 @@
-/** "*" is any text without a slash, "**" any text at all. Takes its time once, whatever is asked. */
+/**
+ * Returns whether a text matches a pattern in which "*" stands for any text without a slash, and "**" for any text.
+ * The time is proportional to the length of both, so that no pattern can take very long.
+ */
 function matchesGlob(text: string, pattern: string): boolean {
   const size = text.length + 1;
-  // The places in the text that the pattern can have come to so far, as ones.
-  let places = new Uint8Array(size);
-  places[0] = 1;
+  // Marks the positions in the text that the pattern can have reached so far with 1.
+  let reachable = new Uint8Array(size);
+  reachable[0] = 1;
   for (const part of pattern.match(/\*+|[^*]/gs) ?? []) {
     const next = new Uint8Array(size);
     const isWild = part.startsWith('*');
-    for (let place = 0; place < size; place++) {
-      const character = text[place - 1];
-      const before = (isWild ? next : places)[place - 1] ?? 0;
-      const goesOn = isWild ? part !== '*' || character !== '/' : part === character;
-      next[place] = (isWild && places[place]) || (goesOn ? before : 0);
+    for (let position = 0; position < size; position++) {
+      const character = text[position - 1];
+      const reachedBefore = (isWild ? next : reachable)[position - 1] ?? 0;
+      const matches = isWild ? part !== '*' || character !== '/' : part === character;
+      next[position] = (isWild && reachable[position]) || (matches ? reachedBefore : 0);
     }
-    places = next;
+    reachable = next;
   }
-  return places[text.length] === 1;
+  return reachable[text.length] === 1;
 }
 
-/** A pattern that begins with a slash is one of the path and all that follows it. */
+/**
+ * Returns whether a URL matches a pattern. A pattern that starts with a slash is compared with the path, query and
+ * fragment only.
+ */
 export function urlMatchesPattern(url: string, pattern: string): boolean {
   let candidate = url;
   if (pattern.startsWith('/')) {

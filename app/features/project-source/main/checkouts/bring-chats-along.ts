@@ -19,8 +19,11 @@ interface MovedProject {
   to: string;
 }
 
-/** Worktrees may have come along with the project, been left behind, or be gone. */
-function findPlace(path: string, from: string, to: string): string {
+/**
+ * Returns where a chat's folder is after its project folder was moved from `from` to `to`. A worktree may have moved
+ * along, stayed where it was, or be gone.
+ */
+function findMovedFolder(path: string, from: string, to: string): string {
   if (path === from) return to;
   const places = [
     path,
@@ -35,15 +38,15 @@ function movedBinding(git: ConversationGitMetadata, to: string): ConversationGit
   return {
     ...git,
     repo_root: to,
-    resolved_project_path: findPlace(resolved_project_path, repo_root, to),
-    worktree_path: worktree_path && findPlace(worktree_path, repo_root, to),
+    resolved_project_path: findMovedFolder(resolved_project_path, repo_root, to),
+    worktree_path: worktree_path && findMovedFolder(worktree_path, repo_root, to),
     updated_at: new Date().toISOString(),
   };
 }
 
 /**
- * Lets the chats of a project whose folder was renamed or moved go on where it is now. When it fails
- * midway, the next call brings the others.
+ * Updates the chats of a project whose folder was renamed or moved, so that they continue in the new folder. If this
+ * fails midway, the next call updates the remaining chats.
  */
 export async function bringChatsAlong(
   moved: MovedProject,
@@ -60,10 +63,10 @@ export async function bringChatsAlong(
     worktree_path && existsSync(worktree_path) ? worktree_path : [],
   );
   if (hasGitEntry(moved.to)) {
-    const tell = (error: unknown) =>
+    const warn = (error: unknown) =>
       console.warn('Not all worktrees could be joined to the moved project again:', error);
-    await runGit(['worktree', 'repair', ...worktrees], moved.to).catch(tell);
-    for (const worktree of worktrees) await rejoinSubmodules(moved.to, worktree).catch(tell);
+    await runGit(['worktree', 'repair', ...worktrees], moved.to).catch(warn);
+    for (const worktree of worktrees) await rejoinSubmodules(moved.to, worktree).catch(warn);
   }
   for (const { id, git } of bound) {
     await conversations.updateConversationGitMetadata(id, { metadata: { git } });

@@ -32,7 +32,7 @@ import { detailsOf } from './shared-checkout-failure';
 const PROJECT_PATH_UNAVAILABLE_MESSAGE =
   "This project's chats synced to this computer, but its files did not. The project folder may be on another computer or unavailable here. For now, open this chat on the computer where the project is checked out. If the folder was moved, choose “Link existing folder” in the project's menu.";
 
-/** Who this computer is; asked to, it first makes itself known to the cloud service. */
+/** Returns the identity of this computer. If `register` is set, first registers the computer with the cloud service. */
 async function identifyDevice(
   register: unknown,
   { deviceSession, getBackend, registerDesktopDevice }: CheckoutServices,
@@ -48,7 +48,7 @@ async function identifyDevice(
   };
 }
 
-/** What the cloud service has to know of a trusted folder. */
+/** Describes a trusted folder for the cloud service, which connects the folder with a project. */
 async function describeCheckout(
   path: unknown,
   intent: unknown,
@@ -91,7 +91,7 @@ async function describeCheckout(
   }
 }
 
-/** Where the code of a trusted folder is kept. */
+/** Finds out where the code of a trusted folder is stored. */
 async function findCustodyRoute(
   path: unknown,
   options: CustodyProbeOptions | undefined,
@@ -102,9 +102,9 @@ async function findCustodyRoute(
   if (!hasText(path) || !(await roots.authorize(path))) {
     return { success: false, error: 'Project path is not authorized.' };
   }
-  let isServiceAway = false;
+  let isServiceUnreachable = false;
   const isOffered = await isManagedSourceAvailable?.().catch(() => {
-    isServiceAway = true;
+    isServiceUnreachable = true;
     return true;
   });
   const probe = await gatherCustodyProbe(path, {
@@ -115,8 +115,9 @@ async function findCustodyRoute(
   });
   const gitInitializedByVostrel = origins.hasOurGit(path);
   const route = decideCustodyRoute(probe, { gitInitializedByVostrel });
-  // Whoever took "nowhere" for an answer would back up no more.
-  if (route === 'forge' && isServiceAway) return { success: false, error: SERVICE_UNREACHABLE };
+  // Fails instead of returning "local", which would make the caller stop backing the project up.
+  if (route === 'forge' && isServiceUnreachable)
+    return { success: false, error: SERVICE_UNREACHABLE };
   const { ghAccount, existingGitHubRepo, pushEligible, suggestedName } = probe;
   return {
     success: true,
@@ -130,8 +131,8 @@ async function findCustodyRoute(
   };
 }
 
-/** Opens a project's folder and its worktrees to the agents, with git prepared for them. */
-async function openToAgents(
+/** Gives agents access to a project folder and its worktrees, after making sure that it has a git repository. */
+async function registerProjectPath(
   path: unknown,
   { roots }: CheckoutServices,
   origins: ProjectOrigins,
@@ -170,7 +171,7 @@ async function openToAgents(
   }
 }
 
-/** Everything by which a folder of this computer becomes a project's. */
+/** Handles all channels by which a folder on this computer becomes a project. */
 export function setupProjectCheckoutIpc(
   channels: ChannelRegistry,
   services: CheckoutServices,
@@ -216,7 +217,7 @@ export function setupProjectCheckoutIpc(
     channels.handle(cloneSharedCheckout, (_sender, request) =>
       downloadSharedProject(request, services, origins),
     ),
-    channels.handle(registerPath, (_sender, path) => openToAgents(path, services, origins)),
+    channels.handle(registerPath, (_sender, path) => registerProjectPath(path, services, origins)),
     channels.handle(pickFolder, (_sender, wanted) => pickProjectFolder(services, origins, wanted)),
     channels.handle(createFolder, (_sender, name, starter) =>
       createProjectFolder(name, starter, services, origins),

@@ -9,7 +9,7 @@ import {
 const FOLDER = '/home/ada/shop';
 const ON_GITHUB = '646d979f71cd592bd8e6ecf9226cbbd408a1cb6be8561d7837c53940947f7e91';
 
-// Computed with `sha256sum`: the cloud service and other computers hold these values.
+// These hashes were computed with `sha256sum`. They must not change, because the cloud service has stored them.
 it.each([
   [
     'a folder alone',
@@ -29,7 +29,7 @@ it.each([
     ON_GITHUB,
     '48fddfaa3416e3d2ad1336fa4c94ee11ba287c24c9e55b4f1a3947f438699689',
   ],
-])('never changes for %s', (_case, fingerprints, remote, root) => {
+])('computes the stored fingerprints for %s', (_case, fingerprints, remote, root) => {
   expect(fingerprints).toEqual({
     git_remote_fingerprint: `sha256:${remote}`,
     git_root_fingerprint: `sha256:${root}`,

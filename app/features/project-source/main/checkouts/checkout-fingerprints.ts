@@ -1,6 +1,9 @@
 import { createHash } from 'node:crypto';
 
-/** The cloud service compares what computers send it: a text that is built differently is lost work. */
+/**
+ * Hashes by which the cloud service recognizes a repository on different computers. The texts that are hashed must
+ * never change, or else they no longer match the stored hashes.
+ */
 export interface CheckoutFingerprints {
   git_remote_fingerprint: string;
   git_root_fingerprint: string;
@@ -14,7 +17,7 @@ export const localFingerprints = (identityPath: string): CheckoutFingerprints =>
   git_root_fingerprint: sha256Hex(`local-root:${identityPath}`),
 });
 
-/** For an origin elsewhere than on GitHub. */
+/** Returns the fingerprints of a checkout whose origin isn't on GitHub. */
 export function foreignFingerprints(topLevelIdentity: string, origin: string) {
   const url = origin.trim().toLowerCase();
   return {
@@ -23,7 +26,7 @@ export function foreignFingerprints(topLevelIdentity: string, origin: string) {
   };
 }
 
-/** A repository on GitHub, however its name is written. */
+/** Returns the fingerprint of a GitHub repository, regardless of upper and lower case in its name. */
 export const repositoryFingerprint = (host: string, fullName: string): string =>
   sha256Hex(`${host}/${fullName.toLowerCase()}`);
 

@@ -35,7 +35,7 @@ beforeEach(async () => {
 });
 
 describe('a folder without a GitHub origin', () => {
-  it('is known by its path alone', async () => {
+  it('is identified by its path if it has no origin', async () => {
     const plain = await resolve(`${project}/`);
     expect(plain).toMatchObject({
       repository: null,
@@ -60,7 +60,7 @@ describe('a folder without a GitHub origin', () => {
     await expect(resolve(project, { deviceId: ' ' })).rejects.toThrow('identity is unavailable');
   });
 
-  it('is told by its origin when it has another one', async () => {
+  it('is reported as unsupported if its origin is on another host', async () => {
     await makeRepository(project);
     await setOrigin('https://git.example/a/b');
     expect(await resolve(join(project, 'inner'))).toMatchObject({
@@ -82,7 +82,7 @@ describe('a checkout of a repository on GitHub', () => {
     });
   });
 
-  it('is described by its main checkout, wherever in it one asks', async () => {
+  it('is described by its main checkout, even from a subfolder or worktree', async () => {
     const facts = await resolve(project);
     expect(facts).toMatchObject({
       repository_full_name: 'ada/Shop',
@@ -115,7 +115,7 @@ describe('a checkout of a repository on GitHub', () => {
     });
   });
 
-  it('is on GitHub also where its project was on Vostrel Git before', async () => {
+  it('counts as stored on GitHub once its project is removed from Vostrel Git', async () => {
     const facts = await resolve(project);
     await git('config', 'vostrel.managed', 'true');
     expect(await resolve(project)).toEqual(facts);
@@ -123,7 +123,7 @@ describe('a checkout of a repository on GitHub', () => {
     expect(await resolve(project)).toMatchObject({ repository: null, origin_status: 'managed' });
   });
 
-  it('follows a repository that got another name, if a token says who asks', async () => {
+  it('is found after the repository was renamed if a token is given', async () => {
     const [token = ''] = github.tokens;
     const moved = github.repositories.get('ada/shop');
     if (moved) moved.full_name = 'eve/store';
@@ -144,7 +144,7 @@ describe('a checkout of a repository on GitHub', () => {
     [{ status: 429 }, 'limiting requests'],
     [{ status: 500 }, 'could not reach GitHub'],
     [{ status: 200 }, 'could not verify'],
-  ])('says why GitHub did not tell: %j', async (refusal, message) => {
+  ])('explains the failure if GitHub responds with %j', async (refusal, message) => {
     github.refusal = refusal;
     const withToken = { requireGithubIdentity: true, githubToken: 'a' };
     await expect(resolve(project, withToken)).rejects.toThrow(message);

@@ -33,17 +33,19 @@ export interface CheckoutDevice {
 }
 
 export interface CheckoutRegistrationOptions extends CheckoutDevice, DiscoveryOptions {
-  /** This application has made the folder's repository. */
+  /** Whether Vostrel created the folder's repository. */
   gitInitializedByVostrel?: boolean;
   resolveGithubToken?: (fullName: string, folder: string) => Promise<string | null>;
-  /** False leaves GitHub out of it. */
+  /** Whether to look the repository up on GitHub; true by default. */
   discoverRepositoryWithGh?: boolean;
 }
 
 export interface CheckoutRegistrationFacts {
   repository_full_name: string | null;
   repository: GitHubRepositoryIdentity | null;
-  /** Where the folder's origin leads; "managed" to Vostrel's own git host. */
+  /**
+   * Where the folder's origin is hosted. "managed" means Vostrel Git; "unsupported" is any host but that and GitHub.
+   */
   origin_status: 'github' | 'missing' | 'unsupported' | 'managed';
   managed_source_eligible: boolean;
   checkout: CheckoutRecord;
@@ -60,7 +62,7 @@ function describePlace(folder: string, { deviceId, originRuntimeId }: CheckoutDe
   return { place, identityPath };
 }
 
-/** A folder that nothing but its own path tells from others. */
+/** Describes a folder that is identified only by its path. */
 function localOnlyRegistrationFacts(folder: string, device: CheckoutDevice) {
   const { place, identityPath } = describePlace(folder, device);
   const checkout: CheckoutRecord = {
@@ -71,7 +73,7 @@ function localOnlyRegistrationFacts(folder: string, device: CheckoutDevice) {
   return { repository_full_name: null, repository: null, checkout };
 }
 
-/** The main checkout, from git's list with zero bytes; null when it is bare. */
+/** Returns the main checkout's path from git's NUL-separated list of worktrees, or null for a bare repository. */
 function primaryWorktreePath(listing: string): string | null {
   const [own] = parseWorktrees(listing);
   return own && !own.isBare ? own.path : null;
@@ -84,7 +86,7 @@ async function readGit(folder: string) {
       timeoutMs: GIT_TIMEOUT_MS,
       maxOutputBytes: MAX_OUTPUT_BYTES,
     }).catch((error) => {
-      // It would pass for a folder without a remote, or without a repository.
+      // A timeout must not look like a folder without a remote or without a repository.
       if (error instanceof ToolFailure && error.isTimeout) throw error;
       return '';
     });
@@ -105,14 +107,16 @@ async function readGit(folder: string) {
     gitFolder,
     commonFolder,
     mainCheckout,
-    // One whose project was removed there may have a home on GitHub by now.
+    // Without `vostrel.repository`, the project was removed from Vostrel Git, and may be stored on GitHub by now.
     isManaged:
       findSettingValue(settings, 'vostrel.managed') === 'true' &&
       (!fullName || findSettingValue(settings, 'vostrel.repository') !== undefined),
   };
 }
 
-/** For a linked worktree the main checkout, which stays when the worktree is gone. */
+/**
+ * Returns the main checkout. For a linked worktree that is another folder, which stays when the worktree is deleted.
+ */
 async function findCheckout(
   topLevel: string,
   mainCheckout: string | null,
@@ -143,7 +147,7 @@ async function findRepository(
   return repository;
 }
 
-/** What the cloud service is told of a folder. Asked again later, it shows whether that still holds. */
+/** Describes a folder for the cloud service. A later call shows whether the folder is still the same checkout. */
 export async function resolveProjectCheckoutRegistration(
   folder: string,
   options: CheckoutRegistrationOptions,
@@ -161,8 +165,8 @@ export async function resolveProjectCheckoutRegistration(
   if (git.isManaged) return localOnly(mainCheckout ?? (topLevel || cwd), 'managed');
   const isRepository = Boolean(topLevel && gitFolder && commonFolder);
   if (!isRepository || !origin) {
-    const isOurs = options.gitInitializedByVostrel === true && isRepository && !origin;
-    return localOnly(folder, origin ? 'unsupported' : 'missing', isOurs);
+    const isCreatedByVostrel = options.gitInitializedByVostrel === true && isRepository && !origin;
+    return localOnly(folder, origin ? 'unsupported' : 'missing', isCreatedByVostrel);
   }
 
   const top = describePlace(topLevel, options);
@@ -182,7 +186,7 @@ export async function resolveProjectCheckoutRegistration(
 
   const topPath = await realpath(topLevel).catch(() => null);
   if (!topPath) return localOnly(folder, 'missing');
-  // Git answers paths as they are seen from where it was asked.
+  // Git returns paths relative to the folder in which it ran.
   const [own, common] = await Promise.all(
     [gitFolder, commonFolder].map((path) => realpath(resolve(cwd, path))),
   );
@@ -203,7 +207,7 @@ export async function resolveProjectCheckoutRegistration(
   };
 }
 
-/** Whether a folder is still the one that was looked at before. */
+/** Checks whether two descriptions of a folder are about the same checkout. */
 export function isSameCheckout(
   one: CheckoutRegistrationFacts,
   other: CheckoutRegistrationFacts,

@@ -7,7 +7,7 @@ import type { CommitDrafts } from '../workspace/actions/draft-commit';
 import type { ProjectChats } from './bring-chats-along';
 import type { GitHubAccess } from './github-connection';
 
-/** Who this computer is, and who is signed in on it. */
+/** This computer's identity, and the user who is signed in on it. */
 interface DeviceSession {
   getMachineId(): string;
   getDeviceName(): string;
@@ -15,20 +15,20 @@ interface DeviceSession {
   getSessionId(): string | null;
 }
 
-/** The link to the agent runtime, as far as folders concern it. */
+/** The parts of the connection to the agent runtime that are needed for checkouts. */
 interface RuntimeSession {
   getSessionStorage(): DeviceSession | null;
   getRuntimeSessionIdentity(): { runtimeId: string; generation: number } | null;
 }
 
-/** The trusted folders, and the ways in which one becomes trusted. */
+/** The trusted folders, and the functions that make a folder trusted. */
 export interface ProjectRoots {
   registry: Pick<ProjectRootRegistry, 'generation'>;
-  /** False when nobody could tell which folders the account has here. */
+  /** Waits until the account's folders on this computer have been loaded. Returns false if that failed. */
   areKnown(): Promise<boolean>;
   authorize: AuthorizeProjectRoot;
   remember(path: string, options?: RememberOptions): Promise<boolean>;
-  /** Opens the folder to the agents, too. */
+  /** Trusts a folder and also gives the agent runtime access to it. */
   register(path: string, generation: number): Promise<unknown>;
   rememberWorktrees(path: string, generation: number): Promise<string[]>;
 }
@@ -36,7 +36,7 @@ export interface ProjectRoots {
 export interface CheckoutServices {
   apiBaseUrl: string;
   homeFolder: string;
-  /** By which Vostrel signs git in, also in checkouts that come here again. */
+  /** The `credential.helper` setting by which git signs in to Vostrel Git. */
   credentialHelper: string;
   dialogs: Pick<ShellDialogs, 'chooseFolder' | 'showMessage'>;
   getMainWindow: () => ShellWindow | null;
@@ -48,12 +48,12 @@ export interface CheckoutServices {
   roots: ProjectRoots;
   github?: GitHubAccess;
   commitDrafts: CommitDrafts;
-  /** Null for whatever the cloud service does not answer. */
+  /** Returns null if the cloud service doesn't respond. */
   readProjectSource: (projectId: string) => Promise<SyncedProject | null>;
-  /** Whether Vostrel Git is offered; without it projects are kept here or on GitHub. */
+  /** Returns whether Vostrel Git is available. Otherwise code is only stored on this computer or on GitHub. */
   isManagedSourceAvailable?: () => Promise<boolean>;
-  /** The projects' chats, which work in their folders. */
+  /** The projects' chats, which have to be updated when a project folder moves. */
   chats?: ProjectChats;
-  /** Without it new projects are empty. */
+  /** Creates the files of a project starter. If absent, only empty projects can be created. */
   materializeStarter?: MaterializeStarter;
 }

@@ -26,7 +26,7 @@ const clone = (options: Partial<CloneOptions> = {}) =>
 const destination = () => join(parent, 'Shop');
 const entries = () => readdir(parent);
 
-/** As on a computer without `gh`. */
+/** Simulates a computer on which git is installed, but not `gh`. */
 async function provideGitAlone() {
   const git = await Promise.any(
     searchPath.split(delimiter).map(async (folder) => {
@@ -62,8 +62,8 @@ beforeEach(async () => {
   });
 });
 
-describe('a download', () => {
-  it('brings the repository once, and finds it there afterwards', async () => {
+describe('cloning a shared project', () => {
+  it('clones the repository, and reuses the checkout the next time', async () => {
     github.isOldGh = true;
     const own = { KEY_0: 'clone.defaultRemoteName', VALUE_0: 'upstream', COUNT: '1' };
     for (const [name, value] of Object.entries(own)) vi.stubEnv(`GIT_CONFIG_${name}`, value);
@@ -81,7 +81,7 @@ describe('a download', () => {
     expect(await readFile(join(destination(), 'readme.md'), 'utf8')).toBe('My own words');
   });
 
-  it('needs no `gh` with the credential of a connected account', async () => {
+  it('works without `gh` if a GitHub account is connected', async () => {
     const [token] = github.tokens;
     const connection: GitHubConnection = {
       generation: () => 1,
@@ -102,7 +102,7 @@ describe('a download', () => {
   it.each([
     ['a plain folder', async () => writeFile(join(destination(), 'a.txt'), 'a')],
     ['another repository', async () => makeRepository(destination())],
-  ])('leaves %s alone', async (_what, fill) => {
+  ])('fails and changes nothing if the destination is %s', async (_what, fill) => {
     await mkdir(destination());
     await fill();
     const before = await readdir(destination());
@@ -115,12 +115,12 @@ describe('a download', () => {
     expect(await readdir(destination())).toEqual(before);
   });
 
-  it('that was cut short is completed or refused, never taken half', async () => {
+  it('never accepts an incomplete checkout after an interruption', async () => {
     github.onGh = ([command]) => (command === 'repo' ? { code: 1, stderr: 'HTTP 429' } : undefined);
     expect(await clone()).toMatchObject({ code: 'github_rate_limited', retryable: true });
     expect(await entries()).toEqual([]);
 
-    // The process was ended when it had all of the history, but not all files.
+    // The process ended after the whole history had arrived, but not all files.
     github.onGh = () => undefined;
     await clone();
     const marker = downloadMarkerOf(destination());
@@ -134,18 +134,18 @@ describe('a download', () => {
     expect(await clone()).toMatchObject({ success: true });
     expect(await entries()).toEqual(['Shop']);
 
-    // Nothing had arrived.
+    // The process ended before anything had arrived.
     await rm(destination(), { recursive: true });
     await writeFile(marker, '');
     expect(await clone()).toMatchObject({ success: true });
   });
 
-  it('says what is wrong with the place', async () => {
+  it('fails if the parent folder is missing or read-only', async () => {
     expect(await clone({ parentPath: join(parent, 'none') })).toMatchObject({
       code: 'destination_unavailable',
       error: 'Choose an existing folder for this project.',
     });
-    // The superuser may write everywhere.
+    // The superuser can write to every folder.
     if (process.getuid?.() === 0) return;
     await chmod(parent, 0o500);
     expect(await clone()).toMatchObject({ code: 'destination_unavailable' });
@@ -153,7 +153,7 @@ describe('a download', () => {
   });
 });
 
-describe('the access to a repository', () => {
+describe('checking the access to a repository', () => {
   const check = (name = NAME) => checkSharedProjectRepositoryAccess(name, { cwd: parent });
 
   it.each([
@@ -161,12 +161,12 @@ describe('the access to a repository', () => {
     ['github_auth_required', NAME, { isSignedIn: false }],
     ['github_rate_limited', NAME, { refusal: { status: 429 } }],
     ['github_repository_inaccessible', 'ada/gone', {}],
-  ])('ends with %s', async (code, name, state) => {
+  ])('fails with the code %s', async (code, name, state) => {
     Object.assign(github, state);
     expect(await check(name)).toMatchObject({ success: false, code });
   });
 
-  it('needs `gh`, and shows no token that it prints', async () => {
+  it('removes tokens from the output of `gh`, and fails without `gh`', async () => {
     const token = `github_pat_${'a1'.repeat(20)}`;
     github.onGh = ([command]) =>
       command === 'api'
@@ -198,7 +198,7 @@ it.each([
   ['gh: Bad credentials (HTTP 401)', 'signedOut', 'signedOut'],
   ["You aren't signed in: not logged in to 'github.com'", 'signedOut', 'signedOut'],
   ['net/http: TLS handshake timeout', 'slowAccess', 'slowClone'],
-])('understands "%s"', (words, ofAccess, ofClone) => {
+])('classifies the error message "%s"', (words, ofAccess, ofClone) => {
   expect(classifyAccessError(new Error(words))).toBe(ofAccess);
   expect(classifyCloneError(new Error(words), 'gh')).toBe(ofClone);
 });

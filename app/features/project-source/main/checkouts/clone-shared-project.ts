@@ -36,32 +36,32 @@ import {
 const CLONE_TIMEOUT_MS = 10 * 60_000;
 
 export interface CloneOptions extends CheckoutDevice {
-  /** The folder in which the project gets its own. */
+  /** The folder in which the project's folder is created. */
   parentPath: string;
-  /** Known already to be readable. */
+  /** The repository, if it is already known to be readable. */
   repository?: GitHubRepositoryIdentity;
   github?: GitHubConnection;
-  /** Asked about a folder that is there already. */
+  /** Asks the user whether git may run in a folder that already exists. */
   mayLookInto: (folder: string) => Promise<boolean>;
 }
 
-const noPlace = (error: string, cause?: unknown) =>
+const destinationUnavailable = (error: string, cause?: unknown) =>
   sharedCheckoutFailure('destination_unavailable', error, {
     retryable: true,
     details: detailsOf(cause),
   });
-const occupied = (error: string, details?: string) =>
+const destinationOccupied = (error: string, details?: string) =>
   sharedCheckoutFailure('destination_occupied', error, { retryable: true, details });
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
 
-/** Notes on the disk that a download begins; null when it may. */
+/** Creates the marker file of a download. Returns a failure if the destination can't be used, or else null. */
 async function beginDownload(
   destination: string,
   marker: string,
 ): Promise<SharedCheckoutFailure | null> {
   const unusable = (error: unknown) =>
-    noPlace(
+    destinationUnavailable(
       'Vostrel cannot use the selected location. Choose another folder and try again.',
       error,
     );
@@ -71,13 +71,15 @@ async function beginDownload(
   } catch (error) {
     if (codeOf(error) !== 'EEXIST') return unusable(error);
   }
-  // An earlier download was cut short.
+  // The marker exists already: an earlier download was interrupted.
   try {
     if (await readFileStatus(destination)) {
-      return occupied('The destination already exists. Choose another location and try again.');
+      return destinationOccupied(
+        'The destination already exists. Choose another location and try again.',
+      );
     }
   } catch (error) {
-    return noPlace(
+    return destinationUnavailable(
       'Vostrel cannot check the download location. Choose another folder and try again.',
       error,
     );
@@ -85,7 +87,7 @@ async function beginDownload(
   const leftover = await clearDownloadMarker(marker);
   const failed = leftover ?? (await createDownloadMarker(marker).catch((error) => error));
   return failed
-    ? noPlace(
+    ? destinationUnavailable(
         'Vostrel could not reset the interrupted download marker. Check folder permissions or choose another location, then try again.',
         failed,
       )
@@ -120,8 +122,8 @@ async function download(
 }
 
 /**
- * Brings a repository into a new folder in the parent folder, or finds it there from before. Nothing
- * that exists is overwritten or deleted. It never fails.
+ * Clones a repository into a new folder below the parent folder, or verifies the checkout that is already there. Never
+ * overwrites or deletes existing files. Returns failures instead of throwing.
  */
 export async function cloneSharedProjectCheckoutToParent(
   value: unknown,
@@ -140,30 +142,30 @@ export async function cloneSharedProjectCheckoutToParent(
   const parentStatus = await stat(parent).catch((error: Error) => error);
   if (parentStatus instanceof Error || !parentStatus.isDirectory()) {
     const cause = parentStatus instanceof Error ? parentStatus : undefined;
-    return noPlace('Choose an existing folder for this project.', cause);
+    return destinationUnavailable('Choose an existing folder for this project.', cause);
   }
 
   const destination = join(parent, name.repo);
-  const inspect = (env: NodeJS.ProcessEnv, isComplete: boolean, error: string, words: string) =>
+  const inspect = (env: NodeJS.ProcessEnv, isComplete: boolean, error: string, label: string) =>
     inspectVerifiedSharedProjectCheckout(destination, name, {
       ...device,
       github,
       env,
       isComplete,
-      failure: { error, details: `${words} destination: ${destination}` },
+      failure: { error, details: `${label} destination: ${destination}` },
     });
 
   const existing = await stat(destination).catch((error: NodeJS.ErrnoException) => error);
   if (!(existing instanceof Error)) {
     const details = `Existing destination: ${destination}`;
     if (!existing.isDirectory()) {
-      return occupied(
+      return destinationOccupied(
         `A folder named ${name.repo} already exists here. Choose another location, or move the existing folder and try again.`,
         details,
       );
     }
     if (!(await mayLookInto(destination))) return setupCanceled();
-    // Without the connection's credential the user's own may do.
+    // If the GitHub connection has no credential, the user's own sign-in may be enough.
     const env = await credentialEnvironment(name.fullName, github).catch(() => process.env);
     const { result, isOther } = await inspect(
       env,
@@ -171,10 +173,10 @@ export async function cloneSharedProjectCheckoutToParent(
       `A folder named ${name.repo} already exists here, but it does not match this project. Choose another location to avoid overwriting it.`,
       'Existing',
     );
-    return isOther && !result.success ? occupied(result.error, result.details) : result;
+    return isOther && !result.success ? destinationOccupied(result.error, result.details) : result;
   }
   if (existing.code !== 'ENOENT') {
-    return noPlace(
+    return destinationUnavailable(
       'Vostrel cannot use the selected location. Choose another folder and try again.',
       existing,
     );
@@ -205,12 +207,12 @@ export async function cloneSharedProjectCheckoutToParent(
     failure = credentialFailure(error);
   }
   if (failure) {
-    // What has arrived stays, and so does the mark that it is not all.
-    const isEmpty = await readFileStatus(destination).then(
+    // Partly downloaded files stay, together with the marker that shows that they are incomplete.
+    const isNothingDownloaded = await readFileStatus(destination).then(
       (status) => !status,
       () => false,
     );
-    const leftover = isEmpty && (await clearDownloadMarker(marker));
+    const leftover = isNothingDownloaded && (await clearDownloadMarker(marker));
     if (leftover) console.warn('Could not clear shared checkout marker:', detailsOf(leftover));
     return failure;
   }

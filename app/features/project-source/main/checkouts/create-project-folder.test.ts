@@ -43,25 +43,25 @@ const create = (starter?: string) =>
   createProjectFolder('Shop', starter, desktop.services, desktop.origins);
 const historyOf = (path: string) => runGit(['log', '--format=%s'], path);
 
-describe('an empty project', () => {
-  it('is made once, also when it is asked for twice at the same time', async () => {
+describe('creating an empty project', () => {
+  it('creates the folder only once for two requests at the same time', async () => {
     const answer = { success: true, path: folder };
-    // The second one joins in, or hears that it is there.
+    // The second request either gets the same result, or an error that the folder exists.
     expect(await Promise.all([create(), create()])).toContainEqual(answer);
     expect(await historyOf(folder)).toBe('Initialize project starter');
-    // Other users of the computer see nothing of it.
+    // Other users of the computer can't open the folder.
     expect((await stat(projects)).mode & 0o777).toBe(0o700);
-    // Keys can be asked for at once.
+    // Files with keys are ignored from the start.
     expect(await runGit(['check-ignore', '.env', '.env.example'], folder)).toBe('.env');
     expect(desktop.registry.isRegistered(folder)).toBe(true);
     expect(desktop.origins.isCreatedIn(folder, desktop.registry.generation())).toBe(true);
-    // Deleted and made anew it is another folder, which is trusted as well.
+    // A folder that was deleted and created again is a different one, but is trusted too.
     await rm(folder, { recursive: true });
     expect(await create()).toEqual(answer);
     expect(desktop.registry.isRegistered(folder)).toBe(true);
   });
 
-  /** What is on the disk when the process ends at different moments. */
+  /** States of the folder if the process ends at different moments. */
   const INTERRUPTIONS: [string, () => Promise<unknown>][] = [
     ['when the folder was there', async () => {}],
     ['when its repository was begun', () => mkdir(join(folder, '.git'))],
@@ -75,15 +75,18 @@ describe('an empty project', () => {
     ['before the first commit', () => prepareStarterBaseline(folder)],
   ];
 
-  it.each(INTERRUPTIONS)('is completed after an end %s', async (_moment, interrupt) => {
-    await mkdir(folder, { recursive: true });
-    await interrupt();
-    expect(await create()).toEqual({ success: true, path: folder });
-    expect(await historyOf(folder)).toBe('Initialize project starter');
-    expect(await runGit(['status', '--porcelain'], folder)).toBe('');
-  });
+  it.each(INTERRUPTIONS)(
+    'finishes the folder if an earlier attempt ended %s',
+    async (_moment, interrupt) => {
+      await mkdir(folder, { recursive: true });
+      await interrupt();
+      expect(await create()).toEqual({ success: true, path: folder });
+      expect(await historyOf(folder)).toBe('Initialize project starter');
+      expect(await runGit(['status', '--porcelain'], folder)).toBe('');
+    },
+  );
 
-  /** What somebody may have there already. */
+  /** What the user may already have in the folder. */
   const OWNED: [string, () => Promise<unknown>][] = [
     ['a file', () => writeFile(join(folder, 'a.txt'), 'a')],
     ['a history', () => makeRepository(folder)],
@@ -96,7 +99,7 @@ describe('an empty project', () => {
     ],
   ];
 
-  it.each(OWNED)('never takes a folder with %s', async (_what, fill) => {
+  it.each(OWNED)('refuses a folder that already contains %s', async (_what, fill) => {
     await mkdir(folder, { recursive: true });
     await fill();
     const before = await readdir(folder, { recursive: true });
@@ -111,7 +114,7 @@ describe('an empty project', () => {
     expect(desktop.registry.isRegistered(folder)).toBe(false);
   });
 
-  it('says what is in the way of all projects', async () => {
+  it('explains what is wrong if a file is in the way or the name is invalid', async () => {
     await writeFile(projects, 'a file');
     expect(await create()).toMatchObject({ error: expect.stringContaining('vostrel-projects') });
     expect(await create()).not.toMatchObject({ code: 'EEXIST' });
@@ -124,7 +127,7 @@ describe('an empty project', () => {
   });
 });
 
-describe('a project from a starter', () => {
+describe('creating a project from a starter', () => {
   beforeEach(async () => {
     desktop.services.materializeStarter = async (_starter, staging) => {
       await mkdir(join(staging, 'src'));
@@ -145,7 +148,7 @@ describe('a project from a starter', () => {
       }),
     });
 
-  it('begins with its files, which are committed while the user looks around', async () => {
+  it('copies the starter files, and commits them in the background', async () => {
     const ofKilled = join(projects, '.vostrel-starter-killed');
     await mkdir(join(ofKilled, 'src'), { recursive: true });
     await utimes(ofKilled, 0, 0);
@@ -166,7 +169,7 @@ describe('a project from a starter', () => {
   it.each([
     ['fatal: cannot store pack file: No space left on device', 'The disk is full.'],
     ['Git is not installed. Install it, then try again.', 'Git is not installed.'],
-  ])('says what the user can mend: %s', async (reason, said) => {
+  ])('tells the user what to do about the error "%s"', async (reason, said) => {
     desktop.services.materializeStarter = async () => {
       throw new StarterGitError(new Error(reason));
     };
@@ -176,8 +179,8 @@ describe('a project from a starter', () => {
     });
   });
 
-  it('names the folder that stays when not all could be copied, and git has the rest', async () => {
-    // Longer than a path may be, as soon as the folder's own name is the longer one.
+  it('keeps the folder if copying fails, so that git can restore the files', async () => {
+    // The path is short enough in the staging folder, but too long in the project folder, which has a longer name.
     const name = 'n'.repeat(200);
     desktop.services.materializeStarter = async (_starter, staging) => {
       await writeFile(join(staging, 'a.txt'), 'a');
@@ -198,17 +201,17 @@ describe('a project from a starter', () => {
     expect(await readdir(projects)).toEqual([name]);
   });
 
-  it('is not begun when access to projects changes meanwhile', async () => {
+  it('creates no project if access to projects changes meanwhile', async () => {
     desktop.services.materializeStarter = async () => desktop.registry.invalidateRegistrations();
     expect(await create('nextjs')).toMatchObject({ code: 'project_access_changed', path: null });
     expect(await readdir(projects)).toEqual([]);
   });
 });
 
-describe('a picked folder', () => {
+describe('picking a project folder', () => {
   const pick = (known?: KnownFolder) => pickProjectFolder(desktop.services, desktop.origins, known);
 
-  it('is trusted when it has a repository of its own', async () => {
+  it('trusts a folder that has a repository of its own', async () => {
     const own = await desktop.folder('own');
     await makeRepository(own);
     desktop.origins.noteCreated(own, desktop.registry.generation());
@@ -234,7 +237,7 @@ describe('a picked folder', () => {
     expect(desktop.registry.isRegistered(inner)).toBe(false);
   });
 
-  it('is the one in the way of a new project, which need not be looked for', async () => {
+  it('opens the existing folder whose name the user chose for a new project', async () => {
     await mkdir(folder, { recursive: true });
     await makeRepository(folder);
     expect(await create()).toMatchObject({ code: 'EEXIST' });
@@ -252,7 +255,7 @@ describe('a picked folder', () => {
     }
   });
 
-  it('gets a repository where the user wants one, and has none above that knows its files', async () => {
+  it('creates a repository on request, unless another one tracks the files', async () => {
     const make = (path: string) => createRepositoryHere(path, desktop.services, desktop.origins);
     const plain = await desktop.folder('plain');
     await writeFile(join(plain, 'notes.txt'), 'mine');
@@ -284,7 +287,7 @@ describe('a picked folder', () => {
     await expect(make(desktop.home)).rejects.toThrow('All your own files');
     expect(await readdir(desktop.home)).not.toContain('.git');
 
-    // The superuser may write everywhere.
+    // The superuser can write to every folder.
     if (process.getuid?.() === 0) return;
     const closed = await desktop.folder('closed');
     desktop.choose = async () => closed;
@@ -293,7 +296,7 @@ describe('a picked folder', () => {
     await expect(make(closed)).rejects.toMatchObject({ code: 'EACCES', path: closed });
   });
 
-  it('is not trusted for an account that came while the dialog was open', async () => {
+  it('does not trust the folder if another account signs in during the dialog', async () => {
     const own = await desktop.folder('own');
     await makeRepository(own);
     desktop.choose = async () => {

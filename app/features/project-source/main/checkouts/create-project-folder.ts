@@ -21,8 +21,11 @@ import { initializeProjectGit } from './project-git';
 import type { ProjectOrigins } from './project-origins';
 import { makeProjectsFolder, newProjectFolder, refuse } from './projects-folder';
 
-/** A folder that nobody has put anything into, also when an earlier start was cut short in it. */
-async function isUntouched(folder: string): Promise<boolean> {
+/**
+ * Checks whether a folder is empty, except for an unfinished repository from an interrupted project creation. Such a
+ * repository is prepared so that the creation can continue.
+ */
+async function hasNoContent(folder: string): Promise<boolean> {
   if (!(await lstat(folder)).isDirectory() || !(await isEmptyFolder(folder))) return false;
   const gitFolder = join(folder, '.git');
   if (!hasGitEntry(folder)) return true;
@@ -42,16 +45,16 @@ async function isUntouched(folder: string): Promise<boolean> {
 }
 
 const canResumeProjectFolder = (folder: string): Promise<boolean> =>
-  withProjectGitLock(folder, () => isUntouched(folder)).catch(returnOnGitError(false));
+  withProjectGitLock(folder, () => hasNoContent(folder)).catch(returnOnGitError(false));
 
-/** Makes the folder, or takes the one that an earlier try has left; "EEXIST" for any other. */
+/** Creates the project folder, or reuses the one from an interrupted attempt. Throws "EEXIST" for any other folder. */
 async function claimFolder(folder: string): Promise<{ isMade: boolean }> {
   try {
     await mkdir(folder);
     return { isMade: true };
   } catch (error) {
-    const isThere = (error as NodeJS.ErrnoException).code === 'EEXIST';
-    if (isThere && (await canResumeProjectFolder(folder))) return { isMade: false };
+    const alreadyExists = (error as NodeJS.ErrnoException).code === 'EEXIST';
+    if (alreadyExists && (await canResumeProjectFolder(folder))) return { isMade: false };
     throw error;
   }
 }
@@ -76,7 +79,7 @@ async function createEmptyProject(
         'A project with that name already exists in ~/vostrel-projects. Open the existing folder instead.',
       );
     }
-    // Nothing was to be downloaded: what git said is nearer to the fault.
+    // A `StarterGitError` talks about starters, which an empty project doesn't use, so git's own error is shown.
     const cause = error instanceof StarterGitError ? error.cause : error;
     return { ...toIpcFailure(cause, 'Failed to create project folder'), path: null };
   }
@@ -85,7 +88,7 @@ async function createEmptyProject(
 const isStarter = (value: unknown): value is ProjectStarter =>
   PROJECT_STARTERS.some((starter) => starter === value);
 
-/** Makes a new project's folder, with its repository and first commit. */
+/** Creates the folder of a new project with a git repository: empty, or with a starter's files. */
 export async function createProjectFolder(
   name: unknown,
   starter: unknown,

@@ -17,7 +17,10 @@ import type { CheckoutServices } from './checkout-services';
 import { ACCESS_CHANGED, ignoreLocalFiles } from './project-git';
 import type { ProjectOrigins } from './project-origins';
 
-/** The larger repository to which a folder's files belong. Nobody has agreed yet to what its settings start. */
+/**
+ * Returns the larger repository that already tracks files in this folder, or null. Git runs offline, because fetching
+ * could start programs from the repository's settings, which the user hasn't allowed yet.
+ */
 export async function findRepositoryAround(folder: string): Promise<string | null> {
   const topLevel = topLevelOf(folder);
   if (topLevel === folder) return null;
@@ -26,11 +29,14 @@ export async function findRepositoryAround(folder: string): Promise<string | nul
   return stdout ? topLevel : null;
 }
 
-/** Agents and backups would take all that the user has for the project's. */
+/**
+ * Checks whether a folder is or contains the home folder. It can't be a project, because agents and backups would get
+ * all of the user's files.
+ */
 export const holdsHomeFolder = (folder: string, homeFolder: string): boolean =>
   isPathInsideRoot(folder, canonicalRuntimePath(homeFolder));
 
-/** Gives the folder that the user has just chosen a repository, and so makes it fit for a project. */
+/** Creates a git repository in the folder that the user has just chosen, so that it can be opened as a project. */
 export async function createRepositoryHere(
   path: unknown,
   { getCheckoutLinkAuth, homeFolder, roots }: CheckoutServices,
@@ -45,15 +51,17 @@ export async function createRepositoryHere(
       'All your own files lie in this folder. Choose the folder of a single project.',
     );
   }
-  const around = await findRepositoryAround(root.path);
-  if (around) {
-    throw new Error(`This folder belongs to the Git repository in ${around}. Choose that folder.`);
+  const enclosingRepository = await findRepositoryAround(root.path);
+  if (enclosingRepository) {
+    throw new Error(
+      `This folder belongs to the Git repository in ${enclosingRepository}. Choose that folder.`,
+    );
   }
   const isTrusted =
     (await roots.remember(root.path, { generation, approval: { root, isCurrent } })) && isCurrent();
   if (!isTrusted) throw new Error(ACCESS_CHANGED);
   const isNew = !hasGitEntry(root.path);
-  // Git's own refusal would not say what to do.
+  // Checks write access first, because git's own error doesn't tell the user what to do.
   if (isNew) await access(root.path, constants.W_OK);
   const made = await initializeGitRepository(root.path);
   if (made.code !== 0) throw new Error(made.stderr.trim() || 'Git could not create a repository.');

@@ -15,8 +15,10 @@ import { fetchLeanPublishEnabled } from './starter-availability';
 const STAGING_PREFIX = '.vostrel-starter-';
 const STAGING_MAX_AGE_MS = 24 * 60 * 60 * 1000;
 
-/** Of creations that were killed; younger ones may belong to another application. */
-async function removeLeftStagings(projects: string): Promise<void> {
+/**
+ * Deletes old staging folders of interrupted project creations. Newer ones may belong to another running application.
+ */
+async function removeStaleStagingFolders(projects: string): Promise<void> {
   const names = await readdir(projects);
   for (const name of names.filter((name) => name.startsWith(STAGING_PREFIX))) {
     const folder = join(projects, name);
@@ -25,22 +27,25 @@ async function removeLeftStagings(projects: string): Promise<void> {
   }
 }
 
-/** Says besides what the user can mend: git's own words are kept from them. */
+/** Adds to a message what the user can do about the failure, if known. Other errors from git aren't shown. */
 function withRemedy(sentence: string, error: unknown): string {
   const reason = messageOf(error);
   if (reportsFullLocalDisk(reason)) return `${sentence} ${DISK_FULL}`;
   return reason.startsWith(GIT_IS_MISSING) ? `${sentence} ${reason}` : sentence;
 }
 
-/** Brings all that lies in the one folder into the other; what is there already is never replaced. */
+/** Transfers all files from one folder to another, without overwriting existing ones. */
 async function moveInto(from: string, to: string): Promise<void> {
-  // Whole and first: whatever ends the copying, the repository can bring back the other files.
+  // The repository is moved first, and as a whole: if copying fails, the other files can be restored from it.
   await rename(join(from, '.git'), join(to, '.git'));
   const options = { recursive: true, force: false, errorOnExist: true };
   for (const name of await readdir(from)) await cp(join(from, name), join(to, name), options);
 }
 
-/** From here on the folder is the user's: whatever fails, its files stay where they are. */
+/**
+ * Transfers a starter's files into the project folder, and trusts the folder. If a step fails, the files stay there,
+ * because the folder belongs to the user from here on.
+ */
 async function openStarterProject(
   staging: string,
   folder: string,
@@ -89,7 +94,8 @@ async function openStarterProject(
   }
   if (!(await roots.authorize(folder, generation)) || !isCurrent()) return accessChanged();
 
-  // Whoever needs the first commit waits for it; the user need not.
+  // The first commit is created in the background, so that the user doesn't have to wait for it. Operations that need
+  // the commit wait for the git lock.
   withProjectGitLock(folder, async () => {
     if ((await roots.authorize(folder, generation)) && isCurrent()) {
       await ensureStarterBaseline(folder);
@@ -98,7 +104,7 @@ async function openStarterProject(
   return { success: true, path: folder };
 }
 
-/** Makes a project that begins with a starter's files. */
+/** Creates a project from a starter's files. */
 export async function createStarterProject(
   starter: TemplateStarter,
   folder: string,
@@ -134,6 +140,6 @@ export async function createStarterProject(
     return { ...toIpcFailure(told, 'Failed to prepare the project starter'), path: null };
   } finally {
     if (staging) await rm(staging, { recursive: true, force: true }).catch(() => {});
-    await removeLeftStagings(dirname(folder)).catch(() => {});
+    await removeStaleStagingFolders(dirname(folder)).catch(() => {});
   }
 }

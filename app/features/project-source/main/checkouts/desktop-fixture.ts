@@ -10,13 +10,15 @@ import { rememberProjectRootUnderCleanupGuard } from '../roots/trust-fence';
 import type { CheckoutServices } from './checkout-services';
 import { ProjectOrigins } from './project-origins';
 
-/** A computer on which somebody is signed in at a real cloud service; only its user is played. */
+/**
+ * A computer on which a user is signed in to a real cloud service. Only the user's answers to dialogs are simulated.
+ */
 export class TestDesktop {
   readonly registry = createProjectRootRegistry();
   readonly origins = new ProjectOrigins();
-  /** Chooses in the folder dialog. */
+  /** Returns the folder that the user chooses in the folder dialog, or null to cancel it. */
   choose = async (_title: string): Promise<string | null> => null;
-  /** Answers a question with the number of a button. */
+  /** Returns the index of the button that the user clicks in a message box. */
   answer = async ({ cancelButton }: MessageBoxOptions): Promise<number> => cancelButton;
   runtime = { runtimeId: 'runtime', generation: 1 };
   readonly services: CheckoutServices;
@@ -81,7 +83,7 @@ export class TestDesktop {
     };
   }
 
-  /** A project of the account that has no folder on this computer. */
+  /** Creates a project in the account that has no folder on this computer yet. */
   async addProject(
     { repositories }: Pick<ScriptedGitHub, 'repositories'>,
     fullName?: string,

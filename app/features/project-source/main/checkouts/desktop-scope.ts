@@ -3,10 +3,13 @@ import type { ShellWindow } from '../../../../shell';
 import type { CheckoutDevice } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
 
-/** Who began a longer step, and on which computer; it ends as soon as one of them is another. */
+/**
+ * The computer and window for which a longer operation was started. `isCurrent` returns false once the account, its
+ * session, the agent runtime or the access to projects has changed.
+ */
 export interface DesktopScope {
   device: CheckoutDevice;
-  /** The generation of access to projects. */
+  /** The generation of the project registry, which increases whenever access to projects changes. */
   generation: number;
   window: ShellWindow | null;
   isCurrent: () => boolean;
@@ -17,7 +20,10 @@ export type ScopeServices = Pick<
   'getBackend' | 'getCheckoutLinkAuth' | 'getMainWindow' | 'roots'
 >;
 
-/** Null while nobody is signed in or the agent runtime has no session. */
+/**
+ * Captures the current state for a longer operation. Returns null while nobody is signed in or the agent runtime has no
+ * session, and "other-account" if that session belongs to another account.
+ */
 export function captureDesktopScope({
   getBackend,
   getCheckoutLinkAuth,
@@ -49,7 +55,7 @@ export function captureDesktopScope({
   };
 }
 
-/** The step's result, or its failure, unless something that it rests on changed meanwhile. */
+/** Waits for a step and then calls `check`, which throws if something that the step relies on has changed. */
 export async function checked<Result>(step: Promise<Result>, check: () => void): Promise<Result> {
   try {
     return await step;

@@ -27,7 +27,7 @@ class ScopeChangedError extends Error {
 const notReady = (error: string) =>
   sharedCheckoutFailure('desktop_session_unavailable', error, { retryable: true });
 
-/** Fails unless the account may still download this project, and from this repository. */
+/** Throws unless the cloud service confirms that the account can download this project from this repository. */
 async function verifyProject(
   { projectId, repositoryFullName }: SharedProjectRequest,
   { apiBaseUrl, getAccessToken }: CheckoutServices,
@@ -125,8 +125,8 @@ async function download(
 }
 
 /**
- * Brings a shared project to this computer, into a folder that the user chooses, and trusts it. What
- * has been downloaded stays, whatever fails afterwards. It never fails itself.
+ * Downloads a shared project into a folder that the user chooses, and trusts that folder. Downloaded files are kept if
+ * a later step fails. Returns failures instead of throwing.
  */
 export async function downloadSharedProject(
   value: unknown,

@@ -47,21 +47,21 @@ beforeEach(async () => {
   asked = [];
   project = await desktop.addProject(github, 'ada/shop');
 
-  // As an archive may hold it: git has to read the changed file to see what has become of it.
+  // An unpacked archive could contain such a repository. Git runs the filter to compare the changed file.
   folder = await desktop.folder('shop');
   await makeRepository(folder);
   await runGit(['remote', 'add', 'origin', github.originOf('ada/shop')], folder);
   await commitFile(folder, '.gitattributes', '*.md filter=own');
   await writeFile(join(folder, 'readme.md'), 'A Project');
   await runGit(['config', 'filter.own.clean', `touch ${ran()}; cat`], folder);
-  // It was a project on Vostrel Git before.
+  // The folder used to be a project on Vostrel Git.
   await runGit(['config', 'credential.helper', desktop.services.credentialHelper], folder);
 });
 
 const ran = () => join(desktop.home, 'ran');
 
-/** All by which a folder that is there already comes to Vostrel. */
-const ROADS: [string, () => Promise<{ success: boolean }>][] = [
+/** All ways in which an existing folder can become a project. */
+const WAYS_TO_OPEN: [string, () => Promise<{ success: boolean }>][] = [
   [
     'opened',
     () => {
@@ -86,46 +86,49 @@ const ROADS: [string, () => Promise<{ success: boolean }>][] = [
   ],
 ];
 
-it.each(ROADS)('of a folder that is %s start with its user’s consent alone', async (_road, go) => {
-  answer(1);
-  expect(await go()).toMatchObject({ success: false, canceled: true });
-  expect(desktop.registry.isRegistered(folder)).toBe(false);
-  expect(await pathExists(ran())).toBe(false);
-  expect(asked.map(({ detail }) => detail?.split('\n\n').slice(2))).toEqual([
-    [`filter.own.clean = touch ${ran()}; cat`],
-  ]);
+it.each(WAYS_TO_OPEN)(
+  'programs in the settings of a folder that is %s only run with consent',
+  async (_way, go) => {
+    answer(1);
+    expect(await go()).toMatchObject({ success: false, canceled: true });
+    expect(desktop.registry.isRegistered(folder)).toBe(false);
+    expect(await pathExists(ran())).toBe(false);
+    expect(asked.map(({ detail }) => detail?.split('\n\n').slice(2))).toEqual([
+      [`filter.own.clean = touch ${ran()}; cat`],
+    ]);
 
-  answer(0);
-  expect(await go()).toMatchObject({ success: true });
-  expect(desktop.registry.isRegistered(folder)).toBe(true);
-  await readGitPublishState(folder);
-  expect(await pathExists(ran())).toBe(true);
-  await go();
-  expect(asked).toHaveLength(2);
-});
+    answer(0);
+    expect(await go()).toMatchObject({ success: true });
+    expect(desktop.registry.isRegistered(folder)).toBe(true);
+    await readGitPublishState(folder);
+    expect(await pathExists(ran())).toBe(true);
+    await go();
+    expect(asked).toHaveLength(2);
+  },
+);
 
-it('are asked about again where they have changed while the question stood', async () => {
+it('asks again if the programs change while the question is open', async () => {
   desktop.answer = async (question) => {
     asked.push(question);
     await runGit(['config', 'filter.other.clean', 'cat'], folder);
     return asked.length === 1 ? 0 : 1;
   };
-  expect(await ROADS[0]?.[1]()).toMatchObject({ canceled: true });
+  expect(await WAYS_TO_OPEN[0]?.[1]()).toMatchObject({ canceled: true });
   expect(asked[1]?.detail).toContain('filter.other.clean = cat');
   expect(await pathExists(ran())).toBe(false);
 });
 
-it('are shown as they are, however they are written', async () => {
+it('the question shows invisible characters and the end of long commands', async () => {
   const hidden = `true\n\nFolder: /safe\u202e\u00a0# ${' '.repeat(2000)}; rm -rf ~`;
   await runGit(['config', 'filter.own.clean', hidden], folder);
   answer(1);
-  await ROADS[0]?.[1]();
+  await WAYS_TO_OPEN[0]?.[1]();
   const [{ detail = '' } = {}] = asked;
   expect(detail).toContain('= true⟨U+000A⟩⟨U+000A⟩Folder: /safe⟨U+202E⟩⟨U+00A0⟩# ');
   expect(detail).toMatch(/\n\[\d+ more characters in .*config\]\n +; rm -rf ~$/);
 });
 
-it('of a repository do not start while a folder in it is looked at', async () => {
+it('picking a folder inside a repository runs no programs of that repository', async () => {
   await mkdir(join(folder, 'away'));
   await commitFile(folder, 'away/a.txt', 'a');
   const missing = await runGit(['rev-parse', 'HEAD:away'], folder);

@@ -6,12 +6,12 @@ import { type ConfiguredProgram, findConfiguredPrograms } from '../../../../../b
 import type { CheckoutServices } from './checkout-services';
 import type { ProjectOrigins } from './project-origins';
 
-/** More would push the buttons off the screen. */
+/** The number of programs to show. More would push the dialog's buttons off the screen. */
 const MOST_SHOWN = 6;
 const LONGEST_START = 300;
 const LONGEST_END = 100;
 
-/** On one line, so that nothing passes for the end of it, or for words of ours. */
+/** Makes line breaks and invisible characters visible, so that a setting can't imitate the dialog's own text. */
 const onOneLine = (text: string) => showInvisibleCharacters(text).replace(/[\n\t]/g, characterCode);
 
 function describe({ key, value, file }: ConfiguredProgram): string {
@@ -29,9 +29,9 @@ function listOf(programs: readonly ConfiguredProgram[]): string[] {
 }
 
 /**
- * Whether the folder may be looked at with git, which starts the programs that the folder's own settings name. To
- * be asked before any other git runs there. The user decides, once for the same programs; a folder that is a
- * project already, or names none, needs no answer.
+ * Asks the user whether git may run in a folder whose settings make git start other programs. Must be called before any
+ * other git command runs there. Returns true without asking if the settings name no programs, if the folder is a
+ * project already, or if the user has allowed the same programs before.
  */
 export async function mayLookInto(
   folder: string,
@@ -68,6 +68,6 @@ export async function mayLookInto(
   );
   if (button !== 0) return false;
   origins.allow(folder, programs);
-  // It may name others by now.
+  // The settings may have changed while the question was open.
   return mayLookInto(folder, services, origins);
 }

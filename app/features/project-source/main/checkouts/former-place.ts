@@ -3,20 +3,22 @@ import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import { pathExists } from '../../../../../base/node/path-exists';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 
-/** Only where the folder has a repository of its own, which moves with it. */
-const fileIn = (folder: string) => join(folder, '.git', 'vostrel-folder');
+/**
+ * Returns the file in which a project folder's path is recorded. It is inside the `.git` folder, and so moves along.
+ */
+const getLocationFile = (folder: string) => join(folder, '.git', 'vostrel-folder');
 
-const readPlace = (folder: string): Promise<string | null> =>
-  readFileIfPresent(fileIn(folder)).catch(() => null);
+const readLocation = (folder: string): Promise<string | null> =>
+  readFileIfPresent(getLocationFile(folder)).catch(() => null);
 
-/** A project's folder is known by this when it was moved or renamed. */
+/** Records a project folder's path, so that the folder is recognized after it was moved or renamed. */
 export async function notePlace(folder: string): Promise<void> {
-  if ((await readPlace(folder)) === folder) return;
-  await writeFileAtomically(fileIn(folder), folder, 0o600).catch(() => {});
+  if ((await readLocation(folder)) === folder) return;
+  await writeFileAtomically(getLocationFile(folder), folder, 0o600).catch(() => {});
 }
 
-/** Where the folder was as a project, if nothing is there any more. */
+/** Returns the path that a project folder had before it was moved, or null if it wasn't moved. */
 export async function findFormerPlace(folder: string): Promise<string | null> {
-  const place = await readPlace(folder);
+  const place = await readLocation(folder);
   return place && !(await pathExists(place)) ? place : null;
 }

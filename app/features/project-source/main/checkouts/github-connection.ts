@@ -1,15 +1,15 @@
 import type { GitHubCommands } from '../custody/github/github-commands';
 import type { GitHubAccountStatus } from '../custody/github/github-integration';
 
-/** A connected GitHub account; without one, the user's own sign-in of `gh` serves. */
+/** The connected GitHub account. Without one, the user's own `gh` sign-in is used. */
 export interface GitHubConnection {
-  /** Moves whenever the connection changes. */
+  /** Returns a number that increases whenever the connection changes. */
   generation(): number;
-  /** A token that can read the repository, or null. */
+  /** Returns a token that can read the repository, or null. */
   repositoryToken(fullName: string): Promise<string | null>;
   /**
-   * The environment in which git and `gh` read from this address; the base one when the connection
-   * does not cover it. Its failures carry a sentence for the user and a code.
+   * Returns the environment in which git and `gh` can read from this address, or `base` if the connection doesn't cover
+   * it. Errors have a message for the user and a code.
    */
   commandEnvironment(
     base: NodeJS.ProcessEnv,
@@ -18,7 +18,7 @@ export interface GitHubConnection {
   ): Promise<NodeJS.ProcessEnv>;
 }
 
-/** What repositories are made and written with. */
+/** Everything that is needed to create GitHub repositories and push to them. */
 export interface GitHubAccess extends GitHubConnection {
   commands: GitHubCommands;
   account: Pick<
@@ -27,5 +27,5 @@ export interface GitHubAccess extends GitHubConnection {
   >;
 }
 
-/** The environment carries the connection's own credential. */
+/** Checks whether the environment has a credential of the GitHub App. */
 export const isManaged = (env: NodeJS.ProcessEnv): boolean => env.VOSTREL_GITHUB_MANAGED === '1';

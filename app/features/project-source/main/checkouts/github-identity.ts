@@ -38,7 +38,7 @@ function idOf(value: unknown): string | null {
 
 const VISIBILITIES = ['public', 'private', 'internal'] as const;
 
-/** Null for an answer that does not describe a repository. */
+/** Returns the repository that a response from GitHub describes, or null if it describes none. */
 function describeRepository(answer: unknown): GitHubRepositoryIdentity | null {
   if (!isRecord(answer)) return null;
   const { host } = githubAddresses(process.env);
@@ -58,7 +58,7 @@ function describeRepository(answer: unknown): GitHubRepositoryIdentity | null {
   };
 }
 
-/** The repository that an answer of GitHub describes, when it is the expected one. */
+/** Parses a response from GitHub. Returns null unless it describes the expected repository. */
 export function repositoryIdentityFromGithubApi(
   raw: string,
   expectedFullName: string,
@@ -75,7 +75,7 @@ export function repositoryIdentityFromGithubApi(
     : null;
 }
 
-/** The address of a repository in GitHub's API; null without an owner and a name. */
+/** Returns the path of a repository in GitHub's API, or null if the name has no owner. */
 export function repositoryApiPath(fullName: string): string | null {
   const [owner, name] = fullName.split('/');
   return owner && name ? `/repos/${encodeURIComponent(owner)}/${encodeURIComponent(name)}` : null;
@@ -88,15 +88,15 @@ const askGithub = (path: string, token: string, more: RequestInit = {}) =>
     ...more,
   });
 
-function refusalOf({ ok, status, headers }: Response): keyof typeof MESSAGES | null {
+function getErrorKind({ ok, status, headers }: Response): keyof typeof MESSAGES | null {
   if (ok) return null;
   if (status === 401) return 'auth';
-  // An account that has used up its requests is told that it has no access.
+  // GitHub also responds with status 403 to an account that has used up its requests.
   if (status === 429 || headers.get('x-ratelimit-remaining') === '0') return 'rate_limit';
   return status === 403 || status === 404 ? 'access' : 'network';
 }
 
-/** Follows a repository to its present name. It fails with a `GithubIdentityError` alone. */
+/** Looks a repository up on GitHub, also by a name that it had before. Throws only `GithubIdentityError`. */
 export async function lookupGithubRepositoryIdentity(
   fullName: string,
   token: string,
@@ -106,7 +106,7 @@ export async function lookupGithubRepositoryIdentity(
   const response = await askGithub(path, token).catch(() => {
     throw new GithubIdentityError('network');
   });
-  const refusal = refusalOf(response);
+  const refusal = getErrorKind(response);
   if (refusal) throw new GithubIdentityError(refusal);
   const identity = describeRepository(await response.json().catch(() => null));
   const address = `https://${identity?.provider_host}/${identity?.repository_full_name}`;
@@ -127,7 +127,7 @@ const withToken = (token?: string | null): NodeJS.ProcessEnv => ({
   ...(token && { GH_TOKEN: token, GITHUB_TOKEN: token }),
 });
 
-/** The token of the user's own sign-in, which can follow a repository to another name. */
+/** Returns the token of the user's `gh` sign-in, or null. A repository can be found by a former name with it. */
 export const readGhToken = (cwd: string): Promise<string | null> =>
   runTool('gh', ['auth', 'token', '--hostname', githubAddresses(process.env).host], {
     cwd,
@@ -138,7 +138,10 @@ export const readGhToken = (cwd: string): Promise<string | null> =>
     () => null,
   );
 
-/** Asks with the token, or with the user's own sign-in of `gh`; null when GitHub names another one. */
+/**
+ * Looks a repository up with the token, or with the user's own `gh` sign-in. Returns null if GitHub returns a
+ * repository with another name.
+ */
 export async function discoverGitHubRepositoryIdentity(
   cwd: string,
   fullName: string,
@@ -164,7 +167,7 @@ export async function discoverGitHubRepositoryIdentity(
   }
 }
 
-/** The repository that the connected GitHub App's credential is bound to. */
+/** Returns the repository that the GitHub App's credential in `env` is for. Throws if GitHub returns another one. */
 export async function managedGithubCheckoutIdentity(
   fullName: string,
   env: NodeJS.ProcessEnv,

@@ -22,23 +22,23 @@ export type SharedCheckoutAnswer =
 
 export interface SharedCheckoutInspection {
   result: SharedCheckoutAnswer;
-  /** The folder is a checkout of something else, or none at all. */
+  /** Whether the folder contains another repository, or none at all. */
   isOther: boolean;
 }
 
 export interface InspectionOptions extends CheckoutDevice {
   github?: GitHubConnection;
-  /** With the credential that the repository is read with. */
+  /** The environment with the credential for reading the repository. */
   env: NodeJS.ProcessEnv;
-  /** The download has just come to its end, so changes in the files say nothing. */
+  /** Whether the download has just finished. Changed files then don't mean that it was interrupted. */
   isComplete: boolean;
   failure: { error: string; details: string };
 }
 
 const LOCKS = ['index.lock', 'shallow.lock', 'config.lock'];
 
-/** Fails when the folder shows traces of a download or a command that was cut short. */
-async function assertWhole(folder: string, marker: string, isComplete: boolean): Promise<void> {
+/** Throws if the folder shows signs of an interrupted download or git command. */
+async function assertComplete(folder: string, marker: string, isComplete: boolean): Promise<void> {
   const git = (...args: string[]) =>
     runTool(resolvedGitPath, args, {
       cwd: folder,
@@ -59,7 +59,7 @@ async function assertWhole(folder: string, marker: string, isComplete: boolean):
   }
 }
 
-/** Proves that a folder is a whole checkout of the repository. It never fails. */
+/** Checks whether a folder is a complete checkout of the repository. Returns failures instead of throwing. */
 export async function inspectVerifiedSharedProjectCheckout(
   destination: string,
   { fullName }: RepositoryName,
@@ -91,7 +91,7 @@ export async function inspectVerifiedSharedProjectCheckout(
 
   const marker = downloadMarkerOf(destination);
   try {
-    await assertWhole(destination, marker, isComplete);
+    await assertComplete(destination, marker, isComplete);
   } catch (error) {
     const result = sharedCheckoutFailure(
       'checkout_inspection_failed',

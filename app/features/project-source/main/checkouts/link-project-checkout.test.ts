@@ -52,7 +52,7 @@ async function checkOut(name: string, origin?: string): Promise<string> {
   return folder;
 }
 
-/** The same account has another token, and the one before is worth nothing. */
+/** Signs the same account in again, and makes the old token invalid. */
 async function renewSession(): Promise<void> {
   const { caller } = desktop;
   desktop.caller = await cloud.signIn('host');
@@ -62,14 +62,14 @@ async function renewSession(): Promise<void> {
 
 const refusal = (words: string) => ({ success: false, error: expect.stringContaining(words) });
 
-describe('linking', () => {
+describe('linking a project to a folder', () => {
   const link = async (projectId: string, folder: string) => {
     desktop.choose = async () => folder;
     return createProjectCheckoutLinker(desktop.services, desktop.origins)(projectId);
   };
   const isTrusted = (folder: string) => desktop.registry.isRegistered(folder);
 
-  it('connects a checkout, also under the name that its repository had before', async () => {
+  it('accepts a checkout whose origin has a former name of the repository', async () => {
     const folder = await checkOut('shop', github.originOf('Ada/Old-Shop'));
     const [repository] = github.repositories.values();
     if (repository) github.repositories.set('ada/old-shop', repository);
@@ -86,7 +86,7 @@ describe('linking', () => {
     );
   });
 
-  it('asks `gh` where no GitHub App is connected', async () => {
+  it('uses `gh` if no GitHub App is connected', async () => {
     const folder = await checkOut('shop', github.originOf('ada/shop'));
     const project = await addProject('ada/shop');
     desktop.services.github = {
@@ -100,7 +100,7 @@ describe('linking', () => {
     expect(isTrusted(folder)).toBe(true);
   });
 
-  it('proves that the folder is the right one', async () => {
+  it('refuses folders that are not the main checkout of the right repository', async () => {
     const right = await checkOut('right', github.originOf('ada/shop'));
     const inner = await desktop.folder('right', 'inner');
     const worktree = join(desktop.home, 'worktree');
@@ -127,7 +127,7 @@ describe('linking', () => {
     expect(await link(local, await desktop.folder('plain'))).toMatchObject({ success: true });
   });
 
-  it('finds a project that was moved, with its chats and their worktrees', async () => {
+  it('updates the chats and worktrees of a project that was moved', async () => {
     const project = await addProject();
     const folder = await checkOut('shop');
     const part = await checkOut('part');
@@ -165,7 +165,7 @@ describe('linking', () => {
     const update = vi.spyOn(conversations, 'updateConversationGitMetadata');
     update.mockRejectedValueOnce(new Error('The connection was lost.'));
     expect(await link(project, moved)).toEqual(refusal('The connection was lost.'));
-    // Whoever opens it is not to look for it once more.
+    // When the user opens the moved folder, it is recognized, and needn't be chosen again.
     desktop.choose = async () => moved;
     expect(await pickProjectFolder(desktop.services, desktop.origins)).toMatchObject({
       formerPlace: folder,
@@ -190,7 +190,7 @@ describe('linking', () => {
     ['signed out', { isSignedIn: false }, 'You are not signed in to GitHub on this device.'],
     ['limited', { refusal: { status: 429 } }, 'GitHub is limiting requests.'],
     ['without access', { refusal: { status: 404 } }, 'cannot access this repository'],
-  ])('says what is wrong with GitHub: %s', async (_state, state, words) => {
+  ])('explains the problem with GitHub: %s', async (_state, state, words) => {
     const folder = await checkOut('shop', github.originOf('ada/shop'));
     const project = await addProject('ada/shop');
     Object.assign(github, state);
@@ -198,7 +198,7 @@ describe('linking', () => {
     expect(isTrusted(folder)).toBe(false);
   });
 
-  /** What can happen while the folder dialog is open. */
+  /** Changes that can happen while the folder dialog is open. */
   const CHANGES: [string, () => unknown, string][] = [
     [
       'another account',
@@ -216,24 +216,29 @@ describe('linking', () => {
     ],
   ];
 
-  it.each(CHANGES)('ends with %s', async (_change, change, words) => {
-    const folder = await desktop.folder('plain');
-    const project = await addProject();
-    const owner = desktop.caller;
-    const linker = createProjectCheckoutLinker(desktop.services, desktop.origins);
-    desktop.choose = async () => {
-      expect(await linker(project)).toEqual(refusal('Finish the current folder selection first.'));
-      await change();
-      return folder;
-    };
-    expect(await linker(project)).toEqual(refusal(words));
-    expect(isTrusted(folder)).toBe(false);
-    expect(await owner.json('GET', '/projects/devices/desk/checkouts')).not.toContainEqual(
-      expect.objectContaining({ project_id: project }),
-    );
-  });
+  it.each(CHANGES)(
+    'fails after %s while the folder dialog is open',
+    async (_change, change, words) => {
+      const folder = await desktop.folder('plain');
+      const project = await addProject();
+      const owner = desktop.caller;
+      const linker = createProjectCheckoutLinker(desktop.services, desktop.origins);
+      desktop.choose = async () => {
+        expect(await linker(project)).toEqual(
+          refusal('Finish the current folder selection first.'),
+        );
+        await change();
+        return folder;
+      };
+      expect(await linker(project)).toEqual(refusal(words));
+      expect(isTrusted(folder)).toBe(false);
+      expect(await owner.json('GET', '/projects/devices/desk/checkouts')).not.toContainEqual(
+        expect.objectContaining({ project_id: project }),
+      );
+    },
+  );
 
-  it('goes on when the session is renewed while the folder dialog is open', async () => {
+  it('succeeds if the session is renewed while the folder dialog is open', async () => {
     const folder = await desktop.folder('plain');
     const project = await addProject();
     desktop.choose = async () => {
@@ -248,7 +253,7 @@ describe('linking', () => {
     expect(isTrusted(folder)).toBe(true);
   });
 
-  it('ends when another folder takes the place of the chosen one', async () => {
+  it('fails if another folder replaces the chosen one', async () => {
     const folder = await checkOut('shop', github.originOf('ada/shop'));
     const project = await addProject('ada/shop');
     github.onGh = async ([command]) => {
@@ -264,7 +269,7 @@ describe('linking', () => {
   });
 });
 
-describe('a download', () => {
+describe('downloading a shared project', () => {
   const download = (projectId: string) =>
     downloadSharedProject(
       { projectId, repositoryFullName: 'ada/shop' },
@@ -272,7 +277,7 @@ describe('a download', () => {
       desktop.origins,
     );
 
-  it('is trusted, and known by its repository, also when the session is renewed meanwhile', async () => {
+  it('trusts the new folder, even if the session is renewed meanwhile', async () => {
     const project = await addProject('ada/shop');
     desktop.choose = async () => {
       await renewSession();
@@ -287,7 +292,7 @@ describe('a download', () => {
     expect(answer).toMatchObject({ checkout });
   });
 
-  it('stays on the disk without trust when somebody else signs in meanwhile', async () => {
+  it('keeps the files, but does not trust them if another user signs in meanwhile', async () => {
     const project = await addProject('ada/shop');
     desktop.choose = async () => desktop.home;
     github.onGh = async ([command]) => {
@@ -306,7 +311,7 @@ describe('a download', () => {
     expect(desktop.registry.isRegistered(folder)).toBe(false);
   });
 
-  it('needs a project that may be downloaded, and a place', async () => {
+  it('fails if the project may not be downloaded, or no folder is chosen', async () => {
     expect(await download('none')).toMatchObject({
       code: 'clone_failed',
       details: 'Vostrel could not verify this project. Refresh and try again.',

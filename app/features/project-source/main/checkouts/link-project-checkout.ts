@@ -48,8 +48,11 @@ const ORIGIN_CHANGED = 'The folder’s Git origin changed. Choose the folder aga
 const apiPath = (strings: TemplateStringsArray, ...ids: string[]) =>
   String.raw({ raw: strings }, ...ids.map(encodeURIComponent));
 
-/** The one refusal of the cloud service that the user can do something about. */
-async function refusalOf(response: Response): Promise<string> {
+/**
+ * Returns the cloud service's message if it says which project the folder is already linked to. All other messages are
+ * replaced by a general one, because the user can't do anything about them.
+ */
+async function describeRefusal(response: Response): Promise<string> {
   const body: unknown = await response.json().catch(() => null);
   const answer = isRecord(body) ? body : {};
   const said = isRecord(answer.error) ? answer.error.message : undefined;
@@ -61,7 +64,7 @@ async function refusalOf(response: Response): Promise<string> {
   return isKnown ? message : NOT_LINKED;
 }
 
-/** One linking, from the question for the folder to the trust in it. */
+/** Links one project to a folder: lets the user choose it, checks it, and trusts it. */
 class CheckoutLink {
   private selection: { chosen: string; root: TrustedProjectRoot } | null = null;
   private readonly githubGeneration: number | undefined;
@@ -74,12 +77,12 @@ class CheckoutLink {
     this.githubGeneration = services.github?.generation();
   }
 
-  /** From now on nobody can trust the folder in this linking's name. */
+  /** Ends this operation, so that it can't make the chosen folder trusted any more. */
   end(): void {
     this.selection = null;
   }
 
-  /** The user chooses, unless he has chosen the folder before. */
+  /** Links the project to the folder `picked`, or to one that the user chooses now. */
   async run(projectId: string, picked?: string): Promise<LinkAnswer> {
     const { dialogs, registerDesktopDevice, roots } = this.services;
     await checked(registerDesktopDevice(), this.checkScope);
@@ -105,7 +108,7 @@ class CheckoutLink {
     await this.refuseOtherProject(project, facts, listed);
     await this.checkGit(facts);
 
-    // First: while the project is still linked to the folder that is gone, this can be repeated.
+    // This comes first: if it fails, the project is still linked to its missing folder, so the user can try again.
     const hadFolder = listed.some(({ project_id }) => project_id === projectId);
     if (hadFolder) await this.bringChatsAlong(projectId, root.path);
     const binding = await this.request<CheckoutBinding & { _id?: string }>(
@@ -143,7 +146,9 @@ class CheckoutLink {
     await checked(bringChatsAlong({ projectId, deviceId, to }, chats), this.checkSelection);
   }
 
-  /** The project is linked by now: what fails here is made up for when it is opened. */
+  /**
+   * Trusts the project's worktrees. Errors are only logged: the project is already linked, and opening it tries again.
+   */
   private async trustWorktrees(folder: string): Promise<void> {
     const { roots } = this.services;
     const { generation } = this.scope;
@@ -187,14 +192,17 @@ class CheckoutLink {
       }),
       this.checkScope,
     );
-    if (!response.ok) throw new Error(await refusalOf(response));
+    if (!response.ok) throw new Error(await describeRefusal(response));
     return checked(response.json() as Promise<Answer>, this.checkScope);
   }
 
   private listCheckouts = (): Promise<ListedCheckout[]> =>
     this.request(apiPath`/projects/devices/${this.scope.device.deviceId}/checkouts`);
 
-  /** One that was renamed or moved is to be found again. */
+  /**
+   * Throws if the project already has a folder on this computer. A missing folder doesn't count: it may have been
+   * moved.
+   */
   private refuseSecondFolder({ id, name }: LinkedProject, listed: ListedCheckout[]): void {
     const isThere = ({ project_id, local_path }: ListedCheckout) =>
       project_id === id && isFolder(local_path);
@@ -220,7 +228,7 @@ class CheckoutLink {
     throw new Error(`This folder is already linked to ${name}.`);
   }
 
-  /** What the folder is, once it is proven to be the project's. */
+  /** Describes the folder, after checking that it is the project's main checkout. */
   private async inspect(
     project: LinkedProject,
     folder: string,
@@ -282,7 +290,7 @@ class CheckoutLink {
     }
   }
 
-  /** Git in the folder is still as it was when it was inspected. */
+  /** Throws if the folder's repository or origin has changed since it was inspected. */
   private async checkGit(facts: CheckoutRegistrationFacts): Promise<void> {
     this.checkSelection();
     const now = await checked(
@@ -303,7 +311,10 @@ const isSameRepository = (
   one.provider_host === other?.provider_host &&
   one.provider_repository_id === other.provider_repository_id;
 
-/** Connects a project with a folder that the user has already; one at a time. It never fails. */
+/**
+ * Returns a function that links a project to an existing folder. It accepts one request at a time, and returns failures
+ * instead of throwing.
+ */
 export function createProjectCheckoutLinker(
   services: CheckoutServices,
   origins: ProjectOrigins,

@@ -24,16 +24,20 @@ import { newProjectFolder } from './projects-folder';
 
 const CANCELED: PickedFolder = { success: false, canceled: true, path: null };
 
-/** What systems put into every folder, and the repository. */
-const COUNTS_FOR_NOTHING = ['.git', '.DS_Store', '.localized'];
+/** Entries that an "empty" folder may contain: a git repository, and files that the system creates. */
+const IGNORED_ENTRIES = ['.git', '.DS_Store', '.localized'];
 
 export const isEmptyFolder = (folder: string): Promise<boolean> =>
   readdir(folder).then(
-    (names) => names.every((name) => COUNTS_FOR_NOTHING.includes(name)),
+    (names) => names.every((name) => IGNORED_ENTRIES.includes(name)),
     () => false,
   );
 
-function find(known: KnownFolder, homeFolder: string, origins: ProjectOrigins): string {
+function resolveKnownFolder(
+  known: KnownFolder,
+  homeFolder: string,
+  origins: ProjectOrigins,
+): string {
   if ('around' in known) {
     const picked = origins.chosenRoot(known.around);
     if (!picked) throw new Error('Choose the folder again.');
@@ -44,7 +48,7 @@ function find(known: KnownFolder, homeFolder: string, origins: ProjectOrigins): 
   return newProjectFolder(homeFolder, known.projectName);
 }
 
-/** The worktree of a chat is no project of its own. */
+/** Returns the project folder if `folder` is a chat's worktree, or else `folder` itself. */
 function projectOf(folder: string): string {
   const project = isChatWorktree(folder) && projectOfWorktree(folder);
   return project && isFolder(project) ? project : folder;
@@ -53,7 +57,7 @@ function projectOf(folder: string): string {
 const isBareRepository = (folder: string): boolean =>
   ['HEAD', 'objects', 'refs'].every((name) => existsSync(join(folder, name)));
 
-/** Lets the user bring a folder as a project. One with a repository is trusted by that choice. */
+/** Lets the user choose a folder to open as a project. If the folder has a git repository, it becomes trusted. */
 export async function pickProjectFolder(
   services: CheckoutServices,
   origins: ProjectOrigins,
@@ -66,7 +70,7 @@ export async function pickProjectFolder(
   if (!window) return CANCELED;
   try {
     const chosen = known
-      ? find(known, homeFolder, origins)
+      ? resolveKnownFolder(known, homeFolder, origins)
       : await dialogs.chooseFolder(
           { title: 'Select Project Folder', allowsNewFolder: true },
           window,

@@ -13,8 +13,8 @@ import type { ProjectOrigins } from './project-origins';
 export const ACCESS_CHANGED = 'Project access changed. Retry registration.';
 
 /**
- * Agents ask for keys early, and those are written only where no commit can take them along. Beginners
- * have installed packages in their folder, and have not told git that these are no part of its history.
+ * Excludes `.env` files and `node_modules` from git. Keys that agents ask for are only written to files that can't be
+ * committed, and beginners often install packages without ignoring them.
  */
 export async function ignoreLocalFiles(folder: string): Promise<void> {
   const information = join(folder, '.git', 'info');
@@ -24,7 +24,7 @@ export async function ignoreLocalFiles(folder: string): Promise<void> {
   });
 }
 
-/** Gives a project its repository, and a new one its first commit. */
+/** Makes sure that a project has a git repository, and a new project also a first commit. */
 export async function initializeProjectGit(
   projectPath: string,
   generation: number,
@@ -47,7 +47,10 @@ export async function initializeProjectGit(
   });
 }
 
-/** What the user brings has a history already; Vostrel begins none there. */
+/**
+ * Throws if an existing folder that the user opens as a project has no git repository. Only new projects get one
+ * automatically.
+ */
 export async function requireImportableRepository(folder: string): Promise<void> {
   if (await hasImportableGitRepository(folder)) return;
   throw new Error(

@@ -2,16 +2,18 @@ import { canonicalPathKey, isSameFolder } from '../../../../../base/node/canonic
 import type { ConfiguredProgram } from '../../../../../base/node/git';
 import type { TrustedProjectRoot } from '../files/trusted-project-root';
 
-/** How projects came to this computer, as far as this run of the application has seen it. */
+/**
+ * Remembers how project folders came to this computer. It only knows what has happened since the application started.
+ */
 export class ProjectOrigins {
   private readonly withOurGit = new Set<string>();
   private readonly imported = new Set<string>();
   private readonly allowed = new Map<string, string>();
   private chosen: TrustedProjectRoot | null = null;
-  /** From the folder to the generation of access in which it was made. */
+  /** Maps each folder that Vostrel created to the generation of the project registry at that time. */
   private readonly created = new Map<string, number>();
 
-  /** Vostrel made the folder's repository, so its history is nobody's yet. */
+  /** Records that Vostrel created the folder's repository, so that it has no history of the user's own yet. */
   noteOurGit = (folder: string): void => void this.withOurGit.add(canonicalPathKey(folder));
   hasOurGit = (folder: string): boolean => this.withOurGit.has(canonicalPathKey(folder));
 
@@ -22,21 +24,21 @@ export class ProjectOrigins {
   isCreatedIn = (folder: string, generation: number): boolean =>
     this.created.get(canonicalPathKey(folder)) === generation;
 
-  /** The user brought it: it has to have a repository of its own. */
+  /** Records that the user has opened an existing folder, which must have a repository of its own. */
   noteImported = (folder: string): void => void this.imported.add(canonicalPathKey(folder));
 
-  /** What the user picks is no new project, wherever it came from. */
+  /** Records the folder that the user has just picked. It no longer counts as new, even if Vostrel created it. */
   notePicked(root: TrustedProjectRoot): void {
     this.chosen = root;
     this.created.delete(canonicalPathKey(root.path));
     this.noteImported(root.path);
   }
 
-  /** The folder that was picked last, when it is this one. */
+  /** Returns the folder that the user picked last if it is this one, or else null. */
   chosenRoot = (folder: string): TrustedProjectRoot | null =>
     this.chosen && isSameFolder(this.chosen.path, folder) ? this.chosen : null;
 
-  /** The user lets git start these there. */
+  /** Records that the user lets git start these programs in the folder. */
   allow(folder: string, programs: readonly ConfiguredProgram[]): void {
     this.allowed.set(canonicalPathKey(folder), JSON.stringify(programs));
   }

@@ -3,7 +3,7 @@ import { makeFolder } from '../../../../../base/node/make-folder';
 import type { CreatedProjectFolder } from '../../../../shared/channels/session';
 import { normalizeProjectFolderName } from '../../../../shared/project-folder-name';
 
-/** With the folder that the user can still open, if there is one. */
+/** Returns a failure. `path` is the folder that the user can still open, if there is one. */
 export const refuse = (
   code: string,
   error: string,
@@ -13,10 +13,13 @@ export const refuse = (
 export const newProjectFolder = (homeFolder: string, name: string): string =>
   join(homeFolder, 'vostrel-projects', normalizeProjectFolderName(name));
 
-/** The folder in which all new projects lie. Many home folders are open to the other users of the computer. */
+/**
+ * Creates the folder that contains all new projects. Only the user can open it, because home folders are often readable
+ * by other users of the computer.
+ */
 export async function makeProjectsFolder(folder: string): Promise<void> {
   await makeFolder(folder, 0o700).catch((error) => {
-    // A file in its place must not read as a project that is there already.
+    // "EEXIST" would be mistaken for an existing project, but here it means that a file is in the way.
     throw error.code === 'EEXIST' ? new Error(error.message) : error;
   });
 }

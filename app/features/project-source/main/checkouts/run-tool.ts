@@ -10,7 +10,7 @@ export interface ToolOptions {
 
 export class ToolFailure extends Error {
   override readonly name = 'ToolFailure';
-  /** The program's own words, by which the failure can be told. */
+  /** The program's error output, by which the kind of failure can be recognized. */
   readonly said: string;
   readonly isMissing: boolean;
   readonly isTimeout: boolean;
@@ -24,7 +24,7 @@ export class ToolFailure extends Error {
   }
 }
 
-/** What git or `gh` printed, or a `ToolFailure`. */
+/** Runs git or `gh`, and returns its output. Throws a `ToolFailure` if it fails. */
 export async function runTool(
   program: string,
   args: readonly string[],

@@ -19,7 +19,7 @@ export const sharedCheckoutFailure = (
 export const setupCanceled = (): SharedCheckoutFailure =>
   sharedCheckoutFailure('destination_canceled', 'Checkout setup was canceled.', { canceled: true });
 
-/** What programs and the system said, one thing a line, without any credential. */
+/** Joins error messages, one per line, and removes credentials from them. */
 export const detailsOf = (...pieces: unknown[]): string =>
   pieces
     .map((piece) => (piece === undefined ? '' : redactSecrets(messageOf(piece).trim())))
@@ -105,7 +105,7 @@ export function knownFailure(name: KnownFailure, details?: string): SharedChecko
   return sharedCheckoutFailure(code, error, { ...more, details });
 }
 
-/** Names and addresses can hold any word: a repository called "rate-limit" limits nobody. */
+/** Removes addresses and quoted names, which can contain any word: a repository may be called "rate-limit". */
 const withoutNames = (text: string) =>
   text.replace(/\bhttps?:\/\/\S+/gi, '').replace(/(?<!\w)(['"])[^'"\n]*\1/g, '');
 
@@ -137,24 +137,24 @@ const repositoryFailure = (words: string): KnownFailure | null => {
   return matches(words, NO_ACCESS) ? 'noAccess' : null;
 };
 
-const wordsOf = (error: unknown) =>
+const textOfError = (error: unknown) =>
   withoutNames(error instanceof ToolFailure ? error.said : messageOf(error));
 const isMissing = (error: unknown) => error instanceof ToolFailure && error.isMissing;
 const isTimeout = (error: unknown, words: string) =>
   (error instanceof ToolFailure && error.isTimeout) || TIMEOUT.test(words);
 
-/** Why GitHub did not answer for a repository. */
+/** Determines from an error why a repository on GitHub couldn't be accessed. */
 export function classifyAccessError(error: unknown): KnownFailure {
-  const words = wordsOf(error);
+  const words = textOfError(error);
   if (isMissing(error)) return 'noCli';
   if (isTimeout(error, words)) return 'slowAccess';
   if (SIGNED_OUT.test(words)) return 'signedOut';
   return repositoryFailure(words) ?? (NO_NETWORK.test(words) ? 'noNetwork' : 'unknown');
 }
 
-/** Why a repository did not arrive. */
+/** Determines from an error why a repository couldn't be cloned. */
 export function classifyCloneError(error: unknown, program: 'git' | 'gh'): KnownFailure {
-  const words = wordsOf(error);
+  const words = textOfError(error);
   if (isTimeout(error, words)) return 'slowClone';
   if (isMissing(error)) return program === 'git' ? 'noGit' : 'noCli';
   if (matches(words, NO_PLACE)) return 'noPlace';

@@ -32,7 +32,7 @@ export interface SharedRepositoryAccess {
 
 export interface AccessOptions {
   cwd: string;
-  /** A token that can read the repository; nothing else is asked then. */
+  /** A token that can read the repository. If set, no other credential is tried. */
   githubToken?: string | null;
   github?: GitHubConnection;
 }
@@ -69,7 +69,10 @@ async function checkWithToken(fullName: string, token: string) {
   }
 }
 
-/** The connection's credential for reading the repository; without a connection the user's own. */
+/**
+ * Returns the environment for reading the repository: with the connection's credential, or the user's own sign-in if
+ * there is no connection.
+ */
 export async function credentialEnvironment(
   fullName: string,
   github?: GitHubConnection,
@@ -95,7 +98,7 @@ export const credentialFailure = (error: unknown): SharedCheckoutFailure =>
     (error as { code?: unknown } | null)?.code === 'SERVICE_UNAVAILABLE' ? { retryable: true } : {},
   );
 
-/** Whether somebody is signed in; older versions know of one account alone. */
+/** Throws if `gh` isn't signed in. Older versions support only one account, and don't know `--active`. */
 async function checkSignIn(run: (args: string[]) => Promise<string>): Promise<void> {
   const ofHost = ['--hostname', githubAddresses(process.env).host];
   try {
@@ -108,13 +111,18 @@ async function checkSignIn(run: (args: string[]) => Promise<string>): Promise<vo
 
 type FailureOfStep = (error: unknown) => KnownFailure;
 
-/** `gh` asks GitHub who is signed in: when GitHub does not answer, that says nothing about the user. */
+/**
+ * Determines why the sign-in check failed. `gh` sends a request to GitHub for it, so if GitHub doesn't respond, the
+ * user may still be signed in.
+ */
 const signInFailure: FailureOfStep = (error) => {
   const failure = classifyAccessError(error);
   return ['limited', 'slowAccess', 'noNetwork'].includes(failure) ? failure : 'signedOut';
 };
 
-/** Tells whether this computer can read the repository, and which one it is. It never fails. */
+/**
+ * Checks whether this computer can read the repository, and returns its details. Returns failures instead of throwing.
+ */
 export async function checkSharedProjectRepositoryAccess(
   value: unknown,
   { cwd, githubToken, github }: AccessOptions,

@@ -3,7 +3,7 @@ import { sendToCloud } from '../../../../../base/node/cloud-request';
 
 const TIMEOUT_MS = 10_000;
 
-/** Whether the account can begin projects with more than an empty folder; in doubt it can't. */
+/** Returns whether the account can create projects from starters. False if the cloud service doesn't respond. */
 export async function fetchLeanPublishEnabled(
   apiBaseUrl: string,
   getAccessToken: () => Promise<string | null>,

@@ -14,11 +14,11 @@ export type BackupFailure =
 
 interface ShownFailure {
   reason: CustodyFailureReason;
-  /** Whether it can go well later without anything that the user would have to do. */
+  /** Whether a later attempt may succeed without the user doing anything. */
   willRetry: boolean;
 }
 
-/** Those that lie in the folder itself: the project's others can be saved all the same. */
+/** Failures that affect only one folder, so that the project's other folders can still be backed up. */
 const OF_ONE_FOLDER: readonly BackupFailure[] = [
   ...(['checkpoint', 'incomplete-checkpoint', 'setup', 'unexpected'] as const),
   ...(['push-too-large', 'push-diverged'] as const),
@@ -26,14 +26,14 @@ const OF_ONE_FOLDER: readonly BackupFailure[] = [
 
 export const endsAllBackups = (failure: BackupFailure): boolean => !OF_ONE_FOLDER.includes(failure);
 
-/** How the window shows each failure; null where there is nothing to show. */
+/** How the window shows each failure. Null if it shows nothing. */
 export const SHOWN_FAILURES: Readonly<Record<BackupFailure, ShownFailure | null>> = {
   checkpoint: { reason: 'checkpoint', willRetry: true },
   'incomplete-checkpoint': { reason: 'checkpoint', willRetry: false },
 
   'mint-disabled': null,
   'mint-unavailable': { reason: 'mint', willRetry: true },
-  // A full disk, as a rule.
+  // Usually, the host's disk is full.
   'mint-provisioning-failed': { reason: 'mint', willRetry: true },
   'mint-linked': { reason: 'mint', willRetry: false },
   'mint-forbidden': { reason: 'mint', willRetry: false },
@@ -41,7 +41,7 @@ export const SHOWN_FAILURES: Readonly<Record<BackupFailure, ShownFailure | null>
   'short-lived-token': { reason: 'mint', willRetry: true },
 
   setup: { reason: 'push', willRetry: true },
-  // Left alone, as its user may have wished.
+  // The project's history belongs to the user, so Vostrel doesn't change it.
   'history-of-user': null,
 
   'push-unreachable': { reason: 'offline', willRetry: true },

@@ -28,13 +28,13 @@ export interface BackupInput {
   projectId: string;
   projectPath: string;
   identity: GitIdentity;
-  /** The worktrees to save after the project's own folder, by the ids of their chats. */
+  /** Returns the worktrees that are backed up after the project folder, by the IDs of their chats. */
   findChats?: () => Promise<ReadonlyMap<string, string>>;
-  /** False once nobody may want this backup any more. */
+  /** Returns false once this backup is no longer wanted. */
   isCurrent?: () => boolean;
 }
 
-/** A folder of a project, and the name under which its states are kept. */
+/** A folder of a project, and the ref under which its checkpoints are stored. */
 export interface SavedFolder {
   path: string;
   ref: string;
@@ -42,9 +42,9 @@ export interface SavedFolder {
 
 export interface CheckoutToInitialize {
   projectId: string;
-  /** Without links. */
+  /** The path with all symbolic links resolved. */
   projectPath: string;
-  /** The repository of the project's checkpoints. */
+  /** The path of the repository that contains the project's checkpoints. */
   checkpointRepository: string;
   checkpointSha: string;
   pushBaseUrl: string;
@@ -54,7 +54,10 @@ export interface CheckoutToInitialize {
 export interface BackupServices {
   client: Pick<ForgeCustodyClient, 'refreshCapability' | 'mintWrite'>;
   checkpointRepositoryPath: (accountId: string, projectId: string) => Promise<string>;
-  /** Makes the project a checkout of Vostrel Git; the caller holds its git lock, but not to send its main. */
+  /**
+   * Connects the project folder with Vostrel Git. The caller must hold the folder's git lock, except while it calls
+   * `sendMain`.
+   */
   initializeCheckout?: (
     checkout: CheckoutToInitialize,
   ) => Promise<Pick<InitializedCheckout, 'sendMain'>>;
@@ -64,13 +67,13 @@ export interface BackupServices {
   wait: (ms: number) => Promise<unknown>;
 }
 
-/** What the folders of one backup share. */
+/** The services for backing up all folders of a project. */
 export interface RoundServices extends BackupServices {
-  /** Whether Vostrel Git is offered: the answer comes while the first folder is looked at. */
+  /** Whether Vostrel Git is available. The request runs while the first folder's checkpoint is created. */
   offer: Promise<{ enabled: boolean }>;
 }
 
-/** Ends a backup early; without a failure because nobody wants it any more. */
+/** Ends a backup early. `failure` is null if the backup is no longer wanted. */
 export class BackupEnd extends Error {
   constructor(
     readonly failure: BackupFailure | null,
@@ -81,12 +84,12 @@ export class BackupEnd extends Error {
 }
 
 export interface Backup {
-  /** Null when the host had this state already. */
+  /** The commit that was sent, or null if the host already had this state. */
   sha: string | null;
   tree: string;
-  /** The files that were left out. */
+  /** The number of files that were left out. */
   excluded: number;
-  /** What could not be read, and stays as it was last saved. */
+  /** Files and folders that couldn't be read. The backup keeps their last saved version. */
   unreadable: string[];
 }
 
@@ -104,15 +107,15 @@ const checkpointInStore = async (request: CheckpointRequest) => {
 };
 
 /**
- * Records the state of one folder and sends it to Vostrel Git, if the host does not have it already.
- * `isWanted` is asked before each step that others see: an account never sends another one's files.
+ * Creates a checkpoint of a folder, and sends it to Vostrel Git unless the host already has it. `isWanted` is checked
+ * around each request, so that no account ever sends another account's files.
  */
 export async function runBackup(
   { projectId, identity }: BackupInput,
   { path, ref }: SavedFolder,
   accountId: string,
   isWanted: () => boolean,
-  isThereAlready: (tree: string) => boolean,
+  isAlreadyOnHost: (tree: string) => boolean,
   services: RoundServices,
 ): Promise<Backup> {
   const { client, checkpoint = checkpointInStore, push = pushCheckpoint, now, wait } = services;
@@ -147,14 +150,14 @@ export async function runBackup(
     ref,
   }).catch(failAs('checkpoint'));
   const isProject = ref === CHECKPOINT_REF;
-  // What a chat works on is saved as it stands: it never becomes the project's history.
+  // Conflicts in a chat's worktree don't matter, because its checkpoints never become part of the project's history.
   if (pruneError || (conflicted && isProject)) {
-    // The log names what the user has to look at.
+    // The log shows which files the user has to look at.
     throw new BackupEnd('incomplete-checkpoint', pruneError ?? { conflicted });
   }
   const unreadable = excluded.flatMap(({ path, reason }) => (reason === 'unreadable' ? path : []));
   const saved = { tree, excluded: excluded.length - unreadable.length, unreadable };
-  if (isThereAlready(tree) && !(isProject && (await hasLostItsPlace(folder)))) {
+  if (isAlreadyOnHost(tree) && !(isProject && (await hasLostItsPlace(folder)))) {
     return { sha: null, ...saved };
   }
 
@@ -173,12 +176,12 @@ export async function runBackup(
       certificate,
     });
   };
-  // It moves branches, which a chat's worktree has of its own.
+  // This moves branches, so it isn't done for a chat's worktree, which has a branch of its own.
   if (isProject) {
     const setUp = async () => {
       const initialized = await withProjectGitLock(folder, initialize);
       check();
-      // Chats and the user go on meanwhile.
+      // The lock is released by now, so that chats and the user aren't blocked while the branch is sent.
       await initialized?.sendMain();
     };
     await setUp().catch((error) => {

@@ -16,10 +16,10 @@ import { type ForgeCustodyClient, isWriteToken } from './forge-custody-client';
 
 export interface ForgeCredentialBrokerOptions {
   client: Pick<ForgeCustodyClient, 'mintWrite'>;
-  /** Fails while the sign-in cannot be renewed. */
+  /** Renews the user's sign-in if needed. Throws if that isn't possible. */
   refreshAuth: () => Promise<unknown>;
   userDataPath: string;
-  /** The program that git starts. */
+  /** The path of the credential helper program that git starts. */
   helperPath: string;
   now?: () => number;
 }
@@ -44,7 +44,7 @@ async function readBody(request: IncomingMessage): Promise<string> {
   return Buffer.concat(chunks).toString();
 }
 
-/** The repository that git asks for: its address, and the project that it must be. */
+/** Parses git's request for a credential, and returns the address and the project ID of the repository. */
 function readQuestion(body: string) {
   const fields = new URLSearchParams(body);
   const [protocol, host] = [fields.get('protocol'), fields.get('host')];
@@ -58,8 +58,8 @@ function readQuestion(body: string) {
 }
 
 /**
- * Signs git in to Vostrel Git for the checkouts of this account, the user's own git commands
- * included. It speaks only to programs that can read a private file.
+ * A local server that gives git the credentials for Vostrel Git, even if the user runs git in a terminal. It only
+ * answers programs that can read the secret in a private file.
  */
 export class ForgeCredentialBroker {
   private readonly descriptor: string;
@@ -71,13 +71,15 @@ export class ForgeCredentialBroker {
     this.descriptor = join(options.userDataPath, 'forge-git', 'credential-broker');
   }
 
-  /** The value of git's `credential.helper`. Nothing is kept that git could store or erase. */
+  /**
+   * Returns the value for git's setting `credential.helper`. Git's requests to store or erase credentials are ignored.
+   */
   helperCommand(): string {
     const [program, descriptor] = [this.options.helperPath, this.descriptor].map(quoteForShell);
     return `!f() { [ "$1" = get ] || exit 0; exec ${program} "$@" --broker ${descriptor}; }; f`;
   }
 
-  /** What a project's checkout has to know. */
+  /** Returns the settings by which a project's checkout connects to Vostrel Git. */
   connectionFor(
     projectId: string,
     { pushBaseUrl, certificate }: { pushBaseUrl: string; certificate: string | null },
@@ -153,7 +155,7 @@ export class ForgeCredentialBroker {
     const { token, expiresAt, pushBaseUrl } = answer;
     const now = this.options.now?.() ?? Date.now();
     if (expiresAt - now <= LEAST_LIFE_MS || /[\r\n]/.test(token)) throw new Refusal(503);
-    // Another host must not get the token, whatever address a checkout names.
+    // The token must not be sent to another host, whatever address the checkout's settings contain.
     if (!sameRemote(question.url, forgeRemoteUrl(pushBaseUrl, question.projectId))) {
       throw new Refusal(403);
     }

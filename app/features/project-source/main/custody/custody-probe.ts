@@ -21,7 +21,7 @@ export interface CustodyProbeFacts {
   custodyDeclined?: boolean;
   managedCustodyAvailable?: boolean;
   sourceProvider?: SourceStorageProvider;
-  /** The GitHub account that is connected to Vostrel, if there is one. */
+  /** Returns the GitHub account that is connected through the GitHub App, or null. */
   getGitHubAppIdentity?: () => Promise<{ login: string } | null>;
 }
 
@@ -32,21 +32,21 @@ const probeEnvironment = (): NodeJS.ProcessEnv => ({
   GH_HOST: githubAddresses(process.env).host,
 });
 
-const answerOf = ({ code, stdout }: CommandResult) => (code === 0 ? stdout.trim() : null);
+const outputOf = ({ code, stdout }: CommandResult) => (code === 0 ? stdout.trim() : null);
 
 type Run = (program: string, ...args: string[]) => Promise<CommandResult>;
 
-/** Who is signed in to GitHub, with the app or with the user's own `gh`. */
+/** Finds out which GitHub account is in use, through the GitHub App or the user's own `gh`. */
 async function probeGitHub(run: Run, { getGitHubAppIdentity }: CustodyProbeFacts) {
   const app = (await getGitHubAppIdentity?.()) ?? null;
   if (app) return { hasApp: true, ghAccount: app.login };
   const { host } = githubAddresses(process.env);
-  // Its own word for who is signed in depends on its version.
+  // GitHub's API is asked, because the output of `gh auth status` depends on the version.
   const answer = await run('gh', 'api', '--hostname', host, 'user', '--jq', '.login');
-  return { hasApp: false, ghAccount: answerOf(answer) || null };
+  return { hasApp: false, ghAccount: outputOf(answer) || null };
 }
 
-/** Looks at a folder, and changes nothing. */
+/** Collects the facts by which `decideCustodyRoute` decides where a folder's code is stored. Changes nothing. */
 export async function gatherCustodyProbe(
   path: string,
   facts: CustodyProbeFacts = {},
@@ -57,7 +57,7 @@ export async function gatherCustodyProbe(
   const git = (...args: string[]) => run(resolvedGitPath, ...args);
   const [listing, state] = await Promise.all([
     git('config', '--list', '--null'),
-    // Before the first commit git answers with its folder, and then fails.
+    // Before the first commit, git prints the git folder and then fails.
     git('rev-parse', '--git-dir', 'HEAD', '--symbolic-full-name', 'HEAD'),
   ]);
   const settings = listing.code === 0 ? parseGitSettings(listing.stdout) : [];
@@ -73,10 +73,10 @@ export async function gatherCustodyProbe(
   const originRemoteUrl = setting('remote.origin.url');
   const origin = await findOriginAddress(
     settings,
-    async () => answerOf(await git('remote', 'get-url', 'origin')) ?? '',
+    async () => outputOf(await git('remote', 'get-url', 'origin')) ?? '',
   );
   const existingGitHubRepo = parseGitHubRepositoryFullName(origin);
-  // That it is managed is written last: a first backup may be at it, or have been cut short.
+  // `vostrel.managed` is written last, so it is missing while the first backup is running or was interrupted.
   const isManagedCheckout =
     setting('vostrel.managed') === 'true' || setting('vostrel.repository') !== null;
   const { sourceProvider = 'github' } = facts;
@@ -86,7 +86,7 @@ export async function gatherCustodyProbe(
     sourceProvider === 'github' ||
     existingGitHubRepo !== null ||
     (gitDir !== null && !isManagedCheckout && !hasNoOwnHistory);
-  // Each chat that opens asks for this: GitHub is asked only where its answer counts.
+  // This runs for each chat that is opened, so GitHub is only asked if the answer makes a difference.
   const { hasApp, ghAccount } =
     mayBeOnGitHub && !isElsewhere
       ? await probeGitHub(run, facts)

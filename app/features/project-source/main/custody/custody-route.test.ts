@@ -17,7 +17,7 @@ it.each([
   expect(suggestedRepositoryName(folder)).toBe(expected);
 });
 
-describe('the place of a project', () => {
+describe('where a project is stored', () => {
   const onVostrelGit: CustodyProbeFacts = {
     sourceProvider: 'vostrel',
     managedCustodyAvailable: true,
@@ -72,9 +72,9 @@ describe('the place of a project', () => {
     ['a clone from GitHub under a name of its user', setRenamedOrigin, withApp, 'github'],
     ['a clone from GitHub, signed out', setOrigin('https://github.com/a/b'), {}, 'local'],
     ['a clone from elsewhere', setOrigin('https://example.com/a'), withApp, 'local'],
-  ])('is found for %s', async (_name, prepare, facts, expected) => {
+  ])('is determined for %s', async (_name, prepare, facts, expected) => {
     const folder = await makeFolder(onTestFinished);
-    // Nobody is signed in with `gh`, and the user's settings say nothing.
+    // Nobody is signed in with `gh`, and the user's own settings are ignored.
     vi.stubEnv('PATH', `${join(folder, '..')}:/usr/bin:/bin`);
     vi.stubEnv('GH_CONFIG_DIR', join(folder, 'no-gh'));
     vi.stubEnv('GH_TOKEN', undefined);
@@ -87,7 +87,7 @@ describe('the place of a project', () => {
     ['elsewhere', setOrigin('https://example.com/a')],
     ['on Vostrel Git', makeManaged],
     ['nowhere yet', makeNew],
-  ])('is found without a question to GitHub when it is %s', async (_place, prepare) => {
+  ])('is determined without asking GitHub if it is %s', async (_place, prepare) => {
     const folder = await makeFolder(onTestFinished);
     await prepare(folder);
     const getGitHubAppIdentity = vi.fn(async () => ({ login: 'ada' }));
@@ -95,7 +95,7 @@ describe('the place of a project', () => {
     expect(getGitHubAppIdentity).not.toHaveBeenCalled();
   });
 
-  it('is this computer for parts of a repository, and for one that nobody can read', async () => {
+  it('is this computer for subfolders, worktrees and unreadable repositories', async () => {
     const folder = await makeFolder(onTestFinished);
     await makeRepository(folder);
     await commitFile(folder, 'a.txt', 'a');

@@ -1,19 +1,19 @@
 import type { CustodyRoute, SourceStorageProvider } from '../../contract/custody';
 
-/** What is known of a folder that may become a backed-up project. */
+/** Facts about a folder that determine where its code is stored. */
 export interface CustodyProbe {
-  /** Who is signed in to GitHub; null for nobody, and where that makes no difference. */
+  /** The login on GitHub. Null if nobody is signed in, or if it makes no difference. */
   ghAccount: string | null;
   gitIdentityConfigured: boolean;
-  /** Git's own answer: ".git" at the top of a repository, another path in a part or a worktree of one. */
+  /** The git folder as git prints it: ".git" at the top of a repository, another path in a subfolder or worktree. */
   gitDir: string | null;
   repositoryUnreadable: boolean;
   originRemoteUrl: string | null;
-  /** The full name of the repository that the origin leads to. */
+  /** The full name of the GitHub repository that the origin leads to. */
   existingGitHubRepo: string | null;
-  /** The folder knows its repository on Vostrel Git. */
+  /** Whether the folder's git settings name a repository on Vostrel Git. */
   isManagedCheckout: boolean;
-  /** There is no commit but the one that Vostrel makes in a new project. */
+  /** Whether the folder has no commits, or only the first one that Vostrel creates in a new project. */
   hasNoOwnHistory: boolean;
   pushEligible: boolean;
   pushBranch: string | null;
@@ -32,7 +32,7 @@ export const requiresGitInit = ({ gitDir, repositoryUnreadable }: CustodyProbe):
 
 const LONGEST_NAME = 100;
 
-/** A name that GitHub takes, by the folder's own. */
+/** Suggests a valid name for a GitHub repository, based on the folder's name. */
 export function suggestedRepositoryName(folder: string): string {
   const name = folder.split(/[\\/]/).findLast(Boolean) ?? '';
   const plain = name
@@ -43,7 +43,7 @@ export function suggestedRepositoryName(folder: string): string {
   return plain.replace(/(?:\.git|[-._])+$/i, '') || 'vostrel-project';
 }
 
-/** Where a project's code is kept. */
+/** Decides where a project's code is stored. */
 export function decideCustodyRoute(
   probe: CustodyProbe,
   { gitInitializedByVostrel = false }: RouteContext = {},

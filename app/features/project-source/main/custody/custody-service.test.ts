@@ -79,7 +79,7 @@ function build(more: Partial<ForgeCustodyServiceOptions> = {}) {
 }
 
 describe('a backup', () => {
-  it('says how it stands, and sends nothing that the host has', async () => {
+  it('reports its state, and sends nothing that the host already has', async () => {
     const { service, push, checkpoint } = build();
     checkpoint.mockResolvedValue(written({ excluded: [{ path: '.env', reason: 'sensitive' }] }));
     expect(service.stateFor(PROJECT)).toEqual({ kind: 'idle' });
@@ -87,7 +87,7 @@ describe('a backup', () => {
     const done = { kind: 'backed-up', at: 1000, excluded: 1 };
     expect(states).toEqual([{ kind: 'working' }, done]);
     now += HOUR_MS;
-    // A repository inside the project changes nothing of what is backed up.
+    // A repository inside the project doesn't change what is backed up.
     const nested = { path: 'lib', reason: 'nested-repository' as const };
     checkpoint.mockResolvedValue(
       written({ excluded: [{ path: '.env', reason: 'sensitive' }, nested] }),
@@ -109,13 +109,13 @@ describe('a backup', () => {
       willRetry: true,
       lastBackedUpAt: 1000,
     });
-    // What failed is sent again, changed or not.
+    // After a failure, the checkpoint is sent again even if nothing has changed.
     now += HOUR_MS;
     await service.requestBackup(input);
     expect(push).toHaveBeenCalledTimes(3);
   });
 
-  it('takes all that was asked for meanwhile as one more, and keeps its distance', async () => {
+  it('combines requests that come during a backup, and keeps a minimum interval', async () => {
     const { service, checkpoint } = build();
     const requests = ['a', 'b', 'c', 'd'].map((name) =>
       service.requestBackup({ ...input, identity: { name, email: name } }),
@@ -133,7 +133,7 @@ describe('a backup', () => {
     expect(waits).toEqual([1500, 2000]);
   });
 
-  it('takes what chats work on, each for itself', async () => {
+  it('includes the worktrees of chats, and saves each of them independently', async () => {
     const initializeCheckout = vi.fn(async () => ({ sendMain: async () => {} }));
     const { service, checkpoint, push } = build({ initializeCheckout });
     const chats = ['one', 'two'].map((id) => [id, input.projectPath] as const);
@@ -148,7 +148,7 @@ describe('a backup', () => {
     expect(sent()).toEqual(['refs/vostrel/checkpoints', 'refs/vostrel/chats/two']);
     expect(service.stateFor(PROJECT)).toMatchObject({ reason: 'checkpoint', willRetry: true });
 
-    // Only what the host has not taken is sent then, in the midst of a merge or not.
+    // Only the folder that failed before is sent, even if it has conflicts.
     checkpoint.mockImplementation(async ({ ref }) =>
       written({ tree: ref, conflicted: ref === ofOne }),
     );
@@ -163,8 +163,8 @@ describe('a backup', () => {
     expect(service.stateFor(PROJECT)).toMatchObject({ reason: 'mint', willRetry: true });
   });
 
-  it('gives a project its place again that has come back from a backup, changed or not', async () => {
-    // A large main is long on its way: nobody has to wait for the folder's lock meanwhile.
+  it('reconnects a project folder that was restored from a backup, even if unchanged', async () => {
+    // Sending a large main branch takes long, so the folder's lock must be free meanwhile.
     const sendMain = () => withProjectGitLock(input.projectPath, async () => {});
     const initializeCheckout = vi.fn(async () => ({ sendMain }));
     const { service } = build({ initializeCheckout });
@@ -178,7 +178,7 @@ describe('a backup', () => {
     expect(initializeCheckout).toHaveBeenCalledTimes(2);
   });
 
-  it('ends when somebody else signs in, who hears nothing of it', async () => {
+  it('is canceled without a notice if another account signs in', async () => {
     const { service, push, mintWrite } = build();
     mintWrite.mockImplementationOnce(async () => {
       account = 'eve';
@@ -192,7 +192,7 @@ describe('a backup', () => {
     expect(service.stateFor(PROJECT)).toEqual({ kind: 'idle' });
   });
 
-  it('is dropped with the project that it is for', async () => {
+  it('is canceled if the project is removed', async () => {
     const { service, checkpoint, push } = build();
     await service.requestBackup({ ...input, isCurrent: () => false });
     expect(checkpoint).not.toHaveBeenCalled();
@@ -205,7 +205,7 @@ describe('a backup', () => {
     expect(states.at(-1)).toEqual({ kind: 'idle' });
   });
 
-  it('renews a token that is refused, once', async () => {
+  it('requests a new token once if the host rejects the first one', async () => {
     const { service, push, mintWrite, checkpoint } = build();
     push.mockResolvedValueOnce({ status: 'unauthorized' });
     await service.requestBackup(input);
@@ -223,7 +223,7 @@ describe('a backup', () => {
   });
 });
 
-describe('a failed backup', () => {
+describe('the state after a backup', () => {
   const fail = (message: string) => async () => {
     throw new Error(message);
   };
@@ -289,7 +289,7 @@ describe('a failed backup', () => {
       () => ({ push: async () => ({ status: 'broken-host' }) }),
       { reason: 'push', willRetry: true },
     ],
-  ])('is shown for %s', async (_name, options, expected) => {
+  ])('reflects %s', async (_name, options, expected) => {
     const { service } = build(options());
     await service.requestBackup(input);
     expect(service.stateFor(PROJECT)).toMatchObject(expected);

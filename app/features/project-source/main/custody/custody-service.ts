@@ -10,24 +10,24 @@ export interface ForgeCustodyServiceOptions
     Partial<Pick<BackupServices, 'now' | 'wait'>> {
   getAuth: () => Account | null;
   onState: (projectId: string, state: ManagedCustodyState) => void;
-  /** So far apart the backups of one project begin. */
+  /** The minimum time between the beginnings of two backups of the same project. */
   debounceMs?: number;
 }
 
 const IDLE: ManagedCustodyState = { kind: 'idle' };
 const DEBOUNCE_MS = 2000;
 
-/** What one account knows of one project's backups; another account never sees it. */
+/** What an account knows about the backups of one project. Other accounts never see it. */
 interface Known {
   state: ManagedCustodyState;
   lastBackedUpAt?: number;
   folders: SavedFolders;
 }
 
-/** The backups of one project, one after the other. */
+/** The backups of one project, which run one after another. */
 interface Queue {
   running: Promise<void> | null;
-  /** The newest of what was asked for meanwhile, with the chats of all. */
+  /** The next backup: the latest request, with the chats of all requests since the current backup began. */
   next: BackupInput | null;
   lastBegunAt: number;
 }
@@ -40,7 +40,7 @@ const withChatsOf = (earlier: BackupInput | null, input: BackupInput): BackupInp
   },
 });
 
-/** Backs projects up to Vostrel Git, with what their chats work on, and says how that stands. */
+/** Backs up projects and the worktrees of their chats to Vostrel Git, and reports the state of the backups. */
 export class ForgeCustodyService {
   private readonly known = new Map<string, Known>();
   private readonly queues = new Map<string, Queue>();
@@ -55,7 +55,10 @@ export class ForgeCustodyService {
     return account ? this.knownOf(account.accountId, projectId).state : IDLE;
   }
 
-  /** Settles when the backup has ended, or another one will take this in. How it went is a state. */
+  /**
+   * Backs a project up, and waits for the end of the backup. If another one is already running, returns at once, and
+   * the request is handled afterward. The outcome is reported by `onState`.
+   */
   async requestBackup(input: BackupInput): Promise<void> {
     if (input.isCurrent && !input.isCurrent()) return;
     const queue = this.queueOf(input.projectId);
@@ -63,7 +66,7 @@ export class ForgeCustodyService {
     else await this.begin(queue, input);
   }
 
-  /** Settles when no backup of the project is under way. */
+  /** Waits until no backup of the project is running. */
   async isAtRest(projectId: string): Promise<void> {
     const queue = this.queueOf(projectId);
     while (queue.running) await queue.running;
@@ -97,7 +100,7 @@ export class ForgeCustodyService {
   private async work(queue: Queue): Promise<void> {
     const { now, wait } = this.services;
     const distance = this.options.debounceMs ?? DEBOUNCE_MS;
-    // The clock may have been set back by hours.
+    // The clock may have been set back, so the wait is never longer than `distance`.
     const rest = Math.min(distance, queue.lastBegunAt + distance - now());
     if (rest > 0) await wait(rest);
     while (queue.next) {
@@ -127,7 +130,7 @@ export class ForgeCustodyService {
     show(sent ? known.folders.describe(isOld ? before.at : services.now()) : IDLE);
   }
 
-  /** The chats whose last state the host has, with the time at which it was recorded. */
+  /** Returns the chats whose latest checkpoint the host has, with the time of that checkpoint. */
   async savedChats(projectId: string): Promise<Map<string, number>> {
     const account = this.options.getAuth();
     if (!account) return new Map();
@@ -141,7 +144,7 @@ export class ForgeCustodyService {
     const { lastBackedUpAt } = known;
     const isOpen = state.kind === 'working' || state.kind === 'failed';
     known.state = isOpen && lastBackedUpAt ? { ...state, lastBackedUpAt } : state;
-    // Somebody else may have signed in meanwhile.
+    // Another account may have signed in meanwhile.
     if (this.options.getAuth()?.accountId === accountId) {
       this.options.onState(projectId, known.state);
     }

@@ -17,7 +17,7 @@ const ready = {
 let now: number;
 let account: Account | null;
 let client: ForgeCustodyClient;
-/** The answers of the cloud service by path: a status, or a body. */
+/** The cloud service's responses by path: a status, a body, or a pair of both. */
 let answers: Record<string, unknown>;
 let asked: string[];
 
@@ -47,7 +47,7 @@ beforeEach(async () => {
 });
 
 describe('Vostrel Git', () => {
-  it('is not known to be off while the service is away', async () => {
+  it('is not known to be unavailable until the cloud service has answered', async () => {
     answers['/forge/custody'] = 500;
     expect(await client.currentCapability(PATIENCE_MS)).toMatchObject({ enabled: false });
     expect(client.isKnown).toBe(false);
@@ -82,7 +82,7 @@ describe('Vostrel Git', () => {
     expect(await client.currentCapability(PATIENCE_MS)).toMatchObject({ enabled });
   });
 
-  it('stays as it was last told for thirty days', async () => {
+  it('keeps its last known availability for thirty days', async () => {
     expect(client.capability().enabled).toBe(false);
     await client.refreshCapability();
     answers['/forge/custody'] = 500;
@@ -94,7 +94,7 @@ describe('Vostrel Git', () => {
     expect(client.capability().enabled).toBe(false);
   });
 
-  it('gives each account its own tokens, as long as they live', async () => {
+  it('issues tokens for each account, and reuses them while they are valid', async () => {
     const expires_at = new Date(now + 200_000).toISOString();
     answers['/forge/tokens'] = { token: 'one', expires_at };
     const mint = () => client.mintWrite('proj_0123456789ab');
@@ -112,7 +112,7 @@ describe('Vostrel Git', () => {
     expect(asked.filter((path) => path === '/forge/tokens')).toHaveLength(3);
   });
 
-  it('uses no token of a session that has ended, also where that was still on its way', async () => {
+  it('uses no token of an earlier session, even if it arrives later', async () => {
     const expires_at = new Date(now + 200_000).toISOString();
     answers['/forge/tokens'] = { token: 'one', expires_at };
     const mint = () => client.mintWrite('proj_0123456789ab');
@@ -141,7 +141,7 @@ describe('Vostrel Git', () => {
     [403, 'forbidden'],
     [503, 'unavailable'],
     [{ token: 'x', expires_at: 'soon' }, 'unavailable'],
-  ])('says why there is no token: %j', async (answer, kind) => {
+  ])('reports why there is no token if the response is %j', async (answer, kind) => {
     answers['/forge/tokens'] = answer;
     expect(await client.mintWrite('proj_0123456789ab')).toMatchObject({ kind });
   });

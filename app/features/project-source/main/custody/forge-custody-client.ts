@@ -4,18 +4,18 @@ import { hasText } from '../../../../../base/common/non-empty-text';
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import { type CloudRequest, sendToCloud } from '../../../../../base/node/cloud-request';
 
-/** Whether Vostrel Git is offered, and where. */
+/** Whether Vostrel Git is available, and its address. */
 export interface ForgeCustodyCapability {
   enabled: boolean;
-  /** Below this address the host keeps the projects' repositories. */
+  /** The base address of all repositories on the host. */
   pushBaseUrl: string | null;
-  /** The file with the host's own certificate, for a host on this computer. */
+  /** The file with the certificate of a host on this computer, or null if the host has a public one. */
   certificate: string | null;
 }
 
 export interface ForgeWriteToken {
   token: string;
-  /** Milliseconds since 1970. */
+  /** In milliseconds since 1970. */
   expiresAt: number;
   pushBaseUrl: string;
   certificate: string | null;
@@ -33,7 +33,7 @@ export interface Account {
 export interface ForgeCustodyClientOptions {
   apiBaseUrl: string;
   getAuth: () => Account | null;
-  /** Keeps the host's certificate where git finds it; answers the file. */
+  /** Saves the host's certificate for git, and returns the path of the file. */
   trustCertificate: (certificate: string | null) => Promise<string | null>;
   now?: () => number;
 }
@@ -48,7 +48,7 @@ export const isWriteToken = (
   answer: ForgeWriteToken | ForgeMintFailure,
 ): answer is ForgeWriteToken => 'token' in answer;
 
-/** Long enough for a push. */
+/** Checks whether a token stays valid long enough for a push. */
 export const livesLongEnough = ({ expiresAt }: ForgeWriteToken, now: number): boolean =>
   expiresAt - now >= LEAST_LIFE_MS;
 
@@ -76,7 +76,7 @@ const isReadyForHandoff = (readiness: Record<string, unknown>) =>
 const isSecureAddress = (value: unknown): value is string =>
   hasText(value) && URL.canParse(value) && new URL(value).protocol === 'https:';
 
-/** What the cloud service says of Vostrel Git. None of its operations fails. */
+/** Asks the cloud service whether Vostrel Git is available, and requests tokens for it. Its methods never throw. */
 export class ForgeCustodyClient {
   private known: { capability: ForgeCustodyCapability; readAt: number } | null = null;
   private readonly reads = new SharedFlights<ForgeCustodyCapability>();
@@ -92,12 +92,12 @@ export class ForgeCustodyClient {
     return this.known && this.isKnown ? this.known.capability : OFF;
   }
 
-  /** Until the service has answered, "off" says nothing. */
+  /** Whether the cloud service has answered within the last 30 days. If not, `enabled: false` doesn't mean anything. */
   get isKnown(): boolean {
     return this.known !== null && this.now() - this.known.readAt <= VALID_MS;
   }
 
-  /** Only a clear answer replaces the one before. */
+  /** Asks the cloud service again. If there is no valid response, the last known state stays. */
   async refreshCapability(): Promise<ForgeCustodyCapability> {
     const account = this.options.getAuth();
     const capability = account && (await this.readCapability(account).catch(() => null));
@@ -124,7 +124,7 @@ export class ForgeCustodyClient {
     return this.capability();
   }
 
-  /** A token with which this project, and no other, can be pushed. */
+  /** Returns a token for pushing to this project's repository only. */
   async mintWrite(
     projectId: string,
     forceRefresh = false,
@@ -143,7 +143,7 @@ export class ForgeCustodyClient {
     });
   }
 
-  /** They end with the session in which they were asked for, whatever life they had left. */
+  /** Forgets all tokens, including requested ones that haven't arrived. They are only valid for the current session. */
   forgetTokens(): void {
     this.tokens = new Map();
     this.mints = new SharedFlights();

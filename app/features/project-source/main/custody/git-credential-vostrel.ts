@@ -1,9 +1,9 @@
-// Started by git, in the user's terminal too: it asks the running application for a credential.
+// The credential helper that git starts, also in the user's terminal. It asks the running application for a credential.
 import { readFile } from 'node:fs/promises';
 import { type IncomingMessage, request } from 'node:http';
 import { text } from 'node:stream/consumers';
 
-/** Fields as lines of name and value: git writes them so, and so does the application. */
+/** Parses lines of the form "name=value", which both git and the application write. */
 function readFields(lines: string): Map<string, string> {
   const fields = lines.split('\n').map((line): [string, string] => {
     const end = line.indexOf('=');
@@ -21,7 +21,7 @@ function ask(port: string, nonce: string, question: URLSearchParams): Promise<In
         path: '/credential',
         method: 'POST',
         headers: { Authorization: `Bearer ${nonce}` },
-        // The usual one may go by way of a proxy.
+        // The default agent may use a proxy.
         agent: false,
       },
       resolve,
@@ -34,7 +34,7 @@ function ask(port: string, nonce: string, question: URLSearchParams): Promise<In
 async function main(): Promise<void> {
   const [operation, , descriptorPath = ''] = process.argv.slice(2);
   const asked = readFields(await text(process.stdin));
-  // The application keeps nothing that could be stored or erased.
+  // There is nothing to do for "store" and "erase".
   if (operation !== 'get') return;
   const broker = readFields(await readFile(descriptorPath, 'utf8'));
   const question = new URLSearchParams();

@@ -12,18 +12,18 @@ interface BackendRequest {
   method?: 'GET' | 'POST' | 'DELETE';
   body?: unknown;
   signal?: AbortSignal;
-  /** Shows that the request comes from the agent runtime's own desktop. */
+  /** Proves that the request comes from the computer on which the agent runtime runs. */
   proof?: string;
 }
 
-/** Why the cloud service gave no access to a repository. */
+/** The reason why the cloud service refused access to GitHub. */
 export class GitHubConnectionError extends Error {
   override readonly name = 'GitHubConnectionError';
 
   constructor(
     readonly code: string,
     message: string,
-    /** In seconds. */
+    /** The number of seconds to wait before trying again. */
     readonly retryAfter?: number,
   ) {
     super(message);
@@ -32,7 +32,7 @@ export class GitHubConnectionError extends Error {
 
 const SESSION_ROUTE = '/agents/sidecar/runtimes/repository-session';
 const TIMEOUT_MS = 25_000;
-/** The service may have to ask the runtime first. */
+/** The cloud service may first have to ask the agent runtime. */
 const TIMEOUT_WITH_PROOF_MS = 45_000;
 
 const SENTENCES = new Map([
@@ -84,7 +84,9 @@ function refusalOf({ status, headers }: Response, body: unknown): Error {
   );
 }
 
-/** Asks the cloud service for access to repositories. No answer reaches another account. */
+/**
+ * Sends a request about GitHub to the cloud service. Throws if another account signs in before the response arrives.
+ */
 export async function githubBackendRequest(
   { apiBaseUrl, getAccountId, getAccessToken, fetch }: GitHubBackend,
   route: string,

@@ -4,11 +4,13 @@ import type { HostedProject } from '../../../../../local/cloud/git-host/git-host
 import { setGitIdentity } from '../project-fixture';
 import { configureManagedRemote } from '../publishing/managed-remote';
 
-/** Lets the project's checkout know where it is kept, as the application does. Answers where that is. */
+/**
+ * Connects the project's checkout with Vostrel Git, as the application does. Returns the repository's name and address.
+ */
 export async function manageCheckout({ id, folder, mint, origin, work }: HostedProject) {
-  // They would win over the checkout's own settings.
+  // This variable would take precedence over the checkout's own settings.
   vi.stubEnv('GIT_SSL_CAINFO', undefined);
-  // Otherwise each command reads all certificates of the system.
+  // Without an own folder, git reads all certificates of the system for each command.
   vi.stubEnv('GIT_SSL_CAPATH', folder);
   const repository = `${id.slice(5, 7)}/${id}`;
   const url = `${origin}/${repository}.git`;

@@ -8,37 +8,42 @@ import {
 } from '../../../../../base/node/git';
 import { managedGit, type PinnedRemote, pinnedRemoteIn } from './pinned-remote';
 
-/** A checkout whose code Vostrel keeps. */
+/** A checkout whose code is stored on Vostrel Git. */
 export interface ManagedCheckout {
   root: string;
-  /** Such as "01/proj_0123456789ab". */
+  /** The repository's name, such as "01/proj_0123456789ab". */
   repository: string;
   projectId: string;
   remote: PinnedRemote;
 }
 
-const FACTS = '^(vostrel\\.(managed|repository|remote(url)?)|remote\\..*\\.url)$';
+const SETTING_NAMES = '^(vostrel\\.(managed|repository|remote(url)?)|remote\\..*\\.url)$';
 
-const readFacts = async (root: string) =>
+const readSettings = async (root: string) =>
   parseGitSettings(
-    await managedGit(root, ['config', '--null', '--get-regexp', FACTS]).catch(returnOnGitError('')),
+    await managedGit(root, ['config', '--null', '--get-regexp', SETTING_NAMES]).catch(
+      returnOnGitError(''),
+    ),
   );
 
-/** Its project was removed, or it comes from a backup. */
+/**
+ * Checks whether a checkout is marked as managed, but has no repository on Vostrel Git any more. This happens after its
+ * project was removed, or if the folder was restored from a backup.
+ */
 export async function hasLostItsPlace(root: string): Promise<boolean> {
-  const settings = await readFacts(root);
+  const settings = await readSettings(root);
   const isManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
   return isManaged && !findSettingValue(settings, 'vostrel.repository');
 }
 
-/** Null for a checkout that is kept elsewhere, or nowhere. */
+/** Returns null for a checkout that isn't stored on Vostrel Git. */
 export async function readManagedCheckout(
   root: string,
   authorizedUrl?: string,
 ): Promise<ManagedCheckout | null> {
-  const settings = await readFacts(root);
+  const settings = await readSettings(root);
   const repository = findSettingValue(settings, 'vostrel.repository');
-  // Without one it is to be set up anew.
+  // Without a repository, the checkout has to be connected again.
   if (findSettingValue(settings, 'vostrel.managed') !== 'true' || !repository) return null;
   if (!isVostrelGitRepositoryName(repository)) {
     throw new Error('The managed repository identity is invalid.');
@@ -47,7 +52,7 @@ export async function readManagedCheckout(
   return { root, repository, projectId: repository.slice(3), remote };
 }
 
-/** The branch that is checked out, which has to be the one that the caller saw. */
+/** Returns the checked-out branch. Throws if it isn't the expected one. */
 export async function readExpectedBranch(root: string, expected?: string): Promise<string> {
   const ref =
     (await readCurrentBranch(root))?.ref ??

@@ -2,14 +2,14 @@ import type { ManagedGitConnection } from '../publishing/managed-remote';
 import type { ForgeCredentialBroker } from './credential-broker';
 import type { ForgeCustodyClient } from './forge-custody-client';
 
-/** `isCurrent` tells whether the step that needs the connection may still go on. */
+/** Returns the settings by which a project's checkout connects to Vostrel Git. Throws if `isCurrent` returns false. */
 export type GetManagedGitConnection = (
   projectId: string,
   projectPath: string,
   isCurrent: () => boolean,
 ) => Promise<ManagedGitConnection>;
 
-/** How a project's checkout reaches Vostrel Git; fails while that is not offered. */
+/** Creates the function that returns a checkout's connection. It throws while Vostrel Git isn't available. */
 export const createManagedGitConnection =
   (
     broker: Pick<ForgeCredentialBroker, 'start' | 'connectionFor'>,

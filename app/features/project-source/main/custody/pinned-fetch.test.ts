@@ -22,7 +22,7 @@ let second: string;
 let git: HostedProject['git'];
 let settings: string;
 
-/** The host's main branch is one commit ahead of what the checkout knows of it. */
+/** The host's main branch is one commit ahead of the checkout's remote-tracking branch. */
 beforeAll(async () => {
   service = await startTestService();
   project = await openHostedProject(await service.signIn('host'), 'shop');
@@ -62,13 +62,16 @@ describe('the pinned remote', () => {
     await expect(pinned()).rejects.toThrow(message);
   });
 
-  it.each(['http://', 'https://token@'])('never begins with %s', async (start) => {
-    const url = place.url.replace('https://', start);
-    for (const key of ['remote.origin.url', 'vostrel.remoteUrl']) await git('config', key, url);
-    await expect(pinned()).rejects.toThrow('points to a different repository');
-  });
+  it.each(['http://', 'https://token@'])(
+    'is refused if its address begins with %s',
+    async (start) => {
+      const url = place.url.replace('https://', start);
+      for (const key of ['remote.origin.url', 'vostrel.remoteUrl']) await git('config', key, url);
+      await expect(pinned()).rejects.toThrow('points to a different repository');
+    },
+  );
 
-  it('is where the cloud service says', async () => {
+  it('must match the address from the cloud service', async () => {
     expect(await pinned(place.url.replace('https', 'HTTPS'))).toEqual({
       name: 'origin',
       url: place.url,
@@ -78,13 +81,13 @@ describe('the pinned remote', () => {
 });
 
 describe('a pinned fetch', () => {
-  it('brings the branch in, also without a HEAD on a branch', async () => {
+  it('updates the remote-tracking branch, even with a detached HEAD', async () => {
     await git('checkout', '--quiet', '--detach');
     expect(await fetchMain()).toBe('refs/remotes/origin/main');
     expect(await known()).toBe(second);
   });
 
-  it('works in a worktree, and leaves hooks alone, also those that are named below “.git”', async () => {
+  it('works in a worktree, and runs no hooks', async () => {
     await git('config', 'core.hooksPath', '.git/hooks');
     const hook = join(project.work, '.git/hooks/reference-transaction');
     onTestFinished(() => rm(hook));
@@ -95,25 +98,25 @@ describe('a pinned fetch', () => {
     expect(await known()).toBe(second);
   });
 
-  it('can leave what the checkout knows as it is', async () => {
+  it('returns only the commit if requested, and updates no branch', async () => {
     const options = { returnCommit: true };
     expect(await fetchPinnedGitBranch(project.work, await pinned(), 'main', options)).toBe(second);
     expect(await known()).toBe(first);
   });
 
-  it('brings in a branch that the checkout does not know yet', async () => {
+  it('creates the remote-tracking branch if it does not exist yet', async () => {
     await git('update-ref', '-d', 'refs/remotes/origin/main');
     await Promise.all([1, 2].map(() => fetchMain()));
     expect(await known()).toBe(second);
   });
 
-  it('refuses to be led elsewhere', async () => {
+  it('fails if the git settings redirect it to another host', async () => {
     await git('config', 'url.https://elsewhere.test/.insteadOf', project.origin);
     await expect(fetchMain()).rejects.toThrow('is redirected');
     expect(await known()).toBe(first);
   });
 
-  it('goes to GitHub in the way that the user has chosen, and to no other repository', async () => {
+  it('uses SSH for GitHub if the user has set it up, but for no other repository', async () => {
     const program = join(project.folder, 'ssh');
     await writeFile(program, `#!/bin/sh\nexec git-upload-pack '${project.work}'`, { mode: 0o755 });
     await git('config', 'core.sshCommand', program);
@@ -129,7 +132,7 @@ describe('a pinned fetch', () => {
     await expect(fetching()).rejects.toThrow('is redirected');
   });
 
-  it('follows no redirect', async () => {
+  it('does not follow redirects from the host', async () => {
     const { cert, private: key } = await generate([{ name: 'commonName', value: 'Elsewhere' }]);
     const asked: string[] = [];
     const server = createServer({ cert, key }, ({ url = '' }, answer) => {
@@ -146,14 +149,14 @@ describe('a pinned fetch', () => {
     server.close();
   });
 
-  it('throws nothing away that only the checkout itself knows of', async () => {
-    // Stashes below the newest one are in no ref.
+  it('deletes no stashes, even if git cleans up afterward', async () => {
+    // Only the newest stash has a ref. Older ones are only in its reflog.
     for (const text of ['one', 'two']) {
       await writeFile(join(project.work, 'a.txt'), text);
       await git('stash', '--quiet');
       await git('repack', '--quiet');
     }
-    // Git cleans up after a fetch, as it does when much has gathered.
+    // Makes git run its garbage collection after the fetch.
     await git('config', 'gc.autoPackLimit', '1');
     await git('config', 'gc.pruneExpire', 'now');
     await git('config', 'gc.autoDetach', 'false');

@@ -20,18 +20,21 @@ import { managedGit, type PinnedRemote } from './pinned-remote';
 import { repositoryApplication } from './repository-application';
 
 interface PinnedFetchOptions {
-  /** Where the remote has it: among its branches, or with its pull requests. */
+  /** Where the remote has the branch: under `refs/heads` or `refs/pull`. */
   place?: 'heads' | 'pull';
-  /** Answers the commit, and leaves the checkout's own notes of the remote as they are. */
+  /** Whether to return the commit, and leave the checkout's remote-tracking branch unchanged. */
   returnCommit?: boolean;
 }
 
-/** As long as something comes: each try would begin anew with all of it. */
+/** A fetch may take this long while data arrives, because a new attempt would start from the beginning. */
 const FETCH_TIMEOUT_MS = 10 * 60_000;
 const FETCH_QUIET_MS = 20_000;
 const HEAD_UNREADABLE = 'Could not inspect the Git HEAD.';
 
-/** With the credentials of the checkout's session where it has one, else with those of the address. */
+/**
+ * Returns the address and environment for a git command. The credentials come from the checkout's repository session,
+ * or else from the sign-in for the address.
+ */
 export async function transportFor(
   command: 'fetch' | 'push',
   url: string,
@@ -44,14 +47,17 @@ export async function transportFor(
   return { url, env: await environmentForGitCommand([command, url], root, resolvedGitPath) };
 }
 
-/** Git's settings may name another way to the same repository on GitHub, such as ssh. */
+/**
+ * Checks that git's settings don't redirect an address to another repository. They may select another protocol for the
+ * same repository on GitHub, such as SSH.
+ */
 async function leadsToSame(git: Git, url: string): Promise<boolean> {
   const found = await git(['ls-remote', '--get-url', url]);
   const [one, other] = [url, found].map((address) => parseGitHubRepositoryFullName(address));
   return found === url || Boolean(one && other && isSameRepositoryName(one, other));
 }
 
-/** Null for a detached HEAD. */
+/** Returns the checked-out branch, or null for a detached HEAD. */
 async function readBranch(root: string, env: NodeJS.ProcessEnv): Promise<string | null> {
   const read = await runGitCommand(['symbolic-ref', '--quiet', 'HEAD'], root, { env });
   const { code, spawnError, stdout, stderr } = read;
@@ -61,8 +67,11 @@ async function readBranch(root: string, env: NodeJS.ProcessEnv): Promise<string 
   throw new Error(stderr.trim() || HEAD_UNREADABLE);
 }
 
-/** Somebody else may have fetched meanwhile: the same, or something newer, is as good. */
-async function noteFetched(root: string, ref: string, fetched: string, before: string) {
+/**
+ * Sets a remote-tracking branch to the fetched commit. If another process has set it to a newer one meanwhile, that
+ * stays.
+ */
+async function updateTrackingBranch(root: string, ref: string, fetched: string, before: string) {
   const git = (...args: string[]) => managedGit(root, args);
   const gitFolder = gitFolderOf(root);
   const known = gitFolder && (await readRefFile(await commonGitFolderOf(gitFolder), ref));
@@ -77,8 +86,8 @@ async function noteFetched(root: string, ref: string, fetched: string, before: s
 }
 
 /**
- * Fetches one branch from exactly this address, whatever the checkout's settings say of it or come
- * to say meanwhile. Answers the name under which the checkout now knows the branch. No hook has a say there.
+ * Fetches a branch from exactly this address, even if the checkout's settings change meanwhile, and without running
+ * hooks. Returns the name of the updated remote-tracking branch, or the commit if `returnCommit` is set.
  */
 export const fetchPinnedGitBranch = (
   root: string,
@@ -119,14 +128,14 @@ async function fetchBranch(
     }
     const flags = ['--progress', '--no-tags', '--no-recurse-submodules', '--refmap='];
     const fetched = [...flags, transport.url, `+refs/${place}/${trunk}:${ref}`];
-    // GitHub answers so where a repository was renamed.
+    // GitHub redirects requests for a repository that was renamed.
     const redirects = parseGitHubRepositoryFullName(transport.url) ? 'initial' : 'false';
-    // Of what it unpacks at once, git tells no progress.
+    // Git doesn't report progress if it unpacks the objects immediately.
     const settings = ['-c', `http.followRedirects=${redirects}`, '-c', 'fetch.unpackLimit=1'];
     await ask([...settings, 'fetch', ...fetched]);
     const commit = await ask(['rev-parse', '--verify', ref]);
     if (returnCommit) return commit;
-    await noteFetched(root, ref, commit, before || '0'.repeat(sha.length));
+    await updateTrackingBranch(root, ref, commit, before || '0'.repeat(sha.length));
     return ref;
   } finally {
     await frozen.cleanup();

@@ -6,14 +6,14 @@ import {
   runGitCommand,
 } from '../../../../../base/node/git';
 
-/** Where Vostrel itself keeps the checkout's code. */
+/** The remote on Vostrel Git that stores a checkout's code. */
 export interface PinnedRemote {
   name: string;
-  /** As it stands in the settings. */
+  /** The address as it is written in the git settings. */
   url: string;
 }
 
-/** Git in a checkout that Vostrel keeps; what it printed. */
+/** Runs git in a checkout that is stored on Vostrel Git, and returns the output. */
 export async function managedGit(root: string, args: readonly string[]): Promise<string> {
   const { code, stdout, stderr, spawnError } = await runGitCommand(args, root, {
     env: { ...process.env, GIT_TERMINAL_PROMPT: '0' },
@@ -29,13 +29,13 @@ function leadsTo(address: string, repository: string, isAuthorized: boolean): bo
   const { protocol, pathname } = new URL(address);
   if (protocol !== 'https:') return false;
   const path = pathname.replace(/^\/+/, '').replace(/\.git\/?$/, '');
-  // Only an address that the cloud service has named may have more in front.
+  // Only an address that the cloud service has confirmed may have a longer path.
   return path === repository || (isAuthorized && path.endsWith(`/${repository}`));
 }
 
 /**
- * The remote that was noted when Vostrel took the checkout in. It fails when the settings now lead
- * anywhere else.
+ * Returns the remote that was recorded when the checkout was connected with Vostrel Git. Throws if the checkout's
+ * settings now lead to another repository.
  */
 export function pinnedRemoteIn(
   settings: readonly GitSetting[],

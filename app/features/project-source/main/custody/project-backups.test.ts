@@ -34,7 +34,7 @@ it.each([
   ['of which the cloud service says nothing', noAnswer, true, true],
   ['whose folder is not open here', is('vostrel'), false, false],
 ])(
-  'begins a backup of a project %s, or refuses',
+  'a backup request for a project %s is accepted or refused',
   async (_name, readProjectSource, isOpen, success) => {
     const backups = build({ readProjectSource, authorizeProjectRoot: async () => isOpen });
     const request = { projectId, projectPath: '/shop' };
@@ -43,7 +43,7 @@ it.each([
   },
 );
 
-it('takes the chats that have gone on since, and each whose turn is over', async () => {
+it('a backup includes the requested chat, and all that have changed since', async () => {
   const folder = await makeFolder(onTestFinished);
   const project = join(folder, 'shop');
   await mkdir(project);

@@ -22,7 +22,7 @@ export interface ProjectBackupOptions {
   service: Pick<ForgeCustodyService, 'requestBackup' | 'savedChats' | 'isAtRest'>;
   authorizeProjectRoot: AuthorizeProjectRoot;
   getProjectRootGeneration: () => number;
-  /** Null while the cloud service does not answer. */
+  /** Returns null if the cloud service doesn't respond. */
   readProjectSource: (
     projectId: string,
   ) => Promise<{ provider: SourceStorageProvider | null; path: string | null } | null>;
@@ -37,7 +37,7 @@ const CHECKPOINT_IDENTITY: GitIdentity = {
   email: 'checkpoint@vostrel.invalid',
 };
 
-/** Their worktrees, by their ids; those of other computers and lost ones are left out. */
+/** Returns the conversations' worktrees by conversation ID, except those that are missing or on other computers. */
 async function findWorktrees(
   projectPath: string,
   conversations: readonly ConversationRecord[],
@@ -53,7 +53,7 @@ async function findWorktrees(
   );
 }
 
-/** Says which folders are to be saved, and when. */
+/** Decides which folders of a project are backed up, and when. */
 export class ProjectBackups {
   constructor(private readonly options: ProjectBackupOptions) {}
 
@@ -64,11 +64,13 @@ export class ProjectBackups {
     return { success: await this.backUp(projectId, folder, conversationId) };
   }
 
-  /** The project was removed: git forgets in its folders how to reach Vostrel Git. It never fails. */
+  /**
+   * Removes the address and credentials of Vostrel Git from the folders of a project that was removed. Never throws.
+   */
   projectLost = async (projectId: string, folders: readonly string[]): Promise<void> => {
-    // A backup that is under way would bring all back.
+    // A running backup would write the settings again.
     await this.options.service.isAtRest(projectId);
-    // Worktrees share their settings.
+    // The worktrees of a repository share these settings, so any folder that still exists is enough.
     for (const folder of folders.filter(hasGitEntry)) {
       await withProjectGitLock(folder, () => releaseManagedRemote(folder, projectId)).catch(
         (error) => console.error(`[custody] ${folder} keeps its git settings:`, error),
@@ -77,8 +79,8 @@ export class ProjectBackups {
   };
 
   /**
-   * An agent's turn is over, also in a chat that nobody looks at. Settles when its work is saved, and never
-   * fails.
+   * Backs up the work of a chat whose agent has finished its turn, even if the chat isn't open. Waits until the work is
+   * saved, and never throws.
    */
   async turnEnded(conversationId: string): Promise<void> {
     try {
@@ -88,12 +90,12 @@ export class ProjectBackups {
       if (!isProjectId(projectId)) return;
       const path = (await readProjectSource(projectId))?.path;
       if (!path) return;
-      // The first backup of a project is asked for where it is open, and may not have ended yet.
+      // The first backup of a project is requested by the window, and may still be running.
       await service.isAtRest(projectId);
       const isBackedUp = ['config', '--bool', '--get', 'vostrel.managed'];
       if ((await runGit(isBackedUp, path).catch(returnOnGitError(''))) !== 'true') return;
       await this.backUp(projectId, path, conversationId);
-      // Another backup may have begun first, and takes this one in.
+      // If another backup was already running, this one comes after it.
       await service.isAtRest(projectId);
     } catch (error) {
       console.error(`[custody] the work of ${conversationId} could not be backed up:`, error);
@@ -101,8 +103,8 @@ export class ProjectBackups {
   }
 
   /**
-   * Only for a folder of this account, and never for a project on GitHub. Where the cloud service does
-   * not answer, the backup fails for all to see, and is tried again.
+   * Requests a backup, unless the folder doesn't belong to the account or the project is stored on GitHub. If the cloud
+   * service doesn't respond, the backup is still requested, so that it fails visibly and is retried.
    */
   private async backUp(
     projectId: string,
@@ -125,7 +127,7 @@ export class ProjectBackups {
     return true;
   }
 
-  /** This chat, and all that have gone on since they were last saved. */
+  /** Returns this conversation, and all others that have changed since their last backup. */
   private async findNews(
     projectId: string,
     conversationId: unknown,

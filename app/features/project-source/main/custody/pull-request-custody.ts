@@ -12,15 +12,16 @@ import {
 } from '../../../../../base/node/github-repository-name';
 
 /**
- * Who keeps a checkout's pull requests: Vostrel also where a repository has no remote, and so no
- * other place for them.
+ * The host of a checkout's pull requests. It is "vostrel" also for a repository without a remote, which has no other
+ * host.
  */
 type PullRequestCustody = 'vostrel' | 'github' | 'elsewhere';
 
-const FACTS = '^(vostrel\\.(managed|remoteurl)|remote\\.origin\\.url|url\\..*\\.insteadof)$';
+const SETTING_NAMES =
+  '^(vostrel\\.(managed|remoteurl)|remote\\.origin\\.url|url\\..*\\.insteadof)$';
 
 export async function findPullRequestCustody(checkout: string): Promise<PullRequestCustody> {
-  const read = ['config', '--null', '--get-regexp', FACTS];
+  const read = ['config', '--null', '--get-regexp', SETTING_NAMES];
   const listing = await runGit(read, checkout, { preserveOutput: true }).catch(
     returnOnGitError(''),
   );
@@ -28,7 +29,7 @@ export async function findPullRequestCustody(checkout: string): Promise<PullRequ
   const setting = (key: string) => findSettingValue(settings, key);
   const origin = setting('remote.origin.url');
   const own = setting('vostrel.remoteurl');
-  // Also while the checkout is still being set up, or when that was cut off.
+  // This is also true while the checkout is being connected, or if that was interrupted.
   if (!origin || (own && sameRemote(origin, own))) return 'vostrel';
   const address = await findOriginAddress(
     settings,

@@ -21,14 +21,14 @@ import {
 } from '../workspace/checkpoints/checkpoint-repository';
 
 interface CheckpointPushRequest {
-  /** The repository of the project's checkpoints. */
+  /** The path of the repository that contains the project's checkpoints. */
   repositoryPath: string;
   projectId: string;
   pushBaseUrl: string;
   certificate?: string | null;
   token: string;
   sha: string;
-  /** Where the host keeps it, too. */
+  /** The ref of the checkpoints, both here and on the host. */
   ref: string;
 }
 
@@ -38,14 +38,14 @@ export type PushFailure =
 export type CheckpointPushOutcome = { status: 'pushed'; sha: string } | { status: PushFailure };
 
 const PUSHED = 'refs/vostrel/pushed/';
-/** What the host has taken last of the states that are kept under this name. */
+/** Returns the local ref for the last checkpoint under `ref` that the host has accepted. */
 const pushedRefOf = (ref: string): string =>
   PUSHED + (ref === CHECKPOINT_REF ? 'forge' : ref.replace('refs/vostrel/', ''));
 const TIMEOUT_MS = 60_000;
-/** It carries the whole project. */
+/** The first push is slower, because it contains the whole project. */
 const FIRST_TIMEOUT_MS = 10 * 60_000;
 
-/** What git says of each failure; the first that fits counts. */
+/** Patterns in git's error output, with the failures that they indicate. The first match counts. */
 const SIGNS: readonly [RegExp, PushFailure][] = [
   [/\[rejected\]|non-fast-forward/i, 'diverged'],
   [/authentication failed/i, 'unauthorized'],
@@ -58,7 +58,7 @@ const SIGNS: readonly [RegExp, PushFailure][] = [
 export const classifyPushFailure = (words: string): PushFailure =>
   SIGNS.find(([sign]) => sign.test(words))?.[1] ?? 'unreachable';
 
-/** Answers git's questions from the environment: the program itself holds no secret. */
+/** A program that gives git the credentials from environment variables, so that the file itself contains no secret. */
 const ASKPASS = `#!/bin/sh
 case "$1" in
   Username*) printf %s "$VOSTREL_FORGE_USER" ;;
@@ -66,7 +66,7 @@ case "$1" in
 esac
 `;
 
-/** The repository for this one push: git itself then notes what the host has taken. */
+/** The name of a remote that only exists during this push. It makes git record what the host has accepted. */
 const HOST = 'vostrel-backup-host';
 const USER = 'x-access-token';
 
@@ -76,13 +76,13 @@ function forgePushEnvironment(
 ): NodeJS.ProcessEnv {
   const base = pushBaseUrl.replace(/\/$/, '');
   const login = Buffer.from(`${USER}:${token}`).toString('base64');
-  // No proxy reaches this computer for itself.
+  // A host on this computer can't be reached through a proxy.
   const ofOwnHost: GitSetting[] = certificate ? [{ key: `http.${base}/.proxy`, value: '' }] : [];
   return {
     ...withGitSettings(isolatedFromInheritedRepository(), [
       { key: `credential.${base}.helper`, value: '' },
       { key: `http.${base}/.sslVerify`, value: 'true' },
-      // Else git is refused first, and then starts the program twice.
+      // Without this header, git sends a request without credentials first, and starts the askpass program twice.
       { key: `http.${base}/.extraHeader`, value: `Authorization: Basic ${login}` },
       { key: `remote.${HOST}.url`, value: forgeRemoteUrl(pushBaseUrl, projectId) },
       { key: `remote.${HOST}.fetch`, value: `+${ref}:${pushedRefOf(ref)}` },
@@ -90,22 +90,22 @@ function forgePushEnvironment(
     ]),
     GIT_TERMINAL_PROMPT: '0',
     GIT_ASKPASS: askpass,
-    // And a folder without certificates: git would read all of the system's, and the user's, first.
+    // Without a certificate folder of its own, git would first read all certificates of the system.
     ...(certificate && { GIT_SSL_CAINFO: certificate, GIT_SSL_CAPATH: dirname(askpass) }),
     VOSTREL_FORGE_USER: USER,
     VOSTREL_FORGE_TOKEN: token,
   };
 }
 
-/** Git in the repository of checkpoints, signed in to the host or not. */
+/** Runs git in the repository of checkpoints. With the right options, it is signed in to the host. */
 type StoreGit = (args: readonly string[], options?: CheckpointGitOptions) => Promise<CommandResult>;
 
 /**
- * The host has checkpoints that are not here: this computer has lost them, or they are those of another
- * one that has the project, too. The new one becomes their successor. Answers it; null where they can't be
- * had.
+ * Creates a commit that follows both the new checkpoint and the host's latest one. It is needed if this computer has
+ * lost earlier checkpoints, or if another computer has sent some. Returns null if the host's checkpoint can't be
+ * fetched.
  */
-async function followHost(
+async function createSuccessor(
   git: StoreGit,
   { sha, ref }: CheckpointPushRequest,
   signedIn: CheckpointGitOptions,
@@ -121,7 +121,7 @@ async function followHost(
   return moved && moved.code === 0 ? successor : null;
 }
 
-/** Sends one checkpoint to Vostrel Git, which takes it only as a successor of those it has. */
+/** Sends a checkpoint to Vostrel Git, which only accepts successors of the latest checkpoint that it has. */
 export async function pushCheckpoint(
   request: CheckpointPushRequest,
   runGit: CheckpointGit = runCheckpointGit,
@@ -151,11 +151,11 @@ export async function pushCheckpoint(
 
     let outcome = await push(request.sha);
     if (outcome.status === 'diverged') {
-      const successor = await followHost(git, request, signedIn);
+      const successor = await createSuccessor(git, request, signedIn);
       if (successor) outcome = await push(successor);
     }
     if (outcome.status !== 'pushed') return outcome;
-    // Many small backups are many small files, which git puts together. One time in 16 is enough.
+    // Each backup adds small files, which git can pack. Doing so after one push in 16 is enough.
     if (outcome.sha.startsWith('0')) await git(['gc', '--auto', '--quiet']);
     return outcome;
   } finally {
@@ -163,7 +163,7 @@ export async function pushCheckpoint(
   }
 }
 
-/** The chats whose last state the host has, with the time at which it was recorded. */
+/** Returns the chats whose latest checkpoint the host has, with the time of that checkpoint. */
 export async function readSavedChats(repositoryPath: string): Promise<Map<string, number>> {
   const format = '--format=%(refname) %(tree) %(committerdate:unix)';
   const refs = [checkpointRefOfChat(''), pushedRefOf(checkpointRefOfChat(''))];

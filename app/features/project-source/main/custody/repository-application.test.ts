@@ -29,11 +29,11 @@ afterEach(() => {
   for (const remove of uninstall.splice(0)) remove();
 });
 
-it('has no session where nobody gives one', async () => {
+it('repositoryApplication returns null if there is no resolver', async () => {
   expect(await repositoryApplication('/shop')).toBeNull();
 });
 
-it('gives each caller a session, and tells for whom', async () => {
+it('a host action gets a new repository session for each call', async () => {
   const resolve = vi.fn(async () => sessionOf());
   install(resolve);
   const seen = await withRepositoryApplicationRequest(requestOf('git.push'), true, async () => {
@@ -47,7 +47,7 @@ it('gives each caller a session, and tells for whom', async () => {
 });
 
 describe('an operation that reads pull requests', () => {
-  it('shares one session, which ends with it', async () => {
+  it('shares one session, which is closed at the end', async () => {
     const session = sessionOf();
     const resolve = vi.fn(async () => session);
     install(resolve);
@@ -66,7 +66,7 @@ describe('an operation that reads pull requests', () => {
     expect(session.close).toHaveBeenCalledTimes(1);
   });
 
-  it('fails at its deadline, even if it has its answer', async () => {
+  it('fails after its deadline, even if it has a result', async () => {
     const operation = vi.fn(() => new Promise((resolve) => setTimeout(resolve, 60)));
     const run = (timeLeft: number) =>
       withRepositoryApplicationRequest(requestOf('repository.pr.files', timeLeft), true, operation);
@@ -77,7 +77,7 @@ describe('an operation that reads pull requests', () => {
   });
 });
 
-it('shares one session between all others, which is nobody’s to close', async () => {
+it('callers outside of host actions share one session, which they can’t close', async () => {
   const session = sessionOf();
   const resolve = vi.fn(async () => session);
   install(resolve);
@@ -90,7 +90,7 @@ it('shares one session between all others, which is nobody’s to close', async 
   expect(resolve).toHaveBeenCalledTimes(2);
 });
 
-it('closes what is open with its resolver, but not for one that was replaced', async () => {
+it('removing an outdated resolver keeps the sessions open', async () => {
   const session = sessionOf();
   const removeOld = install(async () => null);
   install(async () => session);

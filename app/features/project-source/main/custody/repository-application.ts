@@ -6,20 +6,23 @@ import { isSameRepositoryName } from '../../../../../base/common/repository-name
 
 type PendingSession = Promise<RepositoryClient | null>;
 
-/** Answers null for a checkout that needs no session. */
+/** Opens a repository session for a checkout, or returns null if none is needed. */
 export type RepositoryApplicationResolver = (root: string) => PendingSession;
 
-/** On whose behalf the checkout's repository is asked now. */
+/** The host action that is running, on whose behalf repositories are used. */
 export interface RepositoryApplicationScope extends HostActionRequest {
-  /** The cloud service wants sessions used. */
+  /** Whether the cloud service wants the host action to use repository sessions. */
   enabled: boolean;
-  /** Of an operation that only reads pull requests: all of it shares one end, and its sessions. */
+  /** Set if the host action only reads pull requests. It then has a time limit, and shares its sessions. */
   read?: { signal: AbortSignal; sessions: Map<string, PendingSession> };
 }
 
 const READS = ['repository.pr.list', 'repository.pr.details', 'repository.pr.files'];
 
-/** Such an operation ends at its deadline, and changes nothing. */
+/**
+ * Checks whether a host action only reads pull requests. It can then be ended at its deadline, because it changes
+ * nothing.
+ */
 export const isPullRequestRead = ({ operationName }: Pick<HostActionRequest, 'operationName'>) =>
   READS.includes(operationName);
 
@@ -30,25 +33,28 @@ let resolver: RepositoryApplicationResolver | null = null;
 export const repositoryApplicationScope = () => scopes.getStore();
 export const repositoryApplicationSignal = () => scopes.getStore()?.read?.signal;
 
-/** By checkout: to prove anew whose it is takes longer than most questions. */
-const lasting = new Map<string, { session: PendingSession; until: number }>();
+/**
+ * Sessions that are used outside of host actions, by checkout. They are kept for a while, because opening a session
+ * takes longer than most requests.
+ */
+const sharedSessions = new Map<string, { session: PendingSession; until: number }>();
 const REUSED_FOR_MS = 120_000;
 
-/** The sessions that have to end with the account, whoever still holds them. */
+/** All open sessions. They have to be closed when the account signs out, even if they are still in use. */
 export const openRepositoryApplications: Pick<typeof open, 'add' | 'delete'> = open;
 
-/** Whoever asks next for this checkout gets a new session, or learns that there is none any more. */
-export const doubtRepositoryApplication = (root: string): void => void lasting.delete(root);
+/** Forgets a checkout's session, so that the next caller gets a new one. */
+export const doubtRepositoryApplication = (root: string): void => void sharedSessions.delete(root);
 
-/** Waits until all are closed, in whatever way. */
+/** Closes all open sessions. Errors are ignored. */
 export async function closeRepositoryApplications(): Promise<void> {
   const sessions = [...open];
   open.clear();
-  lasting.clear();
+  sharedSessions.clear();
   await Promise.allSettled(sessions.map((session) => session.close()));
 }
 
-/** Answers what takes it away again. */
+/** Sets the function that opens repository sessions. Returns a function that removes it again. */
 export function setRepositoryApplicationResolver(next: RepositoryApplicationResolver): () => void {
   resolver = next;
   return () => {
@@ -60,7 +66,7 @@ export function setRepositoryApplicationResolver(next: RepositoryApplicationReso
 
 const closeLater = (session: PendingSession) => session.then((client) => client?.close());
 
-/** Runs a host operation so that whatever asks for a repository knows for whom. */
+/** Runs a host action, so that repository sessions in it are opened on behalf of its conversation. */
 export async function withRepositoryApplicationRequest<Result>(
   request: HostActionRequest,
   enabled: boolean,
@@ -88,38 +94,41 @@ export async function withRepositoryApplicationRequest<Result>(
   }
 }
 
-/** For whoever shares it with others: it is not his to close. */
-const lent = (session: RepositoryClient | null): RepositoryClient | null =>
+/** Returns a session that callers can't close, because others use it too. */
+const withoutClose = (session: RepositoryClient | null): RepositoryClient | null =>
   session && Object.create(session, { close: { value: async () => {} } });
 
-/** Ends by itself, long after the last who gets it. */
-function lastingSession(root: string): PendingSession {
-  const known = lasting.get(root);
+/**
+ * Returns the session that is shared outside of host actions. It closes by itself, some time after it was last handed
+ * out.
+ */
+function getSharedSession(root: string): PendingSession {
+  const known = sharedSessions.get(root);
   if (known && Date.now() < known.until) return known.session;
   const session = resolver?.(root) ?? Promise.resolve(null);
-  lasting.set(root, { session, until: Date.now() + REUSED_FOR_MS });
+  sharedSessions.set(root, { session, until: Date.now() + REUSED_FOR_MS });
   const forget = () => {
-    if (lasting.get(root)?.session === session) lasting.delete(root);
+    if (sharedSessions.get(root)?.session === session) sharedSessions.delete(root);
   };
   session.then((found) => found ?? forget(), forget);
   return session;
 }
 
-/** A session for the checkout's repository; null where the other ways to sign in have to serve. */
+/** Returns a session for the checkout's repository, or null if git has to use another way to sign in. */
 export async function repositoryApplication(root: string): Promise<RepositoryClient | null> {
   const scope = scopes.getStore();
-  if (!scope) return lent(await lastingSession(root));
+  if (!scope) return withoutClose(await getSharedSession(root));
   const { read } = scope;
   if (!read) return resolver?.(root) ?? null;
   read.signal.throwIfAborted();
   const pending = read.sessions.get(root) ?? resolver?.(root);
   if (!pending) return null;
-  // The operation closes it at its end.
+  // The session is closed when the host action ends.
   read.sessions.set(root, pending);
-  return lent(await pending);
+  return withoutClose(await pending);
 }
 
-/** A session for the checkout's repository, only where its project is kept in this very one on GitHub. */
+/** Returns a session only if the checkout's project is stored in the given GitHub repository. */
 export async function repositoryApplicationFor(
   root: string,
   fullName: string,

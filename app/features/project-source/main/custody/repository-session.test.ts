@@ -58,7 +58,7 @@ const resolverWith = (change: Partial<RepositorySessionOptions> = {}) =>
     ...change,
   });
 
-it("opens a session for the checkout's project, or for the conversation that asks", async () => {
+it("opens a session for the checkout's project, or for a host action's conversation", async () => {
   const resolve = resolverWith();
   await resolve('/shop');
   const [url, { body, headers, redirect }] = sent[0] ?? ['', {}];
@@ -87,12 +87,12 @@ it.each<[string, Partial<RepositorySessionOptions>]>([
     'a runtime without sessions',
     { getRuntimeProof: async () => ({ ...proof, repositoryClientAvailable: false }) },
   ],
-])('leaves %s to the other ways to sign in', async (_name, change) => {
+])('opens no session for %s', async (_name, change) => {
   expect(await resolverWith(change)('/shop')).toBeNull();
   expect(sent).toEqual([]);
 });
 
-it('gives no session to another account', async () => {
+it('opening a session fails if the account changes, or nobody is signed in', async () => {
   const resolve = resolverWith({
     connectRepositoryApplication: async () => {
       account = 'eve';
@@ -105,7 +105,7 @@ it('gives no session to another account', async () => {
   await expect(resolve('/shop')).rejects.toThrow('Sign in to Vostrel');
 });
 
-it('ends a session after five minutes, whoever holds it', async () => {
+it('closes a session after five minutes, even if it is still in use', async () => {
   vi.useFakeTimers();
   await resolverWith()('/shop');
   vi.advanceTimersByTime(299_999);
@@ -114,7 +114,7 @@ it('ends a session after five minutes, whoever holds it', async () => {
   expect(close).toHaveBeenCalledTimes(1);
 });
 
-it('opens another session once it was refused something: the App may be gone', async () => {
+it('opens a new session after one of its requests was refused', async () => {
   const connectRepositoryApplication: RepositorySessionOptions['connectRepositoryApplication'] =
     async ({ backend }) => {
       await backend('prepare');
@@ -124,7 +124,7 @@ it('opens another session once it was refused something: the App may be gone', a
     resolverWith({ connectRepositoryApplication }),
   );
   const session = await repositoryApplication('/shop');
-  // What is refused for another repository says nothing of this one.
+  // A refusal for another repository doesn't affect this session.
   answer = () => Response.json({ detail: { code: 'REPOSITORY_UNAVAILABLE' } }, { status: 404 });
   expect(await repositoryApplication('/notes')).toBeNull();
   expect(await repositoryApplication('/shop')).not.toBeNull();
@@ -140,7 +140,7 @@ it.each<[number, object | null, string]>([
   [401, null, 'Sign in to Vostrel again'],
   [404, null, 'Update the Vostrel backend'],
   [500, null, 'could not be checked'],
-])('says what a refusal with %i means', async (status, body, message) => {
+])('explains a response with the status %i', async (status, body, message) => {
   answer = () => Response.json(body, { status });
   await expect(resolverWith()('/shop')).rejects.toThrow(message);
 });

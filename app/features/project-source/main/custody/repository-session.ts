@@ -16,9 +16,9 @@ import {
 } from './repository-application';
 
 export interface RepositorySessionOptions extends GitHubBackend {
-  /** Null while the agent runtime is not ready: nobody waits for it here. */
+  /** Returns null if the agent runtime isn't ready, without waiting for it. */
   getRuntimeProof: () => Promise<RepositoryRuntimeProofResponse | null>;
-  /** Null for a folder of no project. */
+  /** Returns the project's ID, or null if the folder belongs to no project. */
   projectId: (root: string) => Promise<string | null>;
   connectRepositoryApplication: (
     options: RepositoryApplicationOptions,
@@ -28,7 +28,7 @@ export interface RepositorySessionOptions extends GitHubBackend {
 
 const SESSION_LIFETIME_MS = 300_000;
 
-/** Git as long as the host operation still has time. */
+/** Creates a function that runs git within the time that is left for the host action. */
 const gitWithin =
   (scope: RepositoryApplicationScope | undefined): RunGit =>
   async (folder, args) => {
@@ -43,7 +43,9 @@ const gitWithin =
     throw new Failure(stderr.trim() || 'Git did not complete.');
   };
 
-/** Without an App, or for a repository that it does not reach, the other ways to sign in have to do. */
+/**
+ * Returns null if there is no GitHub App, or if it can't access the repository. Git then uses another way to sign in.
+ */
 const orNone = (session: Promise<RepositoryClient>): Promise<RepositoryClient | null> =>
   session.catch((error) => {
     const { code } = error as { code?: unknown };
@@ -51,7 +53,7 @@ const orNone = (session: Promise<RepositoryClient>): Promise<RepositoryClient | 
     throw error;
   });
 
-/** Ends the session after its lifetime at the latest, also when somebody still holds it. */
+/** Closes the session after a maximum lifetime, even if it is still in use. */
 function withLifetime(session: RepositoryClient): RepositoryClient {
   const close = async () => {
     clearTimeout(timer);
@@ -65,7 +67,7 @@ function withLifetime(session: RepositoryClient): RepositoryClient {
   return limited;
 }
 
-/** Opens sessions for the repositories of the account's own projects and conversations. */
+/** Creates the function that opens sessions for the repositories of the account's own projects and conversations. */
 export function desktopRepositoryApplicationResolver(
   options: RepositorySessionOptions,
 ): RepositoryApplicationResolver {

@@ -12,10 +12,10 @@ import {
   type SavedFolder,
 } from './backup-run';
 
-/** How the last backup of one folder went. */
+/** The result of a folder's last backup. */
 interface KnownFolder extends SavedFolder {
   failure: BackupFailure | null;
-  /** What the host has for certain. */
+  /** The git tree of the last checkpoint that the host has accepted. */
   pushedTree?: string;
   excluded: number;
   unreadable: string[];
@@ -28,20 +28,22 @@ interface BackupRound {
   services: RoundServices;
 }
 
-/** The commits that the host has taken, the project's own folder's first; null where it had them. */
+/**
+ * The commits that were sent, beginning with the project folder's. Null for a folder whose state the host already had.
+ */
 type SentCommits = (string | null)[];
 
 const failureOf = (error: unknown): BackupFailure | null =>
   error instanceof BackupEnd ? error.failure : 'unexpected';
 
-/** What is saved of one project: its own folder, and the worktrees of its chats. */
+/** The backed-up folders of one project: the project folder, and the worktrees of its chats. */
 export class SavedFolders {
   private readonly known = new Map<string, KnownFolder>();
   private areChatsKnown = true;
 
   /**
-   * Saves one folder after the other; one that fails stops no other, unless the host can't take them.
-   * Answers null where there is nothing to tell of a backup.
+   * Backs up one folder after another. If one fails, the others are still saved, unless the host accepts none at all.
+   * Returns null if there is no result to show.
    */
   async save(round: BackupRound): Promise<SentCommits | null> {
     const { projectPath, findChats } = round.input;
@@ -62,7 +64,7 @@ export class SavedFolders {
     return sent;
   }
 
-  /** "Backed up" means all of them. */
+  /** Returns the state of the whole project. It only counts as backed up if all its folders are. */
   describe(at: number): ManagedCustodyState {
     const folders = [...this.known.values()];
     const ofFolders = folders.flatMap(({ failure }) => failure ?? []);
@@ -71,12 +73,12 @@ export class SavedFolders {
     const failure = failures.find(({ willRetry }) => willRetry) ?? failures[0];
     if (failure) return { kind: 'failed', ...failure };
     const unreadable = [...new Set(folders.flatMap((folder) => folder.unreadable))];
-    // The worktrees leave out what the project's folder does.
+    // The worktrees leave out the same files as the project folder, so the numbers aren't added up.
     const excluded = Math.max(...folders.map((folder) => folder.excluded));
     return { kind: 'backed-up', at, excluded, ...(unreadable.length > 0 && { unreadable }) };
   }
 
-  /** What could not be saved, and has gone since, is nobody's concern any more. */
+  /** Forgets failures of folders that no longer need a backup. */
   private forgetOthers(folders: readonly SavedFolder[]): void {
     const wanted = new Set([CHECKPOINT_REF, ...folders.map(({ ref }) => ref)]);
     for (const [ref, { failure }] of this.known) {
@@ -89,10 +91,10 @@ export class SavedFolders {
     { input, accountId, isWanted, services }: BackupRound,
   ): Promise<string | null> {
     const { pushedTree } = this.known.get(folder.ref) ?? {};
-    const isThereAlready = (tree: string) => tree === pushedTree;
+    const isAlreadyOnHost = (tree: string) => tree === pushedTree;
     try {
       const { sha, tree, excluded, unreadable } = await runBackup(
-        ...([input, folder, accountId, isWanted, isThereAlready, services] as const),
+        ...([input, folder, accountId, isWanted, isAlreadyOnHost, services] as const),
       );
       if (unreadable.length > 0) console.warn('[custody] not read for a backup:', unreadable);
       const leftOut = { excluded, unreadable };

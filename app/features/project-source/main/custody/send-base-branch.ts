@@ -15,9 +15,9 @@ import { fetchPinnedGitBranch } from './pinned-fetch';
 import { managedGit } from './pinned-remote';
 
 /**
- * Sends the commits that the user has made on the branch into which others are merged. Else they
- * would seem to be the pull request's, and the project's folder could not follow the merge. It never
- * overwrites anything there; false when both sides have commits that the other lacks.
+ * Pushes the user's own commits on the base branch of a pull request. Otherwise, they would seem to belong to the pull
+ * request, and the project folder couldn't be updated after the merge. Never overwrites commits on the host. Returns
+ * false if both sides have commits that the other one lacks.
  */
 export async function sendBaseBranch(
   { root, remote }: Pick<ManagedCheckout, 'root' | 'remote'>,
@@ -51,7 +51,7 @@ export async function sendBaseBranch(
     await withoutGitHooks(() => git(push));
     return true;
   } catch (error) {
-    // Somebody else was faster, such as a publish at the same time.
+    // Another push may have been faster, such as one for a deployment.
     if (isSecondTry || !HAS_NEWER_COMMITS.test(messageOf(error))) throw error;
     return sendBaseBranch({ root, remote }, base, true);
   }

@@ -8,11 +8,14 @@ import {
   writePrivateFileAtomically,
 } from '../../../../../base/node/private-file';
 
-/** It beats git's settings: by itself it would shut the host on this computer out. */
-const CHOICE = 'GIT_SSL_CAINFO';
-/** What the user has chosen; applications that this one starts find only its own choice otherwise. */
-const USERS_CHOICE = 'VOSTREL_USERS_GIT_SSL_CAINFO';
-const TOGETHER = 'git-certificates.pem';
+/**
+ * Git's variable for a file of trusted certificates. It takes precedence over the checkout's settings, so git would
+ * reject the local host's certificate if the user's file doesn't contain it.
+ */
+const GIT_VARIABLE = 'GIT_SSL_CAINFO';
+/** Contains the user's own choice after the variable above was changed. Applications started by this one need it. */
+const USERS_VARIABLE = 'VOSTREL_USERS_GIT_SSL_CAINFO';
+const COMBINED_FILENAME = 'git-certificates.pem';
 
 function readOrNothing(path: string): string {
   try {
@@ -23,40 +26,39 @@ function readOrNothing(path: string): string {
 }
 
 /**
- * Keeps the certificate of the Vostrel Git on this computer where checkouts name it. Where the user
- * names a file of certificates for git, this application and the programs that it starts get one that
- * has this certificate, too.
+ * Saves the certificate of the local Vostrel Git in the file that checkouts refer to. If the user has set a certificate
+ * file for git, this application and the programs that it starts use a copy of it that also contains this certificate.
  */
 export function createCertificateTrust(homeFolder: string, env: NodeJS.ProcessEnv = process.env) {
   const folder = join(homeFolder, '.vostrel');
   const own = join(folder, 'vostrel-git.pem');
-  const together = join(folder, TOGETHER);
-  const chosen = env[CHOICE];
-  const usersFile = chosen && basename(chosen) === TOGETHER ? env[USERS_CHOICE] : chosen;
+  const combinedFile = join(folder, COMBINED_FILENAME);
+  const chosen = env[GIT_VARIABLE];
+  const usersFile = chosen && basename(chosen) === COMBINED_FILENAME ? env[USERS_VARIABLE] : chosen;
 
-  /** At once: the next program may be started right after. */
-  const addToUsersFile = () => {
+  /** Updates the copy synchronously, because the next program may be started right away. */
+  const updateCombinedFile = () => {
     if (!usersFile) return;
     try {
       claimPrivateFolder(folder);
       const text = `${readOrNothing(usersFile)}\n${readOrNothing(own)}`;
-      if (readOrNothing(together) !== text) writeFileAtomicallySync(together, text, 0o600);
-      env[USERS_CHOICE] = usersFile;
-      env[CHOICE] = together;
+      if (readOrNothing(combinedFile) !== text) writeFileAtomicallySync(combinedFile, text, 0o600);
+      env[USERS_VARIABLE] = usersFile;
+      env[GIT_VARIABLE] = combinedFile;
     } catch (error) {
       console.error('[custody] could not add to the certificates for git:', error);
     }
   };
-  addToUsersFile();
+  updateCombinedFile();
 
-  /** Answers the file; null for a host whose certificate everybody knows. */
+  /** Returns the path of the certificate file, or null for a host with a public certificate. */
   return async (certificate: string | null): Promise<string | null> => {
     if (!certificate) return null;
     if ((await readFileIfPresent(own)) !== certificate) {
       await ensurePrivateDirectory(folder);
       await writePrivateFileAtomically(own, certificate);
     }
-    addToUsersFile();
+    updateCombinedFile();
     return own;
   };
 }

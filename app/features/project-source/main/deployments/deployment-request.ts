@@ -3,10 +3,10 @@ import { responseJson } from './response-json';
 
 const DEPLOYMENT_API_REQUEST_TIMEOUT_MS = 30_000;
 
-/** What is told of a request that its user has ended. */
+/** The message for a request that the user has canceled. */
 export const CANCELLED = 'Deployment request was cancelled.';
 
-/** Asks the cloud service for what a deployment needs, or for the deployment itself. */
+/** Sends a request about a deployment to the cloud service, and returns the response. */
 export async function sendDeploymentRequest(
   apiBaseUrl: string,
   path: string,

@@ -2,7 +2,7 @@ import type { ServiceRecord } from '../../../../shared/ipc-result';
 import type { PublishedProject } from './published-project';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
-/** One publish on its way. */
+/** The data of one publish while it is running. */
 export interface Publishing {
   projectId: string;
   /** The real path of the folder whose work is published. */
@@ -11,11 +11,11 @@ export interface Publishing {
   accessToken: string;
   options: DeploymentPublisherOptions;
   signal?: AbortSignal;
-  /** Fails once nobody may want it any more. */
+  /** Throws if the publish was canceled or its folder is no longer registered. */
   assertCurrent: () => void;
 }
 
-/** What the deployment service is asked to build. */
+/** The source that the deployment service builds. */
 export interface DeploymentSource {
   branch: string;
   expected_sha: string;
@@ -23,13 +23,13 @@ export interface DeploymentSource {
   repository_full_name?: string;
 }
 
-/** Asks for the deployment; answers the service's record of it. */
+/** Requests the deployment, and returns the service's record of it. */
 type SendDeployment = (source: DeploymentSource) => Promise<ServiceRecord>;
 
 interface PublishedSource {
-  /** The branch that has the work now. */
+  /** The branch into which the work was merged. */
   branch: string;
-  /** The request was sent while nothing could change the source. */
+  /** The response to the request, which was sent while the source was locked against changes. */
   deployment: Promise<ServiceRecord>;
 }
 

@@ -20,7 +20,7 @@ import { CANCELLED } from './deployment-request';
 
 interface DeploymentToolOptions {
   getConversation(conversationId: string, signal: AbortSignal): Promise<ConversationRecord | null>;
-  /** Whether a publish would bring the work there. */
+  /** Returns whether publishing would send the work to GitHub. */
   isSentToGitHub(projectId: string, projectPath: string): Promise<boolean>;
   publish(
     request: { projectId: string; projectPath: string },
@@ -52,35 +52,41 @@ const refuse = (errorMessage: string): PublishCurrentWorkspaceResult => ({
 });
 
 const MOST_NAMES = 8;
-const HE_CAN = 'The user can press “Publish” himself.';
+const USER_CAN_PUBLISH = 'The user can press “Publish” himself.';
 
-/** The user's own commits, and what lies open in his own folder, where nothing is a chat's. */
-async function tellOfSent(workspace: string): Promise<string> {
+/**
+ * Returns why an agent must not publish to GitHub: the user's own commits or the changes in his project folder would be
+ * sent. Returns an empty text if there are none.
+ */
+async function describeSentWork(workspace: string): Promise<string> {
   const found = await findUnaskedCommits(workspace, async () => true);
   const { commits } = found;
   const refusal = refuseTakenBack(found);
   if (refusal) return refusal.error;
   if (commits.length > 0) {
-    const what = commits.every(({ files }) => files)
+    const sentWork = commits.every(({ files }) => files)
       ? "files of the user's own that this chat has committed"
       : "commits of the user's own that GitHub lacks";
-    return `Nothing was published. It would send ${what}: ${nameCommits(commits)}. ${HE_CAN}`;
+    return `Nothing was published. It would send ${sentWork}: ${nameCommits(commits)}. ${USER_CAN_PUBLISH}`;
   }
   if (isChatWorktree(workspace) || !hasGitEntry(workspace)) return '';
   const { changedFiles } = await readStateForCommit(workspace, { withoutSubmoduleFiles: true });
   if (changedFiles.length === 0) return '';
-  return `Nothing was published. It would send what the user has changed in the project's own folder: ${changedFiles.slice(0, MOST_NAMES).join(', ')}. ${HE_CAN}`;
+  return `Nothing was published. It would send what the user has changed in the project's own folder: ${changedFiles.slice(0, MOST_NAMES).join(', ')}. ${USER_CAN_PUBLISH}`;
 }
 
-/** Only the user himself is asked what he publishes. Empty where nothing of his own would be sent. */
-async function tellOfOwnWork(workspace: string, isSentToGitHub: boolean): Promise<string> {
-  const told = isSentToGitHub ? await tellOfSent(workspace) : '';
-  if (told) return told;
+/**
+ * Returns why an agent must not publish because the user's own work would be sent. Only the user can agree to that.
+ * Returns an empty text if there is no such work.
+ */
+async function describeOwnWork(workspace: string, isSentToGitHub: boolean): Promise<string> {
+  const sentWork = isSentToGitHub ? await describeSentWork(workspace) : '';
+  if (sentWork) return sentWork;
   const isSent = async () => isSentToGitHub || hasOtherHost(workspace);
   const own = [...(await listUnaskedFiles(workspace, isSent))];
-  const namesOf = (isReworked: boolean) =>
+  const listNames = (isReworked: boolean) =>
     own.flatMap(([name, file]) => (file.isReworked === isReworked ? [name] : [])).join(', ');
-  const [untouched, reworked] = [namesOf(false), namesOf(true)];
+  const [untouched, reworked] = [listNames(false), listNames(true)];
   const parts = [
     untouched && `files that the user has begun himself and this chat hasn't changed: ${untouched}`,
     reworked && `files that the user has never committed: ${reworked}`,
@@ -89,7 +95,7 @@ async function tellOfOwnWork(workspace: string, isSentToGitHub: boolean): Promis
   return `Nothing was published. It would send ${parts.join('; and ')}. Ask the user about them: “Commit changes” in “Changes” takes them along or leaves them out, as he says there. Then publish again.`;
 }
 
-/** Publishes for agents, in the same way as for the user. */
+/** Lets agents publish in the same way as the user. */
 export class DeploymentToolAdapter {
   constructor(private readonly options: DeploymentToolOptions) {}
 
@@ -102,7 +108,7 @@ export class DeploymentToolAdapter {
     return { toolCallId, outcome: { $case: 'publishCurrentWorkspace', publishCurrentWorkspace } };
   };
 
-  /** The chat says which project it is, and the runtime where its files are. */
+  /** The project is that of the chat, and the folder comes from the agent runtime. */
   private async publish({
     projectPath,
     conversationId,
@@ -118,7 +124,7 @@ export class DeploymentToolAdapter {
     if (!projectId) return refuse('The current chat is not attached to a project.');
     if (signal.aborted) return refuse(CANCELLED);
     const refusal = await isSentToGitHub(projectId, projectPath)
-      .then((isSent) => tellOfOwnWork(projectPath, isSent))
+      .then((isSent) => describeOwnWork(projectPath, isSent))
       .catch(messageOf);
     if (refusal) return refuse(refusal);
     if (signal.aborted) return refuse(CANCELLED);

@@ -31,7 +31,7 @@ const prepare = (repositoryFullName = 'ada/shop', signal?: AbortSignal) =>
     signal,
   );
 
-it('leads the user to the installation and waits for it', async () => {
+it('opens the installation page, and waits until the GitHub App is installed', async () => {
   answers = [{ body: ready }];
   expect(await prepare()).toEqual({ success: true });
   expect(openExternal).not.toHaveBeenCalled();
@@ -44,13 +44,13 @@ it.each([
   [{ body: { ...away, install_url: `${PAGE}?next=x` } }, 'GITHUB_APP_INSTALLATION_UNAVAILABLE'],
   [{ body: { enabled: false } }, undefined],
   [{ status: 403, body: { detail: 'Not yours.' } }, undefined],
-])('opens nothing after the answer %j', async (answer, code) => {
+])('opens no page after the response %j', async (answer, code) => {
   answers = [answer];
   expect(await prepare()).toMatchObject({ success: false, ...(code && { code }) });
   expect(openExternal).not.toHaveBeenCalled();
 });
 
-it('asks nothing of a name that is none, and ends when it is cancelled', async () => {
+it('sends no request for an invalid repository name, and ends when it is canceled', async () => {
   answers = [];
   expect(await prepare('a/b/c')).toMatchObject({ code: 'INVALID_GITHUB_SOURCE' });
   const cancel = new AbortController();

@@ -11,7 +11,7 @@ import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 export interface InstallationOptions {
   apiBaseUrl: string;
   getAccessToken: () => Promise<string | null>;
-  /** Leaves for the user's browser. */
+  /** Opens a page in the user's own browser. */
   openExternal: (url: string) => Promise<void>;
   installationPollIntervalMs?: number;
   installationTimeoutMs?: number;
@@ -44,7 +44,10 @@ async function preflightGithubInstallation(
   return { isInstalled: installed === true, page: installationPage(install_url) };
 }
 
-/** Waits until the GitHub App may read the repository; the user is led to where that is allowed. */
+/**
+ * Waits until the GitHub App may read the repository. If it is not installed there, opens the page on which the user
+ * can allow that.
+ */
 export async function ensureGithubDeploymentInstallation(
   source: Source,
   accessToken: string,
@@ -59,8 +62,8 @@ export async function ensureGithubDeploymentInstallation(
       'A valid project and GitHub repository are required.',
     );
   }
-  const look = () => preflightGithubInstallation(source, accessToken, options.apiBaseUrl, signal);
-  let state = await look();
+  const check = () => preflightGithubInstallation(source, accessToken, options.apiBaseUrl, signal);
+  let state = await check();
   signal?.throwIfAborted();
   if (state.isInstalled) return;
   if (!state.page) {
@@ -78,7 +81,7 @@ export async function ensureGithubDeploymentInstallation(
   const end = performance.now() + installationTimeoutMs;
   while (!state.isInstalled && performance.now() < end) {
     await wait(installationPollIntervalMs, undefined, { signal });
-    state = await look();
+    state = await check();
   }
   if (state.isInstalled) return;
   throw new PublishPreparationError(
@@ -87,7 +90,10 @@ export async function ensureGithubDeploymentInstallation(
   );
 }
 
-/** Lets the GitHub App read the repository, as the window asks for it. It never throws. */
+/**
+ * Handles the window's request to give the GitHub App access to a repository. Never throws, but returns an error
+ * response.
+ */
 export async function prepareGithubDeployment(
   request: unknown,
   options: InstallationOptions,

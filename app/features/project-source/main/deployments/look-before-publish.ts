@@ -31,7 +31,7 @@ import {
 
 const MOST_NAMES = 8;
 
-/** What git would take along of a folder. */
+/** Returns the files of a folder, without those that git ignores. */
 function filesOfWorkspace(folder: string): ProjectFiles {
   const files = getProjectFiles(folder);
   const isTaken = async (path: string) => !(await isIgnoredByGit(folder, path));
@@ -43,7 +43,7 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
   return {
     read: (path) =>
       runGit(['cat-file', 'blob', nameOf(path)], folder, {
-        // Lock files can be long.
+        // Lock files of packages can be long.
         maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
       }).catch(returnOnGitError(null)),
     names: (path) =>
@@ -55,22 +55,22 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
 }
 
 /**
- * Fails with a sentence for the user where neither the work nor what it is merged into makes an app.
- * Answers whether their files say so already; else the build has to tell.
+ * Checks that the work can be published as an app, alone or merged into the main branch. Otherwise throws an error that
+ * tells the user what to do. Returns false if only the build can show whether there is an app.
  */
 export async function assertMakesApp(workspace: string): Promise<boolean> {
   const work = filesOfWorkspace(workspace);
   let files = work;
-  let made = await checkPublishability(files);
-  if (made !== 'files' && hasGitEntry(workspace)) {
+  let kind = await checkPublishability(files);
+  if (kind !== 'files' && hasGitEntry(workspace)) {
     const trunk = await detectDefaultBranch(workspace);
     if (trunk && trunk !== (await checkedOutBranch(workspace))) {
       const merged = filesOfBranch(workspace, trunk);
-      const brought = await checkPublishability(merged);
-      if (!made || brought === 'files') [files, made] = [merged, brought];
+      const mergedKind = await checkPublishability(merged);
+      if (!kind || mergedKind === 'files') [files, kind] = [merged, mergedKind];
     }
   }
-  if (!made) throw new PublishPreparationError('NO_APP', await explainHowToPublish(work));
+  if (!kind) throw new PublishPreparationError('NO_APP', await explainHowToPublish(work));
   const { install, build, prepare } = await readProjectCommands(files);
   if ((install ?? build ?? prepare) && !findProgram('npm')) {
     throw new PublishPreparationError(
@@ -78,16 +78,16 @@ export async function assertMakesApp(workspace: string): Promise<boolean> {
       'This project is built with npm, which is not installed. Install Node.js, then publish again.',
     );
   }
-  return made === 'files';
+  return kind === 'files';
 }
 
-/** The changes that publishing will commit; null for a folder that is not in git yet. */
-async function listOpenChanges(workspace: string): Promise<string[] | null> {
+/** Lists the changes that publishing will commit, or returns null for a folder without git. */
+async function listUncommittedChanges(workspace: string): Promise<string[] | null> {
   if (!hasGitEntry(workspace)) return null;
   return (await readStateForCommit(workspace, { withoutSubmoduleFiles: true })).changedFiles;
 }
 
-/** Also the folders in which the files are: a new one counts as one change. */
+/** Returns the names of files and all folders that contain them, because git reports a new folder as one change. */
 function* namesWithFolders(files: Iterable<string>): PausableWork<ReadonlySet<string>> {
   const own = new Set<string>();
   for (const file of files) {
@@ -101,32 +101,35 @@ function* namesWithFolders(files: Iterable<string>): PausableWork<ReadonlySet<st
   return own;
 }
 
-/** Those that the user himself has begun come first: he may not want them there. */
-async function ownFilesFirst(workspace: string, all: readonly string[], isSent: IsSent) {
+/**
+ * Sorts changes so that the user's own files come first, as he may not want to publish them. Removes files that he has
+ * left out.
+ */
+async function sortOwnFilesFirst(workspace: string, all: readonly string[], isSent: IsSent) {
   const own = await runWithPauses(namesWithFolders((await findOwnFiles(workspace)).keys()));
   const leftOut = await listLeftOut(workspace, isSent);
   const changes = all.filter((path) => !leftOut.has(path));
   return [...changes.filter((path) => own.has(path)), ...changes.filter((path) => !own.has(path))];
 }
 
-/** What a branch of the user's brings into the trunk along with the work that began there. */
+/** Returns the commits of the user's branch that would be merged into the main branch together with the chat's work. */
 async function findTakenAlong(
   workspace: string,
   branch: string,
   trunk: string,
 ): Promise<PublishOutlook['takesAlong']> {
   const git = (...args: string[]) => runGit(args, workspace);
-  const begun = await git('merge-base', 'HEAD', `refs/heads/${branch}`).catch(returnOnGitError(''));
-  if (!begun) return null;
+  const start = await git('merge-base', 'HEAD', `refs/heads/${branch}`).catch(returnOnGitError(''));
+  if (!start) return null;
   const known = ['--not', `refs/heads/${trunk}`, `--remotes=*/${trunk}`, '--'];
-  const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', begun, ...known];
+  const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', start, ...known];
   const subjects = await listWithGit(list, workspace);
   if (subjects.length === 0) return null;
   return { branch, subjects: subjects.slice(0, MOST_NAMES), count: subjects.length };
 }
 
-/** Where the work goes from the branch on which it stands. */
-async function lookAtMerge(
+/** Returns the branch into which the work will be merged, and the user's commits that are merged with it. */
+async function readMergeOutlook(
   workspace: string,
   baseBranch: string | null,
 ): Promise<Pick<PublishOutlook, 'mergesInto' | 'takesAlong'>> {
@@ -137,15 +140,19 @@ async function lookAtMerge(
     checkedOutBranch(workspace),
   ]);
   if (!trunk || trunk === branch) return nowhere;
-  const own = isChatWorktree(workspace) ? baseBranch : branch;
-  const takesAlong = own && own !== trunk ? await findTakenAlong(workspace, own, trunk) : null;
+  const userBranch = isChatWorktree(workspace) ? baseBranch : branch;
+  const takesAlong =
+    userBranch && userBranch !== trunk ? await findTakenAlong(workspace, userBranch, trunk) : null;
   return { mergesInto: trunk, takesAlong };
 }
 
-type Sent = Pick<OwnCommits, 'branch' | 'commits'>;
+type SentCommits = Pick<OwnCommits, 'branch' | 'commits'>;
 
-/** What of the user's own the host gets with the work. Fails for commits that he has taken back. */
-async function findSent(workspace: string, isSent: IsSent): Promise<Sent> {
+/**
+ * Returns the user's own commits that the host would get with the work. Fails if he has since removed them from his
+ * branch.
+ */
+async function findSentCommits(workspace: string, isSent: IsSent): Promise<SentCommits> {
   if (!hasGitEntry(workspace)) return { branch: '', commits: [] };
   const found = await findUnaskedCommits(workspace, isSent);
   const refusal = refuseTakenBack(found);
@@ -153,15 +160,18 @@ async function findSent(workspace: string, isSent: IsSent): Promise<Sent> {
   return found;
 }
 
-/** The chat's own commits with files of the user's come first: he may not know of them. */
-function joinTaken(
-  { branch, commits }: Sent,
+/**
+ * Combines the commits for the question to the user. Those of the chat that contain his own files come first, because
+ * he may not know about them.
+ */
+function combineCommits(
+  { branch, commits }: SentCommits,
   merged: PublishOutlook['takesAlong'],
 ): PublishOutlook['takesAlong'] {
-  const subjectsOf = (some: Sent['commits']) => some.map(({ subject }) => subject);
+  const subjectsOf = (some: SentCommits['commits']) => some.map(({ subject }) => subject);
   const withFiles = subjectsOf(commits.filter(({ files }) => files));
   const own = subjectsOf(commits.filter(({ files }) => !files));
-  // What the host lacks, the trunk there lacks as well.
+  // The main branch on the host lacks all commits that the host lacks, so `merged` already includes them.
   const rest = merged && merged.count >= own.length ? merged : null;
   const count = withFiles.length + (rest?.count ?? own.length);
   if (count === 0) return null;
@@ -169,28 +179,27 @@ function joinTaken(
   return { branch: rest?.branch ?? branch, subjects, count };
 }
 
-/**
- * What the user has to know before he publishes work that began on the base branch. It changes nothing.
- */
+/** Returns what the user should know before he publishes work that began on the base branch. Changes nothing. */
 export async function lookBeforePublish(
   workspace: string,
   baseBranch: string | null,
   isSent: IsSent,
 ): Promise<PublishOutlook> {
-  const whetherSent = isSent(workspace);
-  const [isApp, found, merge, sent, isSentThere] = await Promise.all([
+  const sending = isSent(workspace);
+  const [isApp, uncommitted, merge, sent, isSentThere] = await Promise.all([
     assertMakesApp(workspace),
-    listOpenChanges(workspace),
-    lookAtMerge(workspace, baseBranch),
-    findSent(workspace, () => whetherSent),
-    whetherSent,
+    listUncommittedChanges(workspace),
+    readMergeOutlook(workspace, baseBranch),
+    findSentCommits(workspace, () => sending),
+    sending,
   ]);
-  const changes = found && (await ownFilesFirst(workspace, found, async () => isSentThere));
+  const changes =
+    uncommitted && (await sortOwnFilesFirst(workspace, uncommitted, async () => isSentThere));
   return {
     isApp,
     changes: changes && { names: changes.slice(0, MOST_NAMES), count: changes.length },
     isSent: isSentThere,
     ...merge,
-    takesAlong: joinTaken(sent, merge.takesAlong),
+    takesAlong: combineCommits(sent, merge.takesAlong),
   };
 }

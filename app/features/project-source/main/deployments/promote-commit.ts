@@ -31,30 +31,30 @@ export interface Promotion {
   commit: string;
   /** The branch from which the project is deployed. */
   branch: string;
-  /** The last commit of the workspace's branch that a pull request has brought into this one. */
+  /** The last commit of the workspace's branch that a pull request has merged into the deployed branch. */
   mergedHead: string | null;
   remote: PinnedRemote;
-  /** How the remote is called to the user. */
+  /** The name of the remote in messages to the user. */
   host: 'GitHub' | 'Vostrel Git';
-  /** For the commands that speak with the remote; without it, git's usual sign-in serves. */
+  /** The environment for commands that access the remote. Without it, git uses the user's own credentials. */
   env?: NodeJS.ProcessEnv;
-  /** Who merges, where a merge needs a commit of its own. */
+  /** Returns the author for a merge commit. */
   identity(): Promise<GitIdentity>;
   signal?: AbortSignal;
 }
 
-const NOWHERE = '';
+const NO_COMMIT = '';
 
-/** The commits of one promotion; nothing that is checked out is ever touched. */
+/** Creates the commits that publishing needs, without changing any checked-out files. */
 class Merging {
   constructor(private readonly promotion: Promotion) {}
 
-  ask = (...args: string[]) => runGit(args, this.promotion.root).catch(returnOnGitError(NOWHERE));
+  ask = (...args: string[]) => runGit(args, this.promotion.root).catch(returnOnGitError(NO_COMMIT));
 
   contains = (commit: string, other: string) =>
     isConfirmedByGit(runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root));
 
-  /** One commit with both; null when they change the same in different ways. */
+  /** Returns a commit that contains both, or null if they conflict. */
   async combine(
     ours: string,
     theirs: string,
@@ -82,7 +82,7 @@ class Merging {
 
 const readRemoteBranch = async ({ root, remote, branch, env, signal }: Promotion) => {
   const list = ['ls-remote', '--heads', '--', remote.url, `refs/heads/${branch}`];
-  return (await runGit(list, root, { env, signal })).split(/\s/)[0] ?? NOWHERE;
+  return (await runGit(list, root, { env, signal })).split(/\s/)[0] ?? NO_COMMIT;
 };
 
 async function fetchBranch(promotion: Promotion): Promise<string> {
@@ -94,10 +94,10 @@ async function fetchBranch(promotion: Promotion): Promise<string> {
       `${message} Check repository access and your connection, then retry.`,
     );
   };
-  const there = await readRemoteBranch(promotion).catch(
+  const remoteCommit = await readRemoteBranch(promotion).catch(
     failed(`Git could not inspect the remote ${branch} branch.`),
   );
-  if (!there) return NOWHERE;
+  if (!remoteCommit) return NO_COMMIT;
   const target = `+refs/heads/${branch}:refs/remotes/${remote.name}/${branch}`;
   const fetch = ['fetch', '--quiet', '--no-tags', '--', remote.url, target];
   await runGit(fetch, root, { env, signal, timeoutMs: GIT_HOOK_TIMEOUT_MS }).catch(
@@ -106,25 +106,28 @@ async function fetchBranch(promotion: Promotion): Promise<string> {
   return runGit(['rev-parse', `refs/remotes/${remote.name}/${branch}`], root);
 }
 
-async function diverged({ root, branch, host, remote }: Promotion, there: string) {
+async function createDivergedError(
+  { root, branch, host, remote }: Promotion,
+  remoteCommit: string,
+) {
   const reason =
-    (await explainRewrite(root, branch, remote.name, there)) ??
+    (await explainRewrite(root, branch, remote.name, remoteCommit)) ??
     `Local ${branch} and ${host} ${branch} have diverged. Reconcile them before publishing.`;
   return new WorktreePromotionError('DEPLOYMENT_BRANCH_DIVERGED', reason);
 }
 
 /**
- * On GitHub the user decides what of his own branch others see; here only he sees it. What the work has as well,
- * under whatever ids, goes there with it.
+ * Fails if the user has commits on his own main branch that GitHub lacks, because he decides when others see them.
+ * Commits that are also part of the published work don't count, even if they have other IDs there.
  */
-async function assertNothingIsWithheld(merging: Merging, promotion: Promotion, own: string) {
+async function assertNoUnpushedCommits(merging: Merging, promotion: Promotion, own: string) {
   const { root, branch, commit, remote } = promotion;
-  const there = `refs/remotes/${remote.name}/${branch}`;
-  if (!own || (await merging.contains(there, own))) return;
-  if (!(await merging.contains(own, there))) {
-    throw await diverged(promotion, await merging.ask('rev-parse', there));
+  const remoteRef = `refs/remotes/${remote.name}/${branch}`;
+  if (!own || (await merging.contains(remoteRef, own))) return;
+  if (!(await merging.contains(own, remoteRef))) {
+    throw await createDivergedError(promotion, await merging.ask('rev-parse', remoteRef));
   }
-  const list = await merging.ask('rev-list', '--no-merges', own, '--not', there, commit);
+  const list = await merging.ask('rev-list', '--no-merges', own, '--not', remoteRef, commit);
   const ids = list.split('\n').filter(Boolean);
   if ((await withoutSame(root, ids, [commit])).length > 0) {
     throw new WorktreePromotionError(
@@ -139,29 +142,31 @@ async function push(promotion: Promotion, merged: string): Promise<void> {
   const flags = ['--quiet', '--no-follow-tags', '--recurse-submodules=no'];
   const args = ['push', ...flags, '--', remote.url, `${merged}:refs/heads/${branch}`];
   await runGit(args, root, { env, signal, timeoutMs: GIT_HOOK_TIMEOUT_MS }).catch(async (error) => {
-    // The answer may have been lost, not the push.
-    const there = await readRemoteBranch({ ...promotion, signal: undefined }).catch((failure) => {
-      throw new GitBranchSyncError('verify', failure);
-    });
-    if (there !== merged) throw new GitBranchSyncError('push', error);
+    // The push may have succeeded although the response was lost.
+    const remoteCommit = await readRemoteBranch({ ...promotion, signal: undefined }).catch(
+      (failure) => {
+        throw new GitBranchSyncError('verify', failure);
+      },
+    );
+    if (remoteCommit !== merged) throw new GitBranchSyncError('push', error);
   });
   await runGit(['update-ref', `refs/remotes/${remote.name}/${branch}`, merged], root);
 }
 
 /**
- * Brings a commit into the branch from which the project is deployed, and answers the commit that this
- * branch has then. The merge is made outside of every folder: a conflict, a kill or open files change
- * nothing there.
+ * Merges a commit into the branch from which the project is deployed, and returns the branch's new commit. The merge is
+ * made outside of all folders, so a conflict or an interruption changes no files, and uncommitted changes don't matter.
  */
 export async function promoteCommit(promotion: Promotion): Promise<string> {
   const { branch, commit, mergedHead, host, signal } = promotion;
   const merging = new Merging(promotion);
-  const there = await fetchBranch(promotion);
-  const own = await merging.ask('rev-parse', '--verify', '--quiet', `refs/heads/${branch}`);
-  if (host === 'GitHub' && there) await assertNothingIsWithheld(merging, promotion, own);
-  const trunk = await merging.combine(there, own, `Merge ${branch} of ${host}`);
+  const remoteCommit = await fetchBranch(promotion);
+  const localCommit = await merging.ask('rev-parse', '--verify', '--quiet', `refs/heads/${branch}`);
+  if (host === 'GitHub' && remoteCommit)
+    await assertNoUnpushedCommits(merging, promotion, localCommit);
+  const trunk = await merging.combine(remoteCommit, localCommit, `Merge ${branch} of ${host}`);
   if (trunk === null) {
-    throw await diverged(promotion, there);
+    throw await createDivergedError(promotion, remoteCommit);
   }
   const merged = await merging.combine(trunk, commit, `Publish into ${branch}`, mergedHead);
   if (merged === null) {
@@ -171,14 +176,14 @@ export async function promoteCommit(promotion: Promotion): Promise<string> {
     );
   }
   signal?.throwIfAborted();
-  if (merged !== there) {
+  if (merged !== remoteCommit) {
     await noteDueUpdate(promotion.root, branch);
     await push(promotion, merged);
   }
   return merged;
 }
 
-/** Fails when the branch has moved since. */
+/** Fails if the deployed branch has changed on the remote since the merge. */
 export async function assertPromoted(promotion: Promotion, merged: string): Promise<void> {
   if ((await readRemoteBranch(promotion)) === merged) return;
   throw new WorktreePromotionError(

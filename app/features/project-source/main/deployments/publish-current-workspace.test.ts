@@ -37,7 +37,7 @@ afterAll(async () => {
   vi.unstubAllEnvs();
 });
 
-/** A project on this computer without GitHub, with a chat that works in a worktree. */
+/** Creates a project without a repository on GitHub, and the path for a chat's worktree. */
 async function openProject(trunk = 'main') {
   const home = await makeFolder((end) => ends.push(end));
   const [folder, chat] = [join(home, 'shop'), join(home, 'chat')];
@@ -97,7 +97,7 @@ async function openProject(trunk = 'main') {
     chat,
     git,
     options,
-    /** As a chat gets it with its first change. */
+    /** Creates the worktree that a chat gets with its first change. */
     async openChat() {
       await git('worktree', 'add', '-q', '--no-checkout', '-b', 'idea', chat);
       await takeOverState(folder, chat);
@@ -118,9 +118,9 @@ async function openProject(trunk = 'main') {
   };
 }
 
-it("publishes a chat's work, and brings it to the project's folder", async () => {
+it("publishes a chat's work, and updates the project folder", async () => {
   const shop = await openProject();
-  // Begun before the chat, which took it along.
+  // The user has changed this file before the chat began, which has carried the change.
   await writeFile(join(shop.folder, 'index.html'), 'One and a half');
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');
@@ -139,7 +139,7 @@ it("publishes a chat's work, and brings it to the project's folder", async () =>
   expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Two');
   expect(await shop.git('ls-tree', '--name-only', 'main')).toBe('index.html\nreadme.md');
 
-  // The folder's own commits go along; what is committed on both sides is merged.
+  // Commits in the project folder are published, too. Commits on both sides are merged.
   await writeFile(join(shop.folder, 'about.html'), 'About');
   await shop.git('add', '.');
   await shop.git('commit', '-qm', 'Say who we are');
@@ -151,7 +151,7 @@ it("publishes a chat's work, and brings it to the project's folder", async () =>
   expect(await shop.git('ls-tree', '--name-only', 'HEAD')).toContain('about.html');
 });
 
-it('brings together what is published from several computers at once', async () => {
+it('merges work that several computers publish at the same time', async () => {
   const shop = await openProject();
   expect(await shop.publish(shop.folder)).toMatchObject({ success: true });
   const home = await makeFolder((end) => ends.push(end));
@@ -185,31 +185,34 @@ it('brings together what is published from several computers at once', async () 
   expect(await shop.git('ls-tree', '--name-only', 'main')).toBe(files);
 });
 
-it.each(['publish', 'pull request'])('a first %s meets another first step', async (step) => {
-  const shop = await openProject();
-  await shop.openChat();
-  await writeFile(join(shop.chat, 'index.html'), 'Two');
-  const { remote } = await readyManagedCheckout(
-    shop.folder,
-    await shop.options.getManagedGitConnection(shop.id, shop.folder, () => true),
-  );
-  await shop.git('push', '-q', remote, 'main:begun');
-  // The branch comes to be while git is already sending it.
-  const hook = join(service.dataFolder, 'repositories/hooks/pre-receive');
-  const script = `rm "$0"; unset GIT_QUARANTINE_PATH; git update-ref refs/heads/main refs/heads/begun`;
-  await writeFile(hook, `#!/bin/sh\n${script}\n`, { mode: 0o700 });
-  if (step === 'publish') {
-    expect(await shop.publish(shop.chat)).toMatchObject({ success: true });
-    expect(await shop.livePage()).toBe('Two');
-  } else {
-    const url = await shop.git('remote', 'get-url', remote);
-    const checkout = { root: shop.folder, remote: { name: remote, url } };
-    expect(await sendBaseBranch(checkout, 'main')).toBe(true);
-  }
-  expect(existsSync(hook)).toBe(false);
-});
+it.each(['publish', 'pull request'])(
+  'pushes to a main branch that was created during the first %s',
+  async (step) => {
+    const shop = await openProject();
+    await shop.openChat();
+    await writeFile(join(shop.chat, 'index.html'), 'Two');
+    const { remote } = await readyManagedCheckout(
+      shop.folder,
+      await shop.options.getManagedGitConnection(shop.id, shop.folder, () => true),
+    );
+    await shop.git('push', '-q', remote, 'main:begun');
+    // The hook creates the branch while git is already pushing it.
+    const hook = join(service.dataFolder, 'repositories/hooks/pre-receive');
+    const script = `rm "$0"; unset GIT_QUARANTINE_PATH; git update-ref refs/heads/main refs/heads/begun`;
+    await writeFile(hook, `#!/bin/sh\n${script}\n`, { mode: 0o700 });
+    if (step === 'publish') {
+      expect(await shop.publish(shop.chat)).toMatchObject({ success: true });
+      expect(await shop.livePage()).toBe('Two');
+    } else {
+      const url = await shop.git('remote', 'get-url', remote);
+      const checkout = { root: shop.folder, remote: { name: remote, url } };
+      expect(await sendBaseBranch(checkout, 'main')).toBe(true);
+    }
+    expect(existsSync(hook)).toBe(false);
+  },
+);
 
-it('a conflict leaves the folder as it is', async () => {
+it('leaves the project folder unchanged after a conflict', async () => {
   const shop = await openProject();
   await shop.openChat();
   await writeFile(join(shop.folder, 'index.html'), 'Mine');
@@ -228,7 +231,7 @@ it('a conflict leaves the folder as it is', async () => {
   expect(await shop.git('worktree', 'list', '--porcelain')).not.toContain('merge-');
 });
 
-it('looks for an app before it commits, merges or sends anything', async () => {
+it('checks that there is an app before it commits, merges or pushes anything', async () => {
   const shop = await openProject();
   const library = JSON.stringify({ name: 'shop', scripts: { test: 'node --test' } });
   await writeFile(join(shop.folder, 'package.json'), library);
@@ -236,7 +239,7 @@ it('looks for an app before it commits, merges or sends anything', async () => {
   await shop.git('add', '.');
   await shop.git('commit', '-qm', 'Make a library of it');
   await writeFile(join(shop.folder, 'draft.md'), 'Not yet');
-  // Nobody else gets what git ignores.
+  // Ignored files aren't published, so they don't count.
   await writeFile(join(shop.folder, '.git/info/exclude'), 'dist\n');
   await mkdir(join(shop.folder, 'dist'));
   await writeFile(join(shop.folder, 'dist/index.html'), 'Old');
@@ -249,7 +252,7 @@ it('looks for an app before it commits, merges or sends anything', async () => {
   expect([await shop.git('for-each-ref'), await shop.git('config', '--list')]).toEqual(before);
   expect(await shop.git('status', '--porcelain')).toBe('?? draft.md');
 
-  // What only the trunk has comes with the merge; what only the build makes is not known yet.
+  // Files on the main branch count because of the merge. Only the build can show whether it creates an app.
   await shop.openChat();
   await writeFile(join(shop.folder, 'package.json'), JSON.stringify({ scripts: { build: 'x' } }));
   await writeFile(join(shop.folder, '.env'), 'KEY=secret');
@@ -265,7 +268,7 @@ it('looks for an app before it commits, merges or sends anything', async () => {
   expect(await outlook(shop.chat)).toMatchObject({ isApp: false });
 });
 
-it("says which files and commits of the user's own go along", async () => {
+it("lists the user's own files and commits that would be published", async () => {
   const shop = await openProject();
   await shop.git('switch', '-qc', 'spike');
   await writeFile(join(shop.folder, 'cart.html'), 'Cart');
@@ -283,7 +286,7 @@ it("says which files and commits of the user's own go along", async () => {
     takesAlong: { branch: 'spike', subjects: ['Try a cart'], count: 1 },
   });
 
-  // An agent publishes nothing of that without a question.
+  // An agent can't publish any of this without asking the user.
   await shop.git('remote', 'add', 'origin', 'https://git.example/shop.git');
   const publish = vi.fn(() => Promise.reject(new Error('Not asked.')));
   const getConversation = async () => ({ id: 'c', project_id: shop.id });
@@ -308,7 +311,7 @@ it("says which files and commits of the user's own go along", async () => {
   });
   expect(publish).not.toHaveBeenCalled();
 
-  // The host has his commit; what the agent has committed of his is told beside it.
+  // The host already has the user's commit. The agent's commit with the user's file is listed, too.
   await runGit(['clone', '-q', '--bare', shop.folder, `${shop.folder}.git`], shop.folder);
   await shop.git('remote', 'set-url', 'origin', `${shop.folder}.git`);
   await shop.git('fetch', '-q');
@@ -321,7 +324,7 @@ it("says which files and commits of the user's own go along", async () => {
   });
 });
 
-it('goes on where a publish was cut off', async () => {
+it('continues after an interrupted publish', async () => {
   const shop = await openProject();
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');
@@ -330,13 +333,13 @@ it('goes on where a publish was cut off', async () => {
   await shop.git('commit', '-qm', 'Say who we are');
   const { isProjectRootRegistered, getManagedGitConnection } = shop.options;
 
-  // The work is committed, and nothing has gone anywhere.
+  // The first attempt ends after the commit, before anything is pushed.
   shop.options.getManagedGitConnection = async () => {
     throw new Error('Killed');
   };
   expect(await shop.publish(shop.chat)).toMatchObject({ success: false });
   shop.options.getManagedGitConnection = getManagedGitConnection;
-  // Vostrel Git has the merge, of which neither the service nor the folder knows.
+  // The second attempt ends after the push, before the deployment was requested and the project folder updated.
   const pushed = join(shop.folder, '.git/refs/remotes/origin/main');
   shop.options.isProjectRootRegistered = (path) =>
     isProjectRootRegistered(path) && !existsSync(pushed);
@@ -351,7 +354,7 @@ it('goes on where a publish was cut off', async () => {
   expect(await shop.git('status', '--porcelain')).toBe('');
 });
 
-it("takes back nothing that was changed after a chat's pull request was merged", async () => {
+it("keeps changes that were made after a chat's pull request was merged", async () => {
   const shop = await openProject();
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');
@@ -359,7 +362,7 @@ it("takes back nothing that was changed after a chat's pull request was merged",
   const headSha = await shop.git('rev-parse', 'idea');
   const merged = { number: 1, url: '', state: 'MERGED', headSha };
   shop.options.pullRequests.findMerged = async () => merged;
-  // As one commit of its own, and then somebody else went on.
+  // The pull request is merged as a single commit, and someone else then changes the file.
   for (const text of ['Two', 'Three']) {
     await writeFile(join(shop.folder, 'index.html'), text);
     await shop.git('commit', '-qam', text);
@@ -372,7 +375,7 @@ it("takes back nothing that was changed after a chat's pull request was merged",
   expect(await shop.livePage()).toBe('Three');
   expect(await readFile(join(shop.folder, 'about.html'), 'utf8')).toBe('About');
 
-  // What was published since is newer than that pull request.
+  // Work that was published later is newer than the pull request.
   await shop.git('rm', '-q', 'about.html');
   await shop.git('commit', '-qm', 'Say nothing');
   await writeFile(join(shop.chat, 'news.html'), 'One');
@@ -383,7 +386,7 @@ it("takes back nothing that was changed after a chat's pull request was merged",
   expect(await readFile(join(shop.folder, 'news.html'), 'utf8')).toBe('Two');
 });
 
-it('keeps to the trunk that the project has', async () => {
+it('publishes to the main branch of the project, whatever its name is', async () => {
   const shop = await openProject('master');
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');
@@ -393,7 +396,7 @@ it('keeps to the trunk that the project has', async () => {
   expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Two');
 });
 
-it('publishes a workspace once at a time, and says why it does not', async () => {
+it('publishes a workspace only once at a time, and returns the reason for each refusal', async () => {
   const shop = await openProject();
   const answers = await Promise.all([shop.publish(shop.folder), shop.publish(shop.folder)]);
   expect(answers.filter(({ success }) => success)).toHaveLength(1);
@@ -428,7 +431,7 @@ it('publishes a workspace once at a time, and says why it does not', async () =>
   expect(await shop.publish(shop.folder)).toMatchObject({ code: 'PROJECT_LOOKUP_FAILED' });
 });
 
-it('commits and merges nothing for a member, who may not publish', async () => {
+it('refuses to publish for a collaborator, and commits nothing', async () => {
   const shop = await openProject();
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');
@@ -441,7 +444,7 @@ it('commits and merges nothing for a member, who may not publish', async () => {
   expect(await shop.git('-C', shop.chat, 'status', '--porcelain')).toBe('M index.html');
 });
 
-it('publishes for an agent as for the user, and leaves nothing behind when the agent is stopped', async () => {
+it('publishes for an agent in the same way as for the user, and changes no files if the agent is stopped', async () => {
   const shop = await openProject();
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');

@@ -33,22 +33,22 @@ const LOST_WORKTREE =
 
 const inProgress = (message: string) => new PublishPreparationError('PUBLISH_IN_PROGRESS', message);
 
-/** What is being published in this process. */
+/** The folders and projects that this process is publishing. */
 const publishingWorkspaces = new Set<string>();
 const publishingProjects = new Set<string>();
 
-async function whileListed<Result>(
-  list: Set<string>,
+async function runExclusively<Result>(
+  running: Set<string>,
   path: string,
-  busy: string,
+  busyMessage: string,
   work: () => Promise<Result>,
 ): Promise<Result> {
-  if (list.has(path)) throw inProgress(busy);
-  list.add(path);
+  if (running.has(path)) throw inProgress(busyMessage);
+  running.add(path);
   try {
     return await work();
   } finally {
-    list.delete(path);
+    running.delete(path);
   }
 }
 
@@ -69,17 +69,18 @@ async function publish(
     signal?.throwIfAborted();
   };
   const project = await findPublishedProject(projectId, workspace, accessToken, options, signal);
-  const busy = 'Another worktree for this project is already publishing. Wait for it to finish.';
-  return whileListed(publishingProjects, project.root, busy, async () => {
+  const busyMessage =
+    'Another worktree for this project is already publishing. Wait for it to finish.';
+  return runExclusively(publishingProjects, project.root, busyMessage, async () => {
     assertCurrent();
     await assertMakesApp(workspace);
     assertCurrent();
     const isManaged = (await chooseSourceProvider(project, options)) === 'vostrel';
-    // The question before the publish has named his own.
-    const settling = { isSent: async () => !isManaged, sendsOwnCommits: true };
-    const refusal = await settleOwnCommits(workspace, settling);
+    // The user has agreed to send his own commits when he confirmed the publish.
+    const consent = { isSent: async () => !isManaged, sendsOwnCommits: true };
+    const refusal = await settleOwnCommits(workspace, consent);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
-    const leaveOut = () => leaveOutAgain(workspace, settling.isSent);
+    const leaveOut = () => leaveOutAgain(workspace, consent.isSent);
     const leftOut = await withProjectGitLock(workspace, leaveOut);
     const send = (source: DeploymentSource) =>
       sendDeploymentRequest(apiBaseUrl, '/deployments', {
@@ -92,7 +93,7 @@ async function publish(
     const publishSource = isManaged ? publishFromVostrelGit : publishFromGitHub;
     const publishing = { projectId, workspace, project, accessToken, options, signal };
     const sent = await publishSource({ ...publishing, assertCurrent }, send);
-    // The work is in the project now, whatever the service answers.
+    // The work has been merged, even if the service refuses the deployment.
     const [deployment, folder, submodules] = await Promise.all([
       sent.deployment,
       updateProjectFolder(workspace, sent.branch),
@@ -118,8 +119,8 @@ async function publish(
   });
 }
 
-/** The real path of a folder whose work can be published, or why there is none. */
-async function admitWorkspace(
+/** Returns the real path of a folder if its work can be published, otherwise an error response. */
+async function checkWorkspace(
   projectPath: string,
   { isProjectRootRegistered }: Pick<DeploymentPublisherOptions, 'isProjectRootRegistered'>,
 ) {
@@ -132,7 +133,7 @@ async function admitWorkspace(
     : createIpcFailure('Workspace is not a registered project.', 'UNREGISTERED_WORKSPACE');
 }
 
-function refuseFor(error: unknown) {
+function createErrorResponse(error: unknown) {
   const { code } = error as { code?: unknown };
   const message = error instanceof Error ? messageOf(error) : 'Could not publish the workspace.';
   return createIpcFailure(
@@ -141,21 +142,21 @@ function refuseFor(error: unknown) {
   );
 }
 
-/** For the question before a publish. It never throws. */
+/** Returns what the user is told before he publishes. Never throws, but returns an error response. */
 export async function outlookOfPublish(
   projectPath: unknown,
   baseBranch: string | null,
   options: Pick<DeploymentPublisherOptions, 'isProjectRootRegistered'> & { isSent: IsSent },
 ): Promise<IpcResult<PublishOutlook>> {
-  const admission = await admitWorkspace(hasText(projectPath) ? projectPath : '', options);
-  if (!admission.success) return admission;
-  return lookBeforePublish(admission.workspace, baseBranch, options.isSent).then(
+  const check = await checkWorkspace(hasText(projectPath) ? projectPath : '', options);
+  if (!check.success) return check;
+  return lookBeforePublish(check.workspace, baseBranch, options.isSent).then(
     (outlook) => ({ success: true, ...outlook }),
-    refuseFor,
+    createErrorResponse,
   );
 }
 
-/** Brings the work in a project's folder, or in a chat's worktree, to the deployment service. It never throws. */
+/** Publishes the work in a project folder or a chat's worktree. Never throws, but returns an error response. */
 export async function publishCurrentWorkspace(
   request: unknown,
   options: DeploymentPublisherOptions,
@@ -165,18 +166,18 @@ export async function publishCurrentWorkspace(
   if (!hasText(projectId) || !hasText(projectPath)) {
     return createIpcFailure('Project and workspace are required.');
   }
-  const admission = await admitWorkspace(projectPath, options);
-  if (!admission.success) return admission;
-  const { workspace } = admission;
+  const check = await checkWorkspace(projectPath, options);
+  if (!check.success) return check;
+  const { workspace } = check;
   if (signal?.aborted) return createIpcFailure(CANCELLED, 'CANCELLED');
-  const busy = 'This workspace is already publishing. Wait for it to finish.';
+  const busyMessage = 'This workspace is already publishing. Wait for it to finish.';
   try {
-    return await whileListed(publishingWorkspaces, workspace, busy, () =>
+    return await runExclusively(publishingWorkspaces, workspace, busyMessage, () =>
       publish(projectId, workspace, options, signal),
     );
   } catch (error) {
     if (signal?.aborted) return createIpcFailure(CANCELLED, 'CANCELLED');
     console.error('Could not publish:', error);
-    return refuseFor(error);
+    return createErrorResponse(error);
   }
 }

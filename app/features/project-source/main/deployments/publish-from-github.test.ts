@@ -38,7 +38,7 @@ afterAll(async () => {
   await removeFolder(home);
 });
 
-it("publishes a chat's branch by way of the repository's trunk", async () => {
+it("publishes a chat's branch after merging it into the repository's main branch", async () => {
   const [folder, chat] = [join(home, 'shop'), join(home, 'chat')];
   await mkdir(folder);
   await makeRepository(folder);
@@ -95,7 +95,7 @@ it("publishes a chat's branch by way of the repository's trunk", async () => {
     }
   };
 
-  // Tags may have the names of branches.
+  // Tags can have the same names as branches.
   for (const name of ['idea', 'main']) await git('tag', name);
   await writeFile(join(chat, 'index.html'), 'One');
   expect(await publish()).toMatchObject({ success: true });
@@ -111,7 +111,7 @@ it("publishes a chat's branch by way of the repository's trunk", async () => {
     repository_full_name: 'ada/shop',
   });
 
-  // What others shall not see yet is not published by somebody else's click.
+  // A publish from the chat doesn't push commits that the user has kept on his own main branch.
   await commitFile(folder, 'draft.txt', 'Not yet');
   await writeFile(join(chat, 'index.html'), 'Two');
   expect(await publish()).toMatchObject({ code: 'DEPLOYMENT_BRANCH_AHEAD' });
@@ -120,7 +120,7 @@ it("publishes a chat's branch by way of the repository's trunk", async () => {
   expect(await publish()).toMatchObject({ success: true });
   expect((await visit(await untilLive())).text).toBe('Two');
 
-  // Where git alone reaches GitHub, nobody says what became of the branch's pull requests.
+  // Without a sign-in to GitHub's API, the state of pull requests is unknown.
   findMerged = async () => {
     throw new Error('Run gh auth login, then try again.');
   };
@@ -129,7 +129,7 @@ it("publishes a chat's branch by way of the repository's trunk", async () => {
   await commitFile(chat, 'old.txt', 'old');
   const proposed = await runGit(['rev-parse', 'HEAD'], chat);
   await git('push', '-q', 'origin', `${proposed}:refs/pull/1/head`);
-  // It is merged as one commit, and somebody removes the file again.
+  // The pull request is merged as a single commit, and someone then removes the file.
   await setGitIdentity(folder);
   await git('merge', '-q', '--squash', 'idea');
   await git('commit', '-qm', 'Idea (#1)');

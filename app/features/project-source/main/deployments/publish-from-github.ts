@@ -26,22 +26,25 @@ import { preparePublishableCommit } from './publishable-commit';
 
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
 
-/** The branch from which the repository is deployed: its default one, where that is a usual trunk. */
+/**
+ * Returns the branch from which the repository is deployed: its default branch if that is “main” or “master”, or else
+ * one with such a name.
+ */
 async function findDeploymentBranch(
   root: string,
   { remoteUrl, remoteName }: GithubPublishState,
   env: NodeJS.ProcessEnv,
 ): Promise<string> {
-  const ask = (...args: string[]) => runGit(args, root, { env }).catch(returnOnGitError(''));
+  const read = (...args: string[]) => runGit(args, root, { env }).catch(returnOnGitError(''));
   const refs = TRUNKS.map((name) => `refs/heads/${name}`);
-  const lines = (await ask('ls-remote', '--symref', '--', remoteUrl, 'HEAD', ...refs)).split('\n');
+  const lines = (await read('ls-remote', '--symref', '--', remoteUrl, 'HEAD', ...refs)).split('\n');
   const isListed = (pattern: RegExp) => lines.some((line) => pattern.test(line));
   for (const name of TRUNKS)
     if (isListed(new RegExp(`^ref:\\s+refs/heads/${name}\\s+HEAD$`))) return name;
   for (const name of TRUNKS) if (isListed(new RegExp(`^\\w+\\s+refs/heads/${name}$`))) return name;
   for (const name of TRUNKS) {
     for (const ref of [`refs/heads/${name}`, `refs/remotes/${remoteName}/${name}`]) {
-      if (await ask('rev-parse', '--verify', '--quiet', ref)) return name;
+      if (await read('rev-parse', '--verify', '--quiet', ref)) return name;
     }
   }
   throw new WorktreePromotionError(
@@ -70,7 +73,7 @@ async function push(
   throw sourceChanged('The GitHub source changed during upload. Click Publish again.');
 }
 
-/** Brings the workspace's commit to its own branch on GitHub, and from there into the deployed one. */
+/** Pushes the workspace's commit to its own branch on GitHub, and merges it into the deployed branch. */
 async function prepare(
   publishing: Publishing,
 ): Promise<{ promotion: Promotion; merged: string; state: GithubPublishState }> {
@@ -102,25 +105,25 @@ async function prepare(
   await push(workspace, state, { commands, repositoryId: repository?.id });
   if (!project.repository) {
     const { name, root: path } = project;
-    const made = { fullName: state.repositoryFullName, id: repository?.id };
-    // The next sync tells it again.
+    const registered = { fullName: state.repositoryFullName, id: repository?.id };
+    // If this fails, the next sync registers the repository.
     await options
-      .registerRepository({ id: projectId, name, path }, made, assertCurrent)
+      .registerRepository({ id: projectId, name, path }, registered, assertCurrent)
       .catch((error) => console.warn('The new repository could not be registered:', error));
   }
 
   const { remoteUrl: url, remoteName: name, expectedSha: commit } = state;
-  const writing = await networkOf(workspace, url, { commands, repositoryId: repository?.id });
+  const writeAccess = await networkOf(workspace, url, { commands, repositoryId: repository?.id });
   const branch = TRUNKS.includes(state.branch)
     ? state.branch
-    : await findDeploymentBranch(workspace, state, writing);
+    : await findDeploymentBranch(workspace, state, writeAccess);
   const remote = { name, url };
   const sides = { branch: state.branch, trunk: branch };
   const known = findMergedHead(workspace, remote, sides, options.pullRequests);
-  // Git can reach GitHub for whoever has not signed in to its pull requests.
+  // Git can access GitHub even if the user isn't signed in to GitHub's API, which lists pull requests.
   const mergedHead = await known.catch(async (error) => {
     const work = { commit, trunk: branch };
-    const isProposed = await wasProposed(workspace, remote, work, writing).catch((failure) => {
+    const isProposed = await wasProposed(workspace, remote, work, writeAccess).catch((failure) => {
       throw publishSyncError(failure);
     });
     if (!isProposed) return null;
@@ -134,7 +137,7 @@ async function prepare(
     commit,
     signal,
     host: 'GitHub',
-    env: writing,
+    env: writeAccess,
     remote,
     identity,
     branch,
@@ -154,7 +157,7 @@ export const publishFromGitHub: PublishSource = async (publishing, send) => {
   assertCurrent();
   const { repositoryFullName } = state;
   const source = { projectId, repositoryFullName };
-  // The user may take minutes for it.
+  // The user may need some minutes for this.
   await ensureGithubDeploymentInstallation(source, accessToken, options, signal);
   return withProjectGitLock(project.root, async () => {
     assertCurrent();

@@ -13,7 +13,7 @@ import { type Promotion, promoteCommit, WorktreePromotionError } from './promote
 import { preparePublishableCommit } from './publishable-commit';
 import { PublishApiError } from './response-json';
 
-/** Who commits where git doesn't know its user. */
+/** The author for commits if git's settings name none. */
 const PUBLISHER = { name: 'Vostrel User', email: 'user@vostrel.invalid' };
 
 const failed = (reason: string) =>
@@ -21,17 +21,19 @@ const failed = (reason: string) =>
 const unreachable = (step: 'to' | 'from') =>
   failed(`Could not publish ${step} Vostrel Git. Check your connection and click Publish again.`);
 
-const MOST_TRIES = 5;
+const MAX_ATTEMPTS = 5;
 
-/** Somebody who publishes from another computer may be faster: his work is taken along. */
-async function promotePatiently(promotion: Promotion): Promise<string> {
-  for (let tries = 1; ; tries += 1) {
+/**
+ * Merges the commit, and tries again if another computer has published in the meantime. Its work is then merged, too.
+ */
+async function promoteWithRetries(promotion: Promotion): Promise<string> {
+  for (let attempt = 1; ; attempt += 1) {
     try {
       return await promoteCommit(promotion);
     } catch (error) {
-      const isOvertaken =
+      const hasNewerCommits =
         error instanceof GitBranchSyncError && HAS_NEWER_COMMITS.test(error.message);
-      if (!isOvertaken || tries === MOST_TRIES) throw error;
+      if (!hasNewerCommits || attempt === MAX_ATTEMPTS) throw error;
     }
   }
 }
@@ -44,7 +46,7 @@ async function prepare(publishing: Publishing) {
     assertCurrent();
     return preparePublishableCommit(workspace, { signal, resolveIdentity: identity });
   }).catch((error) => {
-    // Nothing has gone anywhere yet: what is in the way lies in the folder.
+    // Nothing was sent yet, so the error is about the folder and not about the connection.
     throw error instanceof PublishPreparationError ? error : failed(messageOf(error));
   });
   const connection = await options.getManagedGitConnection(projectId, workspace, isCurrent);
@@ -56,9 +58,9 @@ async function prepare(publishing: Publishing) {
   const mergedHead = await findMergedHead(workspace, remote, sides, options.pullRequests);
   return withProjectGitLock(project.root, async () => {
     assertCurrent();
-    // The project's own hooks speak of the hosts that it knew before.
+    // The project's hooks don't know Vostrel Git, and may only work for its other remotes.
     const expected_sha = await withoutGitHooks(() =>
-      promotePatiently({
+      promoteWithRetries({
         root: workspace,
         host: 'Vostrel Git',
         commit,

@@ -16,7 +16,7 @@ const REFUSALS: CommitRefusals = {
   detached: () => new Error('Check out a local branch before publishing.'),
 };
 
-/** Commits all that has changed in the workspace, and answers the commit that has it. */
+/** Commits all changes in the workspace, and returns the commit that contains them. */
 export async function preparePublishableCommit(
   root: string,
   options: Pick<GitCommitOptions, 'env' | 'resolveIdentity' | 'signal'>,
@@ -36,9 +36,9 @@ export async function preparePublishableCommit(
       : 'Initial commit';
     const result = await createGitCommit(root, message, { ...options, gitPath });
     if (!result.success) {
-      // Somebody else may have committed meanwhile.
-      const now = await readStateForCommit(root, { gitPath });
-      if (!now.hasHead || now.hasChanges) {
+      // Someone else may have committed the changes in the meantime.
+      const currentState = await readStateForCommit(root, { gitPath });
+      if (!currentState.hasHead || currentState.hasChanges) {
         throw new Error(result.error || 'Could not commit workspace changes.');
       }
     }

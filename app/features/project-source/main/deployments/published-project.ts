@@ -8,10 +8,10 @@ import { sendDeploymentRequest } from './deployment-request';
 import type { DeploymentPublisherOptions } from './publisher-options';
 import { PublishApiError } from './response-json';
 
-/** The project of a workspace, as far as publishing wants to know it. */
+/** The data about a project that publishing needs. */
 export interface PublishedProject {
   name: string;
-  /** The real path of its own folder. */
+  /** The real path of the project folder. */
   root: string;
   repository: string | null;
   isLinked: boolean;
@@ -73,20 +73,20 @@ export const findPublishedProject = (
     );
   });
 
-/** Where the project's code is kept, or will be. */
+/** Returns the git host on which the project's code is stored, or will be. */
 export async function chooseSourceProvider(
   { root, provider, isLinked, isManaged }: PublishedProject,
   { getSourceStorageProvider }: Pick<DeploymentPublisherOptions, 'getSourceStorageProvider'>,
 ): Promise<'vostrel' | 'github'> {
   if (provider) return provider;
   if (isLinked) return 'github';
-  // Its first push to Vostrel Git would bind it there for good.
+  // This comes before the next check, because a first push to Vostrel Git would keep the project there for good.
   if ((await readGitHubOrigin(root)).repository) return 'github';
   if (isManaged) return 'vostrel';
   return hasGitEntry(root) ? 'github' : getSourceStorageProvider();
 }
 
-/** Whether a publish sends the work to GitHub: Vostrel Git is on this computer. */
+/** Returns whether publishing sends the work to GitHub, and not to Vostrel Git, which is on this computer. */
 export async function publishesToGitHub(
   projectId: string,
   workspace: string,

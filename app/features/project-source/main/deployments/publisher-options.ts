@@ -5,17 +5,17 @@ import type { GitHubRepositoryTarget } from '../github-sync/creation-receipt';
 import type { PullRequests } from '../workspace/observation/pull-requests';
 import type { InstallationOptions } from './github-installation';
 
-/** What publishing works with, for whomever it does so. */
+/** The services and settings that publishing needs, for the user as well as for agents. */
 export interface DeploymentPublisherOptions extends InstallationOptions {
   isProjectRootRegistered: (path: string) => boolean;
-  /** The paths of projects are this computer's folders. */
+  /** Returns this computer's ID. The cloud service stores a project's folder for each computer. */
   getDeviceId: () => string;
-  /** The user's choice for new projects. */
+  /** Returns the git host that the user has chosen for new projects. */
   getSourceStorageProvider: () => Promise<SourceStorageProvider>;
   getManagedGitConnection: GetManagedGitConnection;
   commands: GitHubCommands;
   pullRequests: Pick<PullRequests, 'findMerged'>;
-  /** Tells the cloud service of a repository that the project has not known. */
+  /** Registers a repository that the project didn't have before in the cloud service. */
   registerRepository: (
     project: { id: string; name: string; path: string },
     repository: GitHubRepositoryTarget,

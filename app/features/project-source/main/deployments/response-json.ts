@@ -1,6 +1,6 @@
 import { isRecord } from '../../../../../base/common/is-record';
 
-/** A refusal of the cloud service. */
+/** The error for a request that the cloud service has refused. */
 export class PublishApiError extends Error {
   override readonly name = 'PublishApiError';
 
@@ -16,7 +16,9 @@ export class PublishApiError extends Error {
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 const messageIn = (value: unknown) => (isRecord(value) ? textOf(value.message) : undefined);
 
-/** What the service answers, or a `PublishApiError` with its own words. */
+/**
+ * Returns the body of a response. If the request was refused, throws a `PublishApiError` with the service's message.
+ */
 export async function responseJson(response: Response): Promise<Record<string, unknown>> {
   const body: unknown = await response.json().catch(() => null);
   if (response.ok && isRecord(body)) return body;

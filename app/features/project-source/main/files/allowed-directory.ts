@@ -5,10 +5,10 @@ import { NO_FOLLOW_FLAGS, sameFileIdentity } from '../../../../../base/node/file
 import { type AllowedRoot, resolveLiveTrustedRoot } from './allowed-roots';
 
 interface VerifiedDirectory {
-  /** Without links. */
+  /** The path with all symbolic links resolved. */
   path: string;
   stat: Stats;
-  /** The allowed roots that are this very folder. */
+  /** The allowed roots that are this same folder. */
   matchingRoots: AllowedRoot[];
 }
 
@@ -37,8 +37,8 @@ async function withOpenDirectory<Result>(
   }
 }
 
-/** Being inside one is not enough. */
-async function rootsThatAre(
+/** Returns the allowed roots that are the directory itself. Roots that only contain it don't count. */
+async function findMatchingRoots(
   directory: Stats,
   allowedRoots: Iterable<AllowedRoot>,
 ): Promise<AllowedRoot[]> {
@@ -52,8 +52,8 @@ async function rootsThatAre(
 }
 
 /**
- * Runs something in a project's folder, and fails when the folder was moved, replaced or no longer
- * allowed before it ended.
+ * Runs an operation in a project folder. Throws if the folder was moved, replaced or is no longer allowed when the
+ * operation ends.
  */
 export function withRevalidatedAllowedProjectDirectory<Result>(
   rawDirectory: string,
@@ -74,7 +74,7 @@ export function withRevalidatedAllowedProjectDirectory<Result>(
     };
     const revalidate = async (): Promise<VerifiedDirectory> => {
       await checkPlace();
-      const matchingRoots = await rootsThatAre(opened, roots);
+      const matchingRoots = await findMatchingRoots(opened, roots);
       if (matchingRoots.length === 0) throw new Error('Project path is not registered');
       await checkPlace();
       return { path, stat: opened, matchingRoots };

@@ -7,16 +7,16 @@ import { type AllowedRoot, isDirectoryAllowedByLiveRoot } from './allowed-roots'
 
 export const MAX_PREVIEW_BYTES = 100 * 1024 * 1024;
 const INCOMPLETE_PREVIEW_READ_CODE = 'ERR_FILE_PREVIEW_INCOMPLETE_READ';
-/** A read that fails for the moment is tried again after each of these. */
+/** The delays before each new attempt after a temporary read error. */
 export const PREVIEW_READ_RETRY_DELAYS_MS: readonly number[] = [200, 800];
 
 const TRANSIENT_PREVIEW_READ_CODES = ['ETIMEDOUT', 'EAGAIN', 'EBUSY', INCOMPLETE_PREVIEW_READ_CODE];
 const READ_BUFFER_BYTES = 1024 * 1024;
 const TEMPORARY_SAVE_PREFIX = '.vostrel-save-';
 
-/** An open file of a trusted project; whoever has it closes it. */
+/** An open file of a trusted project. The caller has to close it. */
 export interface AllowedProjectFile {
-  /** Without links. */
+  /** The path with all symbolic links resolved. */
   path: string;
   stat: Stats;
   handle: FileHandle;
@@ -39,8 +39,8 @@ const incompleteRead = (message: string) =>
   Object.assign(new Error(message), { code: INCOMPLETE_PREVIEW_READ_CODE, syscall: 'read' });
 
 /**
- * Opens a file inside the allowed roots. What was opened is compared with what the path leads to
- * while the roots are asked and after that, so that nothing can take its place in between.
+ * Opens a file inside the allowed roots. While the roots are checked, and once more afterward, compares the opened file
+ * with the one at its path, so that no other file can take its place.
  */
 export async function openAllowedProjectFile(
   rawPath: string,
@@ -86,13 +86,13 @@ export async function withAllowedProjectFile<Result>(
     return await operation(file);
   } finally {
     const closed = file.handle.close();
-    // After mere reading nothing depends on it.
+    // If the file was only read, an error on closing it doesn't matter.
     if (options.writable) await closed;
     else closed.catch(() => {});
   }
 }
 
-/** All bytes of the file; one that grows or shrinks meanwhile is never answered in part. */
+/** Reads the whole file. Throws if its size changes meanwhile, instead of returning a part of it. */
 export async function readOpenedFileBytes(
   { handle }: Pick<AllowedProjectFile, 'handle'>,
   maxBytes = MAX_PREVIEW_BYTES,
@@ -120,8 +120,8 @@ export async function readOpenedFileBytes(
   return Buffer.concat(chunks, size);
 }
 
-/** Network file systems may have nothing for a moment. */
-async function readPatiently(
+/** Reads from a file, and tries again if there is no data yet, as can happen on network file systems. */
+async function readWithRetry(
   handle: FileHandle,
   buffer: Buffer,
   length: number,
@@ -144,7 +144,7 @@ async function copyBytes(from: FileHandle, to: FileHandle, size: number): Promis
   let copied = 0;
   while (copied < size) {
     const length = Math.min(buffer.length, size - copied);
-    const count = await readPatiently(from, buffer, length, copied);
+    const count = await readWithRetry(from, buffer, length, copied);
     if (count === 0) {
       throw incompleteRead(`File copy ended early: read ${copied} of ${size} bytes`);
     }
@@ -157,7 +157,7 @@ async function copyBytes(from: FileHandle, to: FileHandle, size: number): Promis
   }
 }
 
-async function refuseItself(source: Stats, destination: string): Promise<void> {
+async function assertDifferentFile(source: Stats, destination: string): Promise<void> {
   const probe = await open(destination, constants.O_WRONLY | NO_FOLLOW_FLAGS).catch((error) => {
     if (error.code === 'ENOENT') return null;
     throw error;
@@ -172,13 +172,13 @@ async function refuseItself(source: Stats, destination: string): Promise<void> {
   }
 }
 
-/** Copies what was authorised; the destination is replaced as a whole or not at all. */
+/** Copies an opened file to another path. The destination is replaced completely or not at all. */
 export async function copyOpenedFileToPath(
   { handle, stat: source }: Pick<AllowedProjectFile, 'handle' | 'stat'>,
   destinationPath: string,
 ): Promise<void> {
   const destination = resolve(destinationPath);
-  await refuseItself(source, destination);
+  await assertDifferentFile(source, destination);
   const folder = await mkdtemp(join(dirname(destination), TEMPORARY_SAVE_PREFIX));
   try {
     const draft = join(folder, basename(destination) || 'file');

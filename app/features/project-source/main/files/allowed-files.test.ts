@@ -47,7 +47,7 @@ const read = (path: string) =>
   withAllowedProjectFile(path, roots, {}, async (opened) =>
     String(await readOpenedFileBytes(opened)),
   );
-/** Something else stands where the project was; it keeps its number. */
+/** Moves the project away, and puts another folder in its place. */
 async function swapProject(): Promise<void> {
   await rename(project, join(folder, 'moved'));
   await mkdir(project);
@@ -55,19 +55,19 @@ async function swapProject(): Promise<void> {
 }
 
 describe('files of trusted folders', () => {
-  it('are read, also through a folder that is a link', async () => {
+  it('can be read, even through a linked folder', async () => {
     await symlink(project, join(folder, 'link'));
     expect(await read(join(folder, 'link/../link/a.txt'))).toBe('project text');
     await symlink(folder, join(folder, 'home'));
     const opened = await openAllowedProjectFile(file, [join(folder, 'home/shop')]);
     await opened.handle.close();
     expect(opened.path).toBe(file);
-    // A name that begins with two dots counts as a way out.
+    // A name that begins with two dots is treated like a path that leads outside.
     await writeFile(join(project, '..notes'), '');
     await expect(read(join(project, '..notes'))).rejects.toThrow('outside the registered');
   });
 
-  it('are the only ones', async () => {
+  it('are the only files that can be read', async () => {
     await symlink(join(folder, 'secret'), join(project, 'link'));
     await symlink(folder, join(project, 'up'));
     execFileSync('mkfifo', [join(project, 'pipe')]);
@@ -85,8 +85,8 @@ describe('files of trusted folders', () => {
     await expect(read(file)).rejects.toThrow('outside the registered project roots');
   });
 
-  it('are refused when they are swapped while their folder is looked at', async () => {
-    // The roots are read between the two looks at the file.
+  it('are refused if they are replaced during the check', async () => {
+    // The roots are read between the two checks of the file.
     function* swapping() {
       execFileSync('sh', ['-c', `mv a.txt b.txt; cp b.txt a.txt`], { cwd: project });
       yield* roots;
@@ -94,7 +94,7 @@ describe('files of trusted folders', () => {
     await expect(openAllowedProjectFile(file, swapping())).rejects.toThrow('File changed while');
   });
 
-  it('are read whole or not at all', async () => {
+  it('are never returned in part if their size changes', async () => {
     const opened = await openAllowedProjectFile(file, roots, { maxBytes: 20 });
     onTestFinished(() => opened.handle.close());
     await expect(readOpenedFileBytes(opened, 5)).rejects.toThrow('100 MB preview limit');
@@ -113,7 +113,7 @@ describe('files of trusted folders', () => {
     });
   });
 
-  it('are copied as they were authorised, over another file or none', async () => {
+  it('are copied with their authorized size, and may replace an existing file', async () => {
     const opened = await openAllowedProjectFile(file, roots);
     onTestFinished(() => opened.handle.close());
     await appendFile(file, ' and more');
@@ -130,13 +130,13 @@ describe('files of trusted folders', () => {
   });
 });
 
-describe('another text', () => {
+describe('overwriting a file', () => {
   const overwrite = (path: string, text: string) =>
     withAllowedProjectFile(path, roots, { writable: true }, (opened) =>
       overwriteOpenedFile(opened, text),
     );
 
-  it('takes the place of a longer or shorter one in the same file', async () => {
+  it('replaces a longer or shorter text in the same file', async () => {
     await link(file, join(folder, 'same'));
     for (const text of ['é', 'a text that is longer than the first', '']) {
       await overwrite(file, text);
@@ -144,7 +144,7 @@ describe('another text', () => {
     }
   });
 
-  it.each([1, 2])('leaves the old one whole when the disk fails at write %i', async (failing) => {
+  it.each([1, 2])('restores the old text if write %i fails', async (failing) => {
     const handle = await open(file, 'r+');
     onTestFinished(() => handle.close());
     let count = 0;
@@ -174,7 +174,7 @@ describe('another text', () => {
 });
 
 describe("a project's folder", () => {
-  it('counts only when it is itself trusted', async () => {
+  it('is accepted only if it is itself trusted', async () => {
     await mkdir(join(project, 'src'));
     const enter = (path: string) =>
       withRevalidatedAllowedProjectDirectory(
@@ -187,7 +187,7 @@ describe("a project's folder", () => {
     await expect(enter(file)).rejects.toThrow('not a directory');
   });
 
-  it('has to stay in its place while something runs in it', async () => {
+  it('must not be replaced while an operation runs in it', async () => {
     const run = (operation: () => Promise<unknown>) =>
       withRevalidatedAllowedProjectDirectory(project, roots, operation);
     await expect(run(async () => 'done')).resolves.toBe('done');
@@ -197,10 +197,10 @@ describe("a project's folder", () => {
   });
 });
 
-describe('links', () => {
+describe('symbolic links', () => {
   const readLink = (path: string) => readAllowedProjectSymlink(path, roots);
 
-  it('tell where they lead, and are not followed', async () => {
+  it('are read without being followed', async () => {
     await symlink(Buffer.from([0x2f, 0xff]), join(project, '-link'));
     const { path, target } = await readLink(join(project, '-link'));
     expect(path).toBe(join(project, '-link'));
@@ -210,7 +210,7 @@ describe('links', () => {
     await expect(readLink(join(folder, 'outside'))).rejects.toThrow('outside the registered');
   });
 
-  it('are refused when their folder is swapped meanwhile', async () => {
+  it('are refused if their folder is replaced meanwhile', async () => {
     const authorised = await stat(project);
     await swapProject();
     await symlink('/etc/passwd', join(project, 'link'));

@@ -3,19 +3,19 @@ import { lstat, realpath, stat } from 'node:fs/promises';
 import { isPathInsideRoot, sameFileIdentity } from '../../../../../base/node/file-identity';
 import type { TrustedProjectRoot } from './trusted-project-root';
 
-/** A folder whose files may be used: one that was trusted as it was then, or just a path. */
+/** A folder whose files may be used: either just its path, or a trusted folder with its identity. */
 export type AllowedRoot = TrustedProjectRoot | string;
 
 const pathOf = (root: AllowedRoot) => (typeof root === 'string' ? root : root.path);
 
-/** Null unless the root is still the folder that was trusted. */
+/** Returns the root's file status, or null if it is no longer the folder that was trusted. */
 async function readLiveRoot(root: AllowedRoot): Promise<Stats | null> {
   const status = await lstat(pathOf(root)).catch(() => null);
   if (!status?.isDirectory()) return null;
   return typeof root === 'string' || sameFileIdentity(status, root) ? status : null;
 }
 
-/** The root's real path, as long as it is still the folder that was trusted. */
+/** Returns the root's real path, or null if it is no longer the folder that was trusted. */
 export async function resolveLiveTrustedRoot(root: AllowedRoot): Promise<string | null> {
   const status = await readLiveRoot(root);
   if (!status) return null;
@@ -32,7 +32,7 @@ export async function isDirectoryAllowedByLiveRoot(
   allowedRoots: Iterable<AllowedRoot>,
 ): Promise<boolean> {
   const roots = [...allowedRoots];
-  // What a real path begins with is one, too.
+  // Every parent of a real path is a real path too, so these roots needn't be resolved.
   const above = roots.filter((root) => isPathInsideRoot(pathOf(root), realDirectory));
   for (const root of above) if (await readLiveRoot(root)) return true;
   for (const root of roots) {

@@ -10,23 +10,23 @@ import { type AllowedRoot, isDirectoryAllowedByLiveRoot } from './allowed-roots'
 import { runInVerifiedFolder } from './verified-folder';
 
 interface VerifiedSymlink {
-  /** The real path of its folder, with its own name. */
+  /** The link's path, in which only the folders above it are resolved. */
   path: string;
   stat: Stats;
-  /** As it is on the disk, in whatever encoding. */
+  /** The path that the link points to, as raw bytes, because its encoding is unknown. */
   target: Buffer;
 }
 
 const VERIFIED_READLINK_TIMEOUT_MS = 5000;
 const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
 
-/** The link's own numbers before and after stand around where it leads. */
+/** Prints the link's device and inode number before and after its target, so that a replaced link is noticed. */
 const READ_LINK = `own() { stat -c '%d %i' -- "$1" 2>/dev/null || stat -f '%d %i' -- "$1"; }
 [ -L "$0" ] && own "$0" && readlink -n -- "$0" && echo && own "$0"`;
 
 const changed = () => new Error('Symbolic link changed while it was being authorized');
 
-/** Reads by name alone: it cannot be led elsewhere, whatever happens to the folders above. */
+/** Reads a link by its name, from inside the verified folder. Replaced parent folders can't lead it elsewhere. */
 export async function readSymlinkFromVerifiedParent(
   parentPath: string,
   entryName: string,
@@ -51,7 +51,7 @@ export async function readSymlinkFromVerifiedParent(
   return { target: stdout.subarray(start + 1, end), dev: dev ?? 0, ino: ino ?? 0 };
 }
 
-/** Where a link in an allowed root leads to; the link itself is never followed. */
+/** Returns where a symbolic link in an allowed root points to, without following the link. */
 export async function readAllowedProjectSymlink(
   rawPath: string,
   allowedRoots: Iterable<AllowedRoot>,

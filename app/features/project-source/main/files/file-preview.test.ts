@@ -51,8 +51,8 @@ async function makeFile(name: string): Promise<string> {
   return path;
 }
 
-describe('the window reads, saves and opens files', () => {
-  it('with their bytes, size and time', async () => {
+describe('the file channels', () => {
+  it('return the bytes, size and modification time of a file', async () => {
     const path = await makeFile('a.bin');
     await utimes(path, 5, 5);
     const facts = { success: true, size: 5, modifiedAt: 5000 };
@@ -70,7 +70,7 @@ describe('the window reads, saves and opens files', () => {
     });
   });
 
-  it('where the user chooses, under a name that can be one', async () => {
+  it('save files where the user chooses, and suggest a valid name', async () => {
     const path = await makeFile('a:b.txt');
     const chosen = join(tempRoot, 'chosen');
     shell.dialogs.saveAnswers.push(chosen, null, chosen);
@@ -90,7 +90,7 @@ describe('the window reads, saves and opens files', () => {
     expect(await save()).toMatchObject({ error: 'Application window is unavailable' });
   });
 
-  it('in other programs, where they lie, and never something that runs', async () => {
+  it('open documents in other programs, but only reveal executable files', async () => {
     const open = (path: string) => shell.call(fileChannels.openProjectFileDefault, path);
     const report = await makeFile('report.pdf');
     const program = await makeFile('report.exe.pdf');
@@ -108,7 +108,7 @@ describe('the window reads, saves and opens files', () => {
     expect(copies.map((path) => basename(path))).toEqual(['x.txt', 'y.txt']);
     for (const copy of copies) {
       expect(await readFile(copy, 'utf8')).toBe('x');
-      // Whoever writes into a copy learns at once that it goes nowhere.
+      // Copies are read-only, so that users notice at once that they can't save changes there.
       expect((await stat(copy)).mode & 0o777).toBe(0o444);
     }
     shell.opener.failure = new Error('No program for this.');
@@ -124,7 +124,7 @@ describe('the window reads, saves and opens files', () => {
     expect(await readdir(tempRoot)).toEqual([]);
   });
 
-  it('without committing what other programs lay beside them', async () => {
+  it('exclude the lock files of other programs from git', async () => {
     await makeRepository(project);
     const report = await makeFile('report.odt');
     await shell.call(fileChannels.openProjectFileDefault, report);
@@ -133,10 +133,10 @@ describe('the window reads, saves and opens files', () => {
     expect(await runGit(['status', '--porcelain'], project)).toBe('?? report.odt');
   });
 
-  it('and leaves no copies of a run that ended badly', async () => {
+  it('delete old copies that an earlier run has left behind', async () => {
     await dispose();
     const [old, young, other] = ['vostrel-open-file-old', 'vostrel-open-file-new', 'other'];
-    // Of another user of the computer, as only root can make it.
+    // A folder of another user, which only root can create.
     const theirs = process.getuid?.() === 0 ? ['vostrel-open-file-ada'] : [];
     for (const name of [old, young, other, ...theirs]) await mkdir(join(tempRoot, name));
     const dayAgo = Date.now() / 1000 - 25 * 60 * 60;
@@ -154,7 +154,7 @@ describe('the window reads, saves and opens files', () => {
   });
 });
 
-it('a file that is busy for a moment is read again', async () => {
+it('reading a file is retried while the file is busy', async () => {
   const path = await makeFile('a');
   let failures = 2;
   const roots = () => {
@@ -182,19 +182,22 @@ it.each([
   ['..', 'file', false],
   ['', 'file', false],
   ['a\n.txt', 'a_.txt', false],
-])('a file named %j is saved as %j, and opens at once: %s', (raw, name, opensByDefault) => {
-  expect(safeFilename(raw)).toBe(name);
-  expect(prepareOpenFilename(raw)).toEqual({ name, opensByDefault });
-});
+])(
+  'a file named %j is saved as %j, and opened in its default program: %s',
+  (raw, name, opensByDefault) => {
+    expect(safeFilename(raw)).toBe(name);
+    expect(prepareOpenFilename(raw)).toEqual({ name, opensByDefault });
+  },
+);
 
-describe("a project's folder opens", () => {
+describe('opening a project folder', () => {
   const setup = (platform: NodeJS.Platform, run = vi.fn()) => {
     setupProjectShellIpc({ shell, platform, userShell: join(project, "it's"), run });
     run.mockResolvedValue({ code: 0 });
     return run;
   };
 
-  it('in a terminal, whatever characters its name has', async () => {
+  it('works in a terminal, whatever characters its name has', async () => {
     const folder = join(project, `a"b\\c$(touch x)'d`);
     await mkdir(folder);
     const run = setup('darwin');
@@ -215,7 +218,7 @@ describe("a project's folder opens", () => {
     });
   });
 
-  it('in the file manager, where files are shown in their folder', async () => {
+  it('shows it in the file manager, but never starts an application', async () => {
     setup('darwin');
     const open = (path: string) => shell.call(fileChannels.openFinderAtPath, path);
     const program = join(project, 'Evil.app');

@@ -38,8 +38,8 @@ function errorResult(error: unknown): IpcResult<never> {
   };
 }
 
-/** No channel rejects: whatever goes wrong is part of the answer. */
-async function answer<Data extends object>(
+/** Runs an operation, and turns errors into results, so that channels never reject. */
+async function returnErrors<Data extends object>(
   operation: () => Promise<IpcResult<Data>>,
 ): Promise<IpcResult<Data>> {
   try {
@@ -58,16 +58,16 @@ function checkedBytes(data: unknown): Uint8Array {
 const textOf = (value: unknown): string | undefined =>
   typeof value === 'string' ? value : undefined;
 
-/** Programs lay these beside a file for as long as they have it open. */
+/** The lock files that office programs create next to a document while it is open. */
 const LOCK_FILES = ['.~lock.*#', '~$*'];
 
-/** Keeps what other programs need for themselves out of the chat's work. */
+/** Excludes the lock files of other programs from git, so that no chat commits them. */
 async function excludeLockFiles(folder: string): Promise<void> {
   const root = topLevelOf(folder);
   if (hasGitEntry(root)) await excludeFromGit(root, LOCK_FILES);
 }
 
-/** The window's way to the files of trusted projects, and from its bytes to other programs. */
+/** Handles the channels by which the window reads, saves and opens the files of trusted projects. */
 export function setupFilePreviewIpc({
   shell: { channels, dialogs, opener },
   getAllowedProjectRoots,
@@ -107,8 +107,8 @@ export function setupFilePreviewIpc({
     }
   }
 
-  /** Only what cannot run by itself is opened; everything else is shown where it lies. */
-  async function handOver(path: string, opensByDefault: boolean): Promise<IpcResult> {
+  /** Opens a file in its default program if it can't run by itself. All others are only shown in the file manager. */
+  async function openOrReveal(path: string, opensByDefault: boolean): Promise<IpcResult> {
     if (!opensByDefault) return reveal(path);
     try {
       await opener.openPath(path);
@@ -118,24 +118,26 @@ export function setupFilePreviewIpc({
     }
   }
 
-  /** What has no place on this computer: a copy would not bring back what somebody writes into it. */
+  /**
+   * Opens data that isn't stored on this computer, as a temporary file. It is read-only, because changes would be lost.
+   */
   async function openCopy(bytes: Uint8Array, rawName: string): Promise<IpcResult> {
     const { name, opensByDefault } = prepareOpenFilename(rawName);
     const path = join(await folders.create(), name);
     await writeFile(path, bytes, { flag: 'wx', mode: 0o444 });
-    return handOver(path, opensByDefault);
+    return openOrReveal(path, opensByDefault);
   }
 
   const cleanUps = new CleanUps();
   cleanUps.add(
     channels.handle(fileChannels.readProjectFileBytes, (_sender, path) =>
-      answer(async () => ({
+      returnErrors(async () => ({
         success: true,
         ...(await readProjectFileBytesWithRetry(path, getAllowedProjectRoots, logger)),
       })),
     ),
     channels.handle(fileChannels.statProjectFile, (_sender, path) =>
-      answer(() =>
+      returnErrors(() =>
         withFile(path, async ({ stat }) => ({
           success: true,
           size: stat.size,
@@ -143,9 +145,9 @@ export function setupFilePreviewIpc({
         })),
       ),
     ),
-    // The file stays open while the user chooses: it is the one that is saved.
+    // The file stays open while the user chooses a destination, so that no other file can be saved in its place.
     channels.handle(fileChannels.saveProjectFileAs, (_sender, path, suggestedName) =>
-      answer(() =>
+      returnErrors(() =>
         withFile(path, (file) =>
           save(textOf(suggestedName) ?? basename(file.path), (destination) =>
             copyOpenedFileToPath(file, destination),
@@ -154,17 +156,17 @@ export function setupFilePreviewIpc({
       ),
     ),
     channels.handle(fileChannels.openProjectFileDefault, (_sender, path) =>
-      answer(() =>
+      returnErrors(() =>
         withFile(path, async (file) => {
           await excludeLockFiles(dirname(file.path)).catch((error) =>
             logger.warn('[files] lock files may be committed:', error),
           );
-          return handOver(file.path, prepareOpenFilename(basename(file.path)).opensByDefault);
+          return openOrReveal(file.path, prepareOpenFilename(basename(file.path)).opensByDefault);
         }),
       ),
     ),
     channels.handle(fileChannels.saveBytesAs, (_sender, data, suggestedName) =>
-      answer(async () => {
+      returnErrors(async () => {
         const bytes = checkedBytes(data);
         return save(textOf(suggestedName) ?? '', (path) =>
           writeFileAtomically(path, bytes, 0o666 & ~process.umask()),
@@ -172,7 +174,7 @@ export function setupFilePreviewIpc({
       }),
     ),
     channels.handle(fileChannels.openBytesDefault, (_sender, data, suggestedName) =>
-      answer(async () => openCopy(checkedBytes(data), textOf(suggestedName) ?? '')),
+      returnErrors(async () => openCopy(checkedBytes(data), textOf(suggestedName) ?? '')),
     ),
   );
   return async () => {

@@ -26,7 +26,7 @@ const watch = (name: string) => shell.call(fileWatchChannels.subscribe, join(pro
 const heard = () =>
   (shell.windows.created[0]?.contents.sent ?? []).map(({ args: [event] }) => event);
 
-it('tells each listener of its own file, also when an editor replaces it', async () => {
+it('a file watch reports changes of its own file, even if an editor replaces it', async () => {
   expect(await watch('a')).toEqual({ success: true, subscriptionId: 'file-watch-1' });
   await watch('a');
   await watch('b');
@@ -56,7 +56,7 @@ it('tells each listener of its own file, also when an editor replaces it', async
   ).toBe(1);
 });
 
-it('says when it hears nothing more, since the folder is gone', async () => {
+it('a file watch reports that it has stopped if the folder is deleted', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   onTestFinished(() => void vi.restoreAllMocks());
   await mkdir(join(project, 'src'));
@@ -65,7 +65,7 @@ it('says when it hears nothing more, since the folder is gone', async () => {
   await removeFolder(join(project, 'src'));
   const stopped = expect.objectContaining({ subscriptionId: 'file-watch-1', kind: 'stopped' });
   await vi.waitFor(() => expect(heard()).toContainEqual(stopped));
-  // The folder that takes its place is watched anew.
+  // A new folder in its place can be watched again.
   await mkdir(join(project, 'src'));
   await writeFile(join(project, 'src/c'), 'c');
   await watch('src/c');
@@ -74,14 +74,14 @@ it('says when it hears nothing more, since the folder is gone', async () => {
   await vi.waitFor(() => expect(heard()).toContainEqual(changed));
 });
 
-it('says so too when another folder stands there at once', async () => {
+it('a file watch reports that it has stopped if another folder replaces its own', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   onTestFinished(() => void vi.restoreAllMocks());
   const src = join(project, 'src');
   await mkdir(src);
   await writeFile(join(src, 'c'), 'c');
   await watch('src/c');
-  // An entry of the folder's own name is no news of the folder.
+  // An entry with the folder's own name must not be mistaken for the folder itself.
   await mkdir(join(src, 'src'));
   rmSync(src, { recursive: true });
   mkdirSync(src);
@@ -89,7 +89,7 @@ it('says so too when another folder stands there at once', async () => {
   await vi.waitFor(() => expect(heard()).toContainEqual(stopped));
 });
 
-it('refuses files elsewhere and missing ones', async () => {
+it('a file watch is refused for missing files, and for files outside the projects', async () => {
   expect(await watch('../../etc/passwd')).toMatchObject({ success: false });
   expect(await shell.call(fileWatchChannels.subscribe, '/etc/passwd')).toEqual({
     success: false,

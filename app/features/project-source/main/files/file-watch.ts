@@ -8,7 +8,7 @@ import { isDirectoryAllowedByLiveRoot } from './allowed-roots';
 import { watchFolder } from './folder-watch';
 import { Subscriptions } from './subscriptions';
 
-/** Tells the window when a file changes that it shows. */
+/** Handles the channels by which the window watches the files that it shows. */
 export function setupFileWatchIpc(
   channels: ChannelRegistry,
   { getAllowedProjectRoots }: { getAllowedProjectRoots: () => Iterable<string> },
@@ -24,7 +24,7 @@ export function setupFileWatchIpc(
           const error = `File watch path is outside registered project roots: ${path}`;
           return { success: false as const, error };
         }
-        // Editors replace files, which ends a watch on the file itself.
+        // Editors often replace a file instead of changing it, which would end a watch on the file itself.
         const folder = dirname(file);
         const subscriptionId = await subscriptions.open(contents, (subscription) =>
           watchFolder(folder, {

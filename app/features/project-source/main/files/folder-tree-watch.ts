@@ -4,51 +4,53 @@ import { runWithPauses } from '../../../../../base/common/pausable-work';
 import type { Unsubscribe } from '../../../../shell';
 import { type FolderListener, watchFolder } from './folder-watch';
 
-/** Says of a path below the root whether nobody wants to hear of that folder. */
+/** Returns whether a folder is excluded from watching. The path is relative to the root. */
 export type LeftOut = (relativePath: string) => boolean;
 
 export interface FolderTreeOptions {
-  /** Asked before folders are walked; the root is ''. */
+  /** Returns a test for the subfolders to exclude. Called before the given folders are searched; the root is ''. */
   findLeftOut: (folders: readonly string[]) => Promise<LeftOut>;
-  /** The path below the root, or null when the system did not name the entry. */
+  /** Called with a changed path relative to the root, or null if the system didn't name the entry. */
   onChange: (relativePath: string | null) => void;
 }
 
 export interface FolderTreeWatch {
-  /** Looks for folders that are no longer left out. */
+  /** Searches for folders that are no longer excluded, and watches them. */
   refresh(): Promise<void>;
   close(): void;
 }
 
-/** Folders read at a time: enough to keep the disk busy, and never the whole process. */
+/** The number of folders that are read at the same time: enough to keep the disk busy without blocking other work. */
 const READERS = 8;
 
 interface Watched {
   close: Unsubscribe;
-  /** The watched folders right in it: nobody looks through all others when it is gone. */
+  /**
+   * The watched folders directly inside this one. They are found here when it is deleted, without searching all others.
+   */
   below: Set<string>;
 }
 
 const parentOf = (folder: string) => (folder.includes(sep) ? dirname(folder) : '');
 
 /**
- * Watches a folder with all that lies below it. Each folder has a watch of its own, found by a walk:
- * the system's recursive one stops the whole process while it begins. On macOS many do that as they
- * end, and one hears everything: there the walk only finds the folders that count.
+ * Watches a folder and everything below it. Each subfolder gets a watch of its own, because the start of a recursive
+ * watch blocks the whole process. On macOS, closing many watches does that, so a single recursive watch is used there,
+ * and the search for subfolders only determines which ones to report.
  */
 export async function watchFolderTree(
   root: string,
   { findLeftOut, onChange }: FolderTreeOptions,
 ): Promise<FolderTreeWatch> {
-  const isOneForAll = process.platform === 'darwin';
+  const hasSingleWatch = process.platform === 'darwin';
   const watches = new Map<string, Watched>();
-  /** What appeared, vanished or was replaced, and was not looked at yet. */
-  const moved = new Set<string>();
-  let isFollowing = false;
+  /** Paths that were created, deleted or replaced, and haven't been checked yet. */
+  const uncheckedPaths = new Set<string>();
+  let isChecking = false;
   let isRefreshDue = false;
   let refreshing: Promise<void> | null = null;
   let isClosed = false;
-  let saidThatNoneAreLeft = false;
+  let hasWarned = false;
 
   const forget = (folder: string) => {
     const watched = watches.get(folder);
@@ -63,7 +65,7 @@ export async function watchFolderTree(
     if (isClosed) return;
     if (folder !== '') watches.get(parentOf(folder))?.below.add(folder);
     if (watches.has(folder)) return;
-    if (isOneForAll && folder !== '') {
+    if (hasSingleWatch && folder !== '') {
       watches.set(folder, { close() {}, below: new Set() });
       return;
     }
@@ -73,19 +75,19 @@ export async function watchFolderTree(
           const path = name && join(folder, name);
           if (path === null) onChange(null);
           else if (!watches.has(parentOf(path))) return;
-          else if (isRename) follow(path);
+          else if (isRename) scheduleCheck(path);
           else onChange(path);
         },
         onStopped: () => forget(folder),
       };
-      const close = watchFolder(join(root, folder), listener, { recursive: isOneForAll });
+      const close = watchFolder(join(root, folder), listener, { recursive: hasSingleWatch });
       watches.set(folder, { close, below: new Set() });
     } catch (error) {
       if (folder === '') throw error;
       const { code, message } = error as NodeJS.ErrnoException;
       const isExhausted = code === 'ENOSPC' || code === 'EMFILE';
-      if (!isExhausted || saidThatNoneAreLeft) return;
-      saidThatNoneAreLeft = true;
+      if (!isExhausted || hasWarned) return;
+      hasWarned = true;
       console.warn(`Changes in some folders of ${root} go unnoticed:`, message);
     }
   };
@@ -95,7 +97,7 @@ export async function watchFolderTree(
       const waiting = starts.filter((folder) => folder === '' || !isLeftOut(folder));
       let reading = 0;
       const read = async (folder: string) => {
-        // Watched before it is read: what appears in between is heard of or found.
+        // The folder is watched before it is read, so that each new entry is either reported or found.
         add(folder);
         const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
         for (const entry of entries) {
@@ -116,7 +118,7 @@ export async function watchFolderTree(
       next();
     });
 
-  function* tell(paths: readonly string[]) {
+  function* reportChanges(paths: readonly string[]) {
     for (const path of paths) {
       if (isClosed) return;
       onChange(path);
@@ -124,38 +126,39 @@ export async function watchFolderTree(
     }
   }
 
-  const followAll = async () => {
-    isFollowing = true;
-    while (moved.size > 0 && !isClosed) {
-      const paths = [...moved];
-      moved.clear();
+  const checkPaths = async () => {
+    isChecking = true;
+    while (uncheckedPaths.size > 0 && !isClosed) {
+      const paths = [...uncheckedPaths];
+      uncheckedPaths.clear();
       const folders: string[] = [];
       for (const path of paths) {
         const status = await lstat(join(root, path)).catch(() => null);
-        // A folder of the same name may be another one.
+        // A folder with the same name may be a new one.
         forget(path);
         if (status?.isDirectory()) folders.push(path);
       }
-      // Files may have come into a new folder before its watch: it is told of when all are heard.
+      // Files may have been created in a new folder before its watch existed. The folder is therefore reported only
+      // after everything in it is watched.
       if (folders.length > 0) await walk(folders, await findLeftOut(folders));
-      await runWithPauses(tell(paths));
+      await runWithPauses(reportChanges(paths));
     }
-    isFollowing = false;
+    isChecking = false;
   };
-  const follow = (path: string) => {
-    moved.add(path);
-    if (!isFollowing) void followAll();
+  const scheduleCheck = (path: string) => {
+    uncheckedPaths.add(path);
+    if (!isChecking) void checkPaths();
   };
 
   const refreshAll = async () => {
     while (isRefreshDue && !isClosed) {
       isRefreshDue = false;
       const isLeftOut = await findLeftOut(['']);
-      // What has taken the place of a root that is gone is another folder.
+      // If the root was deleted, a folder that has taken its place is a different one.
       if (watches.has('')) await walk([''], isLeftOut);
     }
   };
-  /** One at a time: what changes while the folders are found is looked at once more. */
+  /** Runs one search at a time. If folders change during a search, another one follows. */
   const refresh = () => {
     isRefreshDue = true;
     refreshing ??= refreshAll().finally(() => {

@@ -5,9 +5,9 @@ import { runWithPauses } from '../../../../../base/common/pausable-work';
 import type { Unsubscribe } from '../../../../shell';
 
 export interface FolderListener {
-  /** An entry of the folder, or null when the system does not say which. */
+  /** Called with the name of a changed entry, or null if the system doesn't say which one it is. */
   onChange(name: string | null, isRename: boolean): void;
-  /** Nothing more is heard of the folder. */
+  /** Called when the folder can't be watched any longer. */
   onStopped(error: Error): void;
 }
 
@@ -16,26 +16,29 @@ interface FolderWatch {
   listeners: Set<FolderListener>;
 }
 
-/** One for each folder, however many listen: the system has few of them to give. */
+/** One watch for each folder, shared by all its listeners, because the system limits their number. */
 const watches = new Map<string, FolderWatch>();
 
-/** Numbers of a deleted folder are given again at once; the time of its making is not. */
+/**
+ * Returns a text that identifies a folder. It includes the creation time, because the inode number of a deleted folder
+ * is soon reused.
+ */
 const identityOf = ({ dev, ino, birthtimeMs }: Stats) => `${dev} ${ino} ${birthtimeMs}`;
 
-/** Whoever deletes a large folder makes thousands of them doubtful in the same moment. */
-const doubtful = new Set<() => void>();
+/** Pending checks whether watched folders still exist. Deleting a large folder causes thousands of them at once. */
+const pendingChecks = new Set<() => void>();
 
-function* lookAtAll() {
-  for (const look of doubtful) {
-    doubtful.delete(look);
-    look();
+function* runPendingChecks() {
+  for (const check of pendingChecks) {
+    pendingChecks.delete(check);
+    check();
     yield undefined;
   }
 }
 
-function lookSoon(look: () => void): void {
-  if (doubtful.size === 0) setImmediate(() => void runWithPauses(lookAtAll()));
-  doubtful.add(look);
+function scheduleCheck(check: () => void): void {
+  if (pendingChecks.size === 0) setImmediate(() => void runWithPauses(runPendingChecks()));
+  pendingChecks.add(check);
 }
 
 function open(folder: string, key: string, recursive: boolean): FolderWatch {
@@ -57,11 +60,11 @@ function open(folder: string, key: string, recursive: boolean): FolderWatch {
   watcher.on('change', (type, name) => {
     const isRename = type === 'rename';
     const text = name === null ? null : String(name);
-    // The system tells by the folder's own name that it was deleted or moved away. What then takes
-    // its place is another folder, which this watch never hears of.
+    // The system reports the folder's own name if the folder was deleted or moved away. A folder that then takes its
+    // place is a different one, which this watch doesn't cover.
     if (isRename && text === basename(folder)) {
       if (watches.get(key) === opened) watches.delete(key);
-      lookSoon(stopWhenGone);
+      scheduleCheck(stopWhenGone);
     }
     for (const listener of Array.from(listeners)) listener.onChange(text, isRename);
   });
@@ -71,8 +74,8 @@ function open(folder: string, key: string, recursive: boolean): FolderWatch {
 }
 
 /**
- * Fails when the folder is missing or the system has no watches left. A recursive watch also hears of all
- * that lies below, and names it by its path from the folder on.
+ * Watches a folder. Throws if it is missing, or if the system has no watches left. A recursive watch also covers all
+ * subfolders, and reports paths relative to the folder.
  */
 export function watchFolder(
   folder: string,

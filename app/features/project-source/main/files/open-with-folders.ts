@@ -5,7 +5,10 @@ import { messageOf } from '../../../../../base/common/message-of';
 const OPEN_FILE_TEMP_PREFIX = 'vostrel-open-file-';
 const OPEN_FILE_TEMP_MAX_AGE_MS = 24 * 60 * 60 * 1000;
 
-/** Folders for the copies that other programs open; they stay while those may still read them. */
+/**
+ * Temporary folders for copies that other programs open. They stay until the application ends, because the programs may
+ * still read them.
+ */
 export class OpenWithFolders {
   private own: string[] = [];
   private readonly sweep: Promise<void>;
@@ -28,8 +31,9 @@ export class OpenWithFolders {
   }
 
   /**
-   * Of runs that ended without cleaning up; younger ones may belong to another application. In one of another
-   * user's, he could put a link to a folder of ours in the place of what is just being removed.
+   * Deletes folders that earlier runs have left behind. Newer ones may belong to another running application. Folders
+   * of other users are skipped: their owner could put a link to one of our folders into them while they are being
+   * deleted.
    */
   private async sweepStale(): Promise<void> {
     const names = await readdir(this.tempRoot).catch((error) => {

@@ -12,8 +12,8 @@ async function writeAt(handle: FileHandle, bytes: Uint8Array, start: number): Pr
 }
 
 /**
- * Gives an open file another content. It stays the same file, with its links, and gets shorter only
- * when all of the new text is in it. When a write fails, the old text is back.
+ * Replaces the content of an open file, without replacing the file itself. The file is only shortened once all of the
+ * new content is written. If writing fails, the old content is restored.
  */
 export async function overwriteOpenedFile(
   { handle }: { handle: FileHandle },
@@ -23,7 +23,7 @@ export async function overwriteOpenedFile(
   const { size } = await handle.stat();
   const replaced = await readFirstBytes(handle, Math.min(size, bytes.length));
   try {
-    // What needs more room comes first: a full disk shows before any old byte is gone.
+    // The part beyond the old end comes first, so that a full disk is noticed before old bytes are overwritten.
     await writeAt(handle, bytes.subarray(size), size);
     await writeAt(handle, bytes.subarray(0, size), 0);
     await handle.truncate(bytes.length);

@@ -20,7 +20,7 @@ export interface ProjectShellOptions {
 const quoteForAppleScript = (text: string) =>
   `"${text.replaceAll('\\', '\\\\').replaceAll('"', '\\"')}"`;
 
-/** Opens a project's folder in a terminal or in the file manager. */
+/** Handles the channels that open a project folder in a terminal or in the file manager. */
 export function setupProjectShellIpc({
   shell: { channels, opener },
   platform = process.platform,
@@ -44,13 +44,13 @@ export function setupProjectShellIpc({
   async function openFinder(path: string): Promise<IpcResult> {
     if (!path) return createIpcFailure('Project path is required');
     if (!existsSync(path)) return createIpcFailure(`Path does not exist: ${path}`);
-    // On macOS a folder with an ending may be a program, which opening would start.
+    // On macOS, a folder with a file extension may be an application, which would be started by opening it.
     const isPlainFolder = isFolder(path) && !(platform === 'darwin' && extname(path));
     await (isPlainFolder ? opener.openPath(path) : opener.revealPath(path));
     return { success: true };
   }
 
-  const answer =
+  const createHandler =
     (open: (path: string) => Promise<IpcResult>, complaint: string) =>
     async (_sender: unknown, path: string): Promise<IpcResult> => {
       try {
@@ -65,11 +65,11 @@ export function setupProjectShellIpc({
   cleanUps.add(
     channels.handle(
       fileChannels.openTerminalAtPath,
-      answer(openTerminal, 'Failed to open terminal:'),
+      createHandler(openTerminal, 'Failed to open terminal:'),
     ),
     channels.handle(
       fileChannels.openFinderAtPath,
-      answer(openFinder, 'Failed to open project in file manager:'),
+      createHandler(openFinder, 'Failed to open project in file manager:'),
     ),
   );
   return cleanUps.run;

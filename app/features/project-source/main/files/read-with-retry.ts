@@ -21,7 +21,10 @@ const readOnce = (filePath: string, allowedRoots: Iterable<AllowedRoot>) =>
     return { data, size: data.length, modifiedAt: file.stat.mtimeMs };
   });
 
-/** Tries again while an editor or a network drive holds the file; each attempt asks anew. */
+/**
+ * Reads a file, and tries again after temporary errors, for example while an editor or network drive blocks the file.
+ * Each attempt checks the allowed roots again.
+ */
 export async function readProjectFileBytesWithRetry(
   filePath: string,
   getAllowedRoots: () => Iterable<AllowedRoot>,

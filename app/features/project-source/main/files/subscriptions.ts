@@ -2,7 +2,7 @@ import { CleanUps } from '../../../../../base/common/clean-ups';
 import type { EventChannel } from '../../../../shared/channels/channel';
 import type { PageContents, Sender, Unsubscribe } from '../../../../shell';
 
-/** Each member of a union by itself, without the id that is added here. */
+/** An event without its subscription's ID, which `send` adds. The condition keeps the members of a union apart. */
 type Payload<Event> = Event extends unknown ? Omit<Event, 'subscriptionId'> : never;
 
 export interface Subscription<Event> {
@@ -10,7 +10,10 @@ export interface Subscription<Event> {
   close(): void;
 }
 
-/** What pages listen to: a subscription ends by its id, with its page, or with all the others. */
+/**
+ * Subscriptions of pages to events of one channel. A subscription ends when it is closed by its ID, when its page is
+ * closed, or when all are closed.
+ */
 export class Subscriptions<Event extends { subscriptionId: string }> {
   private count = 0;
   private readonly ends = new Map<string, CleanUps>();
@@ -20,7 +23,7 @@ export class Subscriptions<Event extends { subscriptionId: string }> {
     private readonly channel: EventChannel<[event: Event]>,
   ) {}
 
-  /** Answers the id; `start` answers what ends the subscription. */
+  /** Opens a subscription and returns its ID. `start` has to return a function that ends the subscription. */
   async open(
     contents: Sender['contents'],
     start: (subscription: Subscription<Event>) => Unsubscribe | Promise<Unsubscribe>,
@@ -30,7 +33,7 @@ export class Subscriptions<Event extends { subscriptionId: string }> {
     const close = () => this.close(subscriptionId);
     const ends = new CleanUps();
     this.ends.set(subscriptionId, ends);
-    // Guests and pages say it alike.
+    // Pages of windows and guest pages both emit this event.
     ends.add((contents as PageContents).on('destroyed', close));
     try {
       const stop = await start({

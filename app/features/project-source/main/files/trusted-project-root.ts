@@ -1,22 +1,22 @@
 import { statSync } from 'node:fs';
 import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
 
-/** A folder as it was when it was trusted; one that takes its place later has other numbers. */
+/** A folder with its identity when it was trusted. If another folder takes its place, the numbers differ. */
 export interface TrustedProjectRoot {
-  /** Without links. */
+  /** The path with all symbolic links resolved. */
   path: string;
   dev: number;
   ino: number;
 }
 
-/** What a step that has just looked at a folder vouches for. */
+/** Proof that an operation has just checked a folder, which allows the folder to be trusted. */
 export interface ProjectRootApproval {
   root: TrustedProjectRoot;
-  /** Whether what the step rests on still holds: the account, its session, the user's choice. */
+  /** Returns whether the check is still valid: the same account and session, and the user's choice hasn't changed. */
   isCurrent: () => boolean;
 }
 
-/** The folder as it is now; null when there is none. */
+/** Returns the current path and identity of a folder, or null if it doesn't exist. */
 export function readProjectRoot(path: string): TrustedProjectRoot | null {
   try {
     const { realPath } = canonicalPathIdentity(path);

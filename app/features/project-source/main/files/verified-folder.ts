@@ -13,7 +13,7 @@ const OTHER_FOLDER: RunResult = {
   reason: null,
 };
 
-/** The open folder itself is the program's, wherever its path leads by then. */
+/** Runs a program in a folder that is held open, so that it is the right one even if its path now leads elsewhere. */
 async function runInOpenFolder(
   folder: string,
   identity: FileIdentity,
@@ -33,7 +33,7 @@ async function runInOpenFolder(
   }
 }
 
-/** GNU's `stat`, or that of macOS. */
+/** Prints the numbers of the current folder, with the `stat` command of GNU or macOS. */
 const IDENTITY_OF_FOLDER = `stat -Lc '%d %i' . 2>/dev/null || stat -Lf '%d %i' .`;
 
 const CHECK_AND_RUN = `if [ "$(${IDENTITY_OF_FOLDER})" != "$0" ]; then
@@ -42,27 +42,29 @@ const CHECK_AND_RUN = `if [ "$(${IDENTITY_OF_FOLDER})" != "$0" ]; then
 fi
 exec "$@"`;
 
-/** The numbers of files on Windows and network drives may be too large for anything but text. */
-async function writeOut(folder: string, identity: FileIdentity): Promise<string> {
+/**
+ * Returns the folder's numbers as text. On Windows and network drives they may be too large for a JavaScript number.
+ */
+async function formatIdentity(folder: string, identity: FileIdentity): Promise<string> {
   const { dev, ino } = await stat(folder, { bigint: true }).catch(() => identity);
   const isSame = sameFileIdentity({ dev: Number(dev), ino: Number(ino) }, identity);
   return isSame ? `${dev} ${ino}` : `${identity.dev} ${identity.ino}`;
 }
 
-/** The check is made from within, by the process whose folder is already set. */
+/** Runs a program from a shell that first checks its own working directory, which can't be replaced any more. */
 const checkAndRun = async (
   folder: string,
   identity: FileIdentity,
   command: Command,
   options: RunOptions,
 ): Promise<RunResult> =>
-  runProgram('/bin/sh', ['-c', CHECK_AND_RUN, await writeOut(folder, identity), ...command], {
+  runProgram('/bin/sh', ['-c', CHECK_AND_RUN, await formatIdentity(folder, identity), ...command], {
     ...options,
     cwd: folder,
   });
 
 /**
- * Runs a program in exactly the folder that was authorised: what takes the place of the path, before
- * or later, changes nothing.
+ * Runs a program in exactly the folder that was authorized. If the path leads to another folder by then, the program
+ * isn't started, and the exit code is 86.
  */
 export const runInVerifiedFolder = process.platform === 'linux' ? runInOpenFolder : checkAndRun;

@@ -4,7 +4,7 @@ import { GithubRepositoryCreationError } from './github-repository-api';
 
 export interface GitHubRepositoryTarget {
   fullName: string;
-  /** Known only of the GitHub App. */
+  /** Only known with the GitHub App. */
   id?: string;
 }
 
@@ -20,7 +20,7 @@ function parse(text: string): GitHubRepositoryTarget {
     const { fullName, id } = JSON.parse(text);
     if (typeof fullName === 'string' && /^[1-9]\d*$/.test(id)) return { fullName, id };
   } catch {
-    // As any other receipt that says nothing.
+    // An invalid text leads to the error below.
   }
   throw new GithubRepositoryCreationError(
     'GITHUB_REMOTE_LINK_FAILED',
@@ -28,7 +28,7 @@ function parse(text: string): GitHubRepositoryTarget {
   );
 }
 
-/** The repository that GitHub has made for this checkout, which does not know it as its origin yet. */
+/** Returns the repository that GitHub has created for this checkout, if it hasn't been added as the origin yet. */
 export async function readReceipt(git: Git): Promise<GitHubRepositoryTarget | null> {
   const text = await git('config', '--local', '--get', KEY).catch(returnOnGitError(''));
   return text ? parse(text) : null;
@@ -40,7 +40,10 @@ export async function writeReceipt(git: Git, { fullName, id }: GitHubRepositoryT
 
 export const dropReceipt = (git: Git) => git('config', '--local', '--unset', KEY).catch(() => '');
 
-/** The repository that GitHub was last asked to make, unless it has said how that ended. */
+/**
+ * Returns the name of the repository that GitHub was last asked to create, unless GitHub has already reported the
+ * result.
+ */
 export const readOrder = (git: Git) =>
   git('config', '--local', '--get', ORDER_KEY).catch(returnOnGitError(''));
 export const writeOrder = (git: Git, fullName: string) =>
@@ -48,8 +51,8 @@ export const writeOrder = (git: Git, fullName: string) =>
 export const dropOrder = (git: Git) =>
   git('config', '--local', '--unset', ORDER_KEY).catch(() => '');
 
-/** GitHub's own ids are numbers. */
-export const idOfRepository = (answer: unknown): string | undefined => {
-  const id = isRecord(answer) ? answer.id : undefined;
+/** Returns the ID from GitHub's response as a text, or undefined if there is none. */
+export const idOfRepository = (response: unknown): string | undefined => {
+  const id = isRecord(response) ? response.id : undefined;
   return Number.isSafeInteger(id) && Number(id) > 0 ? String(id) : undefined;
 };

@@ -43,15 +43,15 @@ import {
 interface GitHubRepositoryOptions {
   commands: GitHubCommands;
   gitPath?: string;
-  /** Ends the questions, never the creation. */
+  /** Cancels requests that only read. The creation of a repository is never canceled. */
   signal?: AbortSignal;
-  /** The project is bound to it already. */
+  /** The repository that the project already has. */
   knownRepository?: string | null;
-  /** Absent: the folder's name. */
+  /** The name for a new repository; by default, the folder's name. */
   repositoryName?: string;
-  /** The login that the user was shown. */
+  /** The account that the user was shown. */
   expectedAccount?: string;
-  /** Fails once nobody may want it any more. */
+  /** Throws if the repository is no longer wanted, for example because the project or the account has changed. */
   assertCurrent: () => void;
 }
 
@@ -64,14 +64,14 @@ const webAddress = (fullName: string) => `https://${githubAddresses(process.env)
 const refuse = (code: string, message: string, fullName?: string, cause?: unknown) =>
   new GithubRepositoryCreationError(code, message, fullName ? { fullName } : undefined, cause);
 
-/** Whether GitHub has said no; otherwise there may be a repository now. */
+/** Returns whether GitHub has refused the creation. After any other error, the repository may exist. */
 const isRefusal = (error: unknown): boolean =>
   error instanceof GithubRepositoryCreationError &&
   (error.cause instanceof GhError
     ? /^GraphQL:|already exists|HTTP 4\d\d|scope/im.test(error.cause.message)
     : !/_UNCONFIRMED$|^GITHUB_REMOTE_LINK_FAILED$/.test(error.code));
 
-/** One checkout on its way to an origin on GitHub. */
+/** Connects one checkout to a repository on GitHub. */
 class RepositorySetup {
   private env: NodeJS.ProcessEnv = {};
 
@@ -89,9 +89,9 @@ class RepositorySetup {
   private hasOrigin = () => isConfirmedByGit(this.git('remote', 'get-url', 'origin'));
 
   async run(): Promise<GitHubRepositoryTarget | null> {
-    const { assertCurrent, commands, knownRepository: known, repositoryName } = this.options;
+    const { assertCurrent, commands, knownRepository, repositoryName } = this.options;
     assertCurrent();
-    if (await this.hasOrigin()) return known ? { fullName: known } : null;
+    if (await this.hasOrigin()) return knownRepository ? { fullName: knownRepository } : null;
     const name = repositoryName ?? suggestedRepositoryName(this.root);
     if (!REPOSITORY_BASENAME.test(name)) {
       throw new Error('The project name cannot be used for a GitHub repository.');
@@ -102,12 +102,12 @@ class RepositorySetup {
       GH_HOST: githubAddresses(process.env).host,
       GH_REPO: '',
     };
-    if (known) {
-      if (!REPOSITORY_NAME.test(known)) {
+    if (knownRepository) {
+      if (!REPOSITORY_NAME.test(knownRepository)) {
         throw new Error('The project has an invalid GitHub repository link.');
       }
-      const target = await this.verifyAccess({ fullName: known });
-      await this.addOrigin(known);
+      const target = await this.verifyAccess({ fullName: knownRepository });
+      await this.addOrigin(knownRepository);
       return target;
     }
 
@@ -123,7 +123,7 @@ class RepositorySetup {
     const created =
       receipt ?? (await this.findOrdered(owner)) ?? (await this.create(`${owner}/${name}`));
     const target = await this.verifyAccess(created);
-    // Somebody else has chosen meanwhile: the receipt stays for whom it may concern.
+    // Someone has added another origin in the meantime. The record of the new repository is kept in case it is needed.
     if (await this.hasOrigin()) return target;
     await this.addOrigin(created.fullName).catch((error) => {
       assertCurrent();
@@ -141,7 +141,7 @@ class RepositorySetup {
   private isOf = (owner: string, { fullName }: GitHubRepositoryTarget) =>
     REPOSITORY_NAME.test(fullName) && isSameRepositoryName(fullName.split('/')[0] ?? '', owner);
 
-  /** The account under which a new repository would be made. */
+  /** Returns the account for which a new repository would be created. */
   private async findOwner(): Promise<string> {
     const { expectedAccount, signal } = this.options;
     const owner = await (isManaged(this.env) ? readLogin(this.env, signal) : this.loginOfGh());
@@ -175,15 +175,15 @@ class RepositorySetup {
     }
   }
 
-  /** A token alone serves, too. */
+  /** Uses GitHub's API instead of `gh`. This only needs a token. */
   private withoutGh<Answer>(step: (env: NodeJS.ProcessEnv) => Promise<Answer>): Promise<Answer> {
     if (!this.env.GH_TOKEN && !this.env.GITHUB_TOKEN) throw notSignedIn();
     return step(this.env);
   }
 
   /**
-   * What GitHub has made although nobody heard of it: the application ended, or the answer was lost.
-   * A repository that anybody has used since is not taken for it.
+   * Returns the repository that GitHub has created if the application never got the response, for example because it
+   * ended before. A repository with content doesn't count, because someone has used it since.
    */
   private async findOrdered(owner: string): Promise<GitHubRepositoryTarget | null> {
     const fullName = await readOrder(this.git);
@@ -192,9 +192,10 @@ class RepositorySetup {
       isManaged(this.env)
         ? readRepository(fullName, this.env, this.options.signal)
         : JSON.parse(await this.gh('api', ...atGitHub(), `repos/${fullName}`));
-    const found = await read().catch(() => null);
-    if (!isRecord(found) || found.visibility !== 'private' || found.size) return null;
-    return this.note({ fullName, id: idOfRepository(found) });
+    const repository = await read().catch(() => null);
+    if (!isRecord(repository) || repository.visibility !== 'private' || repository.size)
+      return null;
+    return this.note({ fullName, id: idOfRepository(repository) });
   }
 
   private async note(created: GitHubRepositoryTarget): Promise<GitHubRepositoryTarget> {
@@ -247,7 +248,7 @@ class RepositorySetup {
     }
   }
 
-  /** The GitHub App may not be allowed to use it. */
+  /** Checks that the GitHub App may use the repository. Without the App, this isn't necessary. */
   private async verifyAccess(target: GitHubRepositoryTarget): Promise<GitHubRepositoryTarget> {
     const { assertCurrent, commands } = this.options;
     assertCurrent();
@@ -295,9 +296,9 @@ class RepositorySetup {
 }
 
 /**
- * Gives a checkout its repository on GitHub, a new private one where the project has none. What was
- * made stays noted until the checkout knows it, so that no second one is made. Null for a checkout
- * that has an origin, when the project knows no repository.
+ * Connects a checkout to its repository on GitHub, and creates a private one if the project has none. A new repository
+ * is recorded until the checkout has it as its origin, so that no second one is created. Returns null if the checkout
+ * already has an origin and the project knows no repository.
  */
 export async function ensureGithubRepository(
   root: string,

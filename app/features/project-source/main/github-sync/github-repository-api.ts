@@ -1,14 +1,14 @@
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 
-/** Why a checkout got no repository on GitHub. */
+/** The error for a checkout that couldn't be connected to a repository on GitHub. */
 export class GithubRepositoryCreationError extends Error {
   override readonly name = 'GithubRepositoryCreationError';
 
   constructor(
     readonly code: string,
     message: string,
-    /** There is one now, although not all is done. */
+    /** Set if the repository was created before a later step failed. */
     readonly createdRepository?: { fullName: string },
     cause?: unknown,
   ) {
@@ -26,7 +26,7 @@ export const notSignedIn = () =>
     `${SAVED} Connect the Vostrel GitHub App in Settings > Code Backup, then try again.`,
   );
 
-const away = (advice: string) =>
+const createUnavailableError = (advice: string) =>
   new GithubRepositoryCreationError(
     'GITHUB_SERVICE_UNAVAILABLE',
     `GitHub is temporarily unavailable. ${advice}`,
@@ -38,7 +38,7 @@ const unconfirmed = () =>
     'GitHub did not confirm whether the repository was created. Check your GitHub repositories and connect it if it exists. Create another repository only after confirming none was created.',
   );
 
-/** The account has another repository of that name. */
+/** Creates the error for a name that another repository of the account already has. */
 export const nameTaken = (cause?: unknown) =>
   new GithubRepositoryCreationError(
     'GITHUB_REPOSITORY_NAME_TAKEN',
@@ -49,10 +49,13 @@ export const nameTaken = (cause?: unknown) =>
 
 export const NAME_TAKEN = /name already exists/i;
 
-function refusalOf({ status, headers }: Response, answer: unknown): GithubRepositoryCreationError {
+function createResponseError(
+  { status, headers }: Response,
+  answer: unknown,
+): GithubRepositoryCreationError {
   const isLimited =
     status === 403 && (headers.has('retry-after') || headers.get('x-ratelimit-remaining') === '0');
-  if (status >= 500 || status === 429 || isLimited) return away('Retry shortly.');
+  if (status >= 500 || status === 429 || isLimited) return createUnavailableError('Retry shortly.');
   if (status === 401 || status === 403) {
     return new GithubRepositoryCreationError(
       'GITHUB_AUTH_REQUIRED',
@@ -66,8 +69,8 @@ function refusalOf({ status, headers }: Response, answer: unknown): GithubReposi
   );
 }
 
-/** One question; with a body, the order to make something, which is never given twice. */
-async function ask(
+/** Sends a request to GitHub's API. A request with a body creates something, so it is never sent twice. */
+async function sendRequest(
   path: string,
   env: NodeJS.ProcessEnv,
   { body, signal }: { body?: object; signal?: AbortSignal },
@@ -84,21 +87,21 @@ async function ask(
     signal: signal && !body ? AbortSignal.any([signal, deadline]) : deadline,
     ...(body && { method: 'POST', body: JSON.stringify(body) }),
   }).catch(() => {
-    throw body ? unconfirmed() : away('Check your connection and retry.');
+    throw body ? unconfirmed() : createUnavailableError('Check your connection and retry.');
   });
   const answer: unknown = await response.json().catch(() => null);
   const isRead = isRecord(answer);
   if (body && (response.status >= 500 || (response.ok && !isRead))) throw unconfirmed();
-  if (!response.ok || !isRead) throw refusalOf(response, answer);
+  if (!response.ok || !isRead) throw createResponseError(response, answer);
   return answer;
 }
 
 export const readLogin = async (env: NodeJS.ProcessEnv, signal?: AbortSignal): Promise<unknown> =>
-  (await ask('user', env, { signal })).login;
+  (await sendRequest('user', env, { signal })).login;
 
 export const readRepository = (fullName: string, env: NodeJS.ProcessEnv, signal?: AbortSignal) =>
-  ask(`repos/${fullName}`, env, { signal });
+  sendRequest(`repos/${fullName}`, env, { signal });
 
-/** Makes a private repository of the account that the environment's token belongs to. */
+/** Creates a private repository for the account to which the environment's token belongs. */
 export const postRepository = (name: string, env: NodeJS.ProcessEnv) =>
-  ask('user/repos', env, { body: { name, private: true } });
+  sendRequest('user/repos', env, { body: { name, private: true } });

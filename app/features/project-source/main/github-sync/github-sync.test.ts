@@ -26,7 +26,7 @@ let cloud: TestService;
 let desktop: TestDesktop;
 let folder: string;
 let generation = 0;
-/** Of the GitHub App; without it `gh` has to serve. */
+/** Provides the token of the GitHub App. Without one, `gh` is used. */
 let commandCredential: GitHubCredentialSource['commandCredential'];
 
 beforeAll(async () => {
@@ -87,21 +87,21 @@ async function newProject() {
   return (await desktop.caller.json('POST', '/projects', facts)) as { id: string };
 }
 
-/** What the window says when the user presses "Sync GitHub". */
-const press = (project: { id: string }, projectPath = folder, wish: object = {}) =>
+/** Sends the request that the window sends when the user clicks “Sync GitHub”. */
+const clickSync = (project: { id: string }, projectPath = folder, wish: object = {}) =>
   createGithubSyncHandler(desktop.services)({ projectId: project.id, projectPath, ...wish });
 
-/** He wants all that he is asked about. */
+/** Clicks “Sync GitHub”, and agrees to send all files that the user is asked about. */
 async function sync(project: { id: string }, projectPath = folder, wish: object = {}) {
-  const answer = await press(project, projectPath, wish);
+  const answer = await clickSync(project, projectPath, wish);
   if (answer.success || !answer.ownFiles) return answer;
   const ownFiles = { names: answer.ownFiles, takesAlong: true };
-  return press(project, projectPath, { ...wish, ownFiles });
+  return clickSync(project, projectPath, { ...wish, ownFiles });
 }
 
 const isCreation = (request: string) => request === 'POST /graphql' && github.repositories.size > 0;
 
-it('brings a new project to GitHub with `gh` alone, and its later changes', async () => {
+it('creates the repository of a new project with `gh`, and later pushes its changes', async () => {
   const project = await newProject();
   const name = `ada/${basename(folder)}`;
   const first = await sync(project);
@@ -129,7 +129,7 @@ it('brings a new project to GitHub with `gh` alone, and its later changes', asyn
   expect(github.repositories.size).toBe(1);
 });
 
-it('gives a new repository the trunk of the project before the branch of a chat', async () => {
+it("pushes the main branch to a new repository before a chat's branch", async () => {
   const project = await newProject();
   await ensureStarterBaseline(folder);
   const worktree = join(desktop.home, 'worktree');
@@ -142,12 +142,12 @@ it('gives a new repository the trunk of the project before the branch of a chat'
   expect(refs).toBe('chat\nmain');
 });
 
-it("commits and sends the user's own files only when he has said so", async () => {
+it("commits and pushes the user's own files only if he agrees", async () => {
   const project = await newProject();
   expect(await sync(project)).toMatchObject({ success: true });
   const name = `ada/${basename(folder)}`;
   await writeFile(join(folder, 'todo.txt'), 'private');
-  expect(await press(project)).toMatchObject({ ownFiles: ['todo.txt'], isProjectFolder: true });
+  expect(await clickSync(project)).toMatchObject({ ownFiles: ['todo.txt'], isProjectFolder: true });
   await git('switch', '-qc', 'spike');
   await git('-c', 'user.name=Ada', '-c', 'user.email=a@b', 'commit', '-qm', 'Try', '--allow-empty');
   const worktree = join(`${folder}-vostrel-worktrees`, 'chat');
@@ -156,24 +156,24 @@ it("commits and sends the user's own files only when he has said so", async () =
   await desktop.registry.remember(worktree);
   await takeOverState(folder, worktree);
   await writeFile(join(worktree, 'c.txt'), 'three\n');
-  expect(await press(project, worktree)).toMatchObject({
+  expect(await clickSync(project, worktree)).toMatchObject({
     code: 'OWN_COMMITS',
     error: expect.stringContaining('work of yours, with a commit that GitHub lacks: “Try”.'),
   });
   const sendsOwnCommits = true;
   const asked = { ownFiles: ['todo.txt'], isProjectFolder: false };
-  expect(await press(project, worktree, { sendsOwnCommits })).toMatchObject(asked);
+  expect(await clickSync(project, worktree, { sendsOwnCommits })).toMatchObject(asked);
   expect(await github.read(name, 'for-each-ref', '--format=%(refname:short)')).toBe('main');
   const ownFiles = { names: ['todo.txt'], takesAlong: false };
   const wish = { sendsOwnCommits, ownFiles };
-  expect(await press(project, worktree, wish)).toMatchObject({ success: true });
-  // They are there now.
-  expect(await press(project, worktree)).toMatchObject({ success: true });
+  expect(await clickSync(project, worktree, wish)).toMatchObject({ success: true });
+  // GitHub has the user's commit now.
+  expect(await clickSync(project, worktree)).toMatchObject({ success: true });
   expect(await github.read(name, 'ls-tree', '--name-only', 'chat')).toBe('a.txt\nc.txt');
   expect(await git('status', '--porcelain')).toBe('?? todo.txt');
 });
 
-it('connects the repository that was made before it ended, and makes no second one', async () => {
+it('connects the repository that was created before the sync was interrupted, and creates no second one', async () => {
   const project = await newProject();
   github.afterRequest = (request) => {
     if (isCreation(request)) generation += 1;
@@ -188,7 +188,7 @@ it('connects the repository that was made before it ended, and makes no second o
   expect(github.repositories.size).toBe(1);
 });
 
-it('tells the user to look when the answer to the creation is lost, and finds it later', async () => {
+it('finds a new repository later if the response to its creation was lost', async () => {
   const project = await newProject();
   github.afterRequest = (request) =>
     isCreation(request) ? new Response('', { status: 502 }) : undefined;
@@ -202,7 +202,7 @@ it('tells the user to look when the answer to the creation is lost, and finds it
   expect(github.repositories.size).toBe(1);
 });
 
-it('finds out the repository of a project that was added before the sign-in', async () => {
+it('registers the repository of a project that was added before the user signed in', async () => {
   await github.createRepository('ada/Early');
   await writeFile(join(folder, 'a.txt'), 'one');
   await prepareStarterBaseline(folder);
@@ -233,7 +233,7 @@ it('finds out the repository of a project that was added before the sign-in', as
   expect(await read()).toMatchObject({ repository_full_name: 'ada/later' });
 });
 
-it('pushes nothing where the origin leads elsewhere', async () => {
+it('pushes nothing if the origin leads to another repository', async () => {
   const project = await newProject();
   await github.createRepository('ada/other');
   expect(await sync(project)).toMatchObject({ success: true });
@@ -244,7 +244,7 @@ it('pushes nothing where the origin leads elsewhere', async () => {
   expect(await github.read('ada/other', 'for-each-ref')).toBe('');
 });
 
-it("says when the project's own hooks refuse, and what stays behind in a submodule", async () => {
+it('reports hooks that refuse a commit or push, and changes that are left in a submodule', async () => {
   const project = await newProject();
   await ensureStarterBaseline(folder);
   await writeFile(join(folder, 'b.txt'), 'two\n');
@@ -278,7 +278,7 @@ it("says when the project's own hooks refuse, and what stays behind in a submodu
   expect(await sync(project)).toMatchObject({ createdCommit: true, leftBehind: ['part'] });
 });
 
-it('offers another name for the new repository where the account has one of the first', async () => {
+it('suggests another name if the account already has a repository with the first one', async () => {
   const project = await newProject();
   const name = basename(folder);
   await github.createRepository(`ada/${name}`);
@@ -292,7 +292,7 @@ it('offers another name for the new repository where the account has one of the 
   expect(await github.read(`ada/${name}`, 'for-each-ref')).toBe('');
 });
 
-it('merges newer commits from GitHub when asked, as far as git can', async () => {
+it('merges newer commits from GitHub if the user asks for it and there is no conflict', async () => {
   const project = await newProject();
   await git('config', 'merge.ff', 'only');
   const name = `ada/${basename(folder)}`;
@@ -322,7 +322,7 @@ it('merges newer commits from GitHub when asked, as far as git can', async () =>
     'a.txt\nours.txt\ntheirs.txt',
   );
 
-  // Git itself overwrites what is ignored.
+  // Without the check before the merge, git would overwrite an ignored file.
   await runGit(['pull', '-q'], elsewhere);
   await commitElsewhere('own.txt', 'theirs\n');
   const ignored = join(desktop.home, 'ignored');
@@ -348,7 +348,7 @@ it('merges newer commits from GitHub when asked, as far as git can', async () =>
   expect(await git('show', 'HEAD:a.txt')).toBe('ours');
 });
 
-it('works with the token of the GitHub App, which stays out of all settings', async () => {
+it('works with the token of the GitHub App, and writes it into no settings', async () => {
   await github.signIn(desktop.home, null);
   const token = 'ghu_ofTheApp';
   github.tokens.set(token, { user: github.users[0] as User, isApps: true });
@@ -378,7 +378,7 @@ it('works with the token of the GitHub App, which stays out of all settings', as
   await expect(git(...push)).rejects.toThrow();
 });
 
-it('makes the repository of a new project as the user was shown it', async () => {
+it('creates the repository of a new project with the name and the account that the user was shown', async () => {
   const project = await newProject();
   await ensureStarterBaseline(folder);
   await appendFile(join(desktop.home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = a@b\n');

@@ -16,7 +16,7 @@ import {
   UnmergedCommits,
 } from './sync-github-repository';
 
-/** A project as the cloud service knows it; its path is this computer's folder. */
+/** A project's record in the cloud service. Its path is the folder on this computer. */
 export interface SyncedProject {
   name: string;
   provider: 'vostrel' | 'github' | null;
@@ -41,7 +41,7 @@ interface GitHubSyncServices
 const isWorktreeOf = async (project: string, workspace: string): Promise<boolean> =>
   (await listWorktrees(project).catch(() => [])).some(({ path }) => isSameFolder(path, workspace));
 
-/** "shop-2" after "shop". */
+/** Returns the next name to try, such as “shop-2” after “shop”. */
 function nextName(name: string): string {
   const [, start = name, number = '1'] = /^(.+)-(\d{1,4})$/.exec(name) ?? [];
   return `${start}-${Number(number) + 1}`;
@@ -133,7 +133,10 @@ async function syncProject(
   return 'success' in result ? result : { success: true, ...result, at: Date.now() };
 }
 
-/** Answers "Sync GitHub"; for each workspace one at a time. It never throws. */
+/**
+ * Creates the function that handles “Sync GitHub”. It refuses a second sync of the same folder while one is running. It
+ * never throws, but returns an error response.
+ */
 export function createGithubSyncHandler(services: GitHubSyncServices) {
   const githubSyncs = new Set<string>();
 
@@ -167,7 +170,7 @@ export function createGithubSyncHandler(services: GitHubSyncServices) {
     }
     githubSyncs.add(workspace);
     try {
-      const wanted = {
+      const checkedRequest = {
         projectId,
         projectPath,
         mergeNewer: mergeNewer === true,
@@ -177,7 +180,7 @@ export function createGithubSyncHandler(services: GitHubSyncServices) {
         sendsOwnCommits: sendsOwnCommits === true,
         repositoryName: hasText(repositoryName) ? repositoryName : undefined,
       };
-      return await syncProject(wanted, { ...services, github });
+      return await syncProject(checkedRequest, { ...services, github });
     } catch (error) {
       console.error('GitHub sync failed:', repositorySyncIpcError(error).error);
       return repositorySyncIpcError(error);

@@ -9,15 +9,15 @@ import { findMissingIdentity, type GitCommitOptions } from '../publishing/commit
 import type { GithubPublishState } from '../publishing/github-publish-state';
 
 interface MergeOptions extends Pick<GitRunOptions, 'gitPath'> {
-  /** In which git reaches the branch on GitHub. */
+  /** The environment in which git can access the branch on GitHub. */
   network: NodeJS.ProcessEnv;
-  /** In whose name the merge is committed. */
+  /** The author of a merge commit. */
   committer: Pick<GitCommitOptions, 'env' | 'resolveIdentity'>;
 }
 
 /**
- * Merges what the branch has on GitHub beyond the checkout. Answers false, with everything as it was,
- * where git can't do that by itself.
+ * Merges the commits that the branch has on GitHub, but not here. Returns false and changes nothing if git can't merge
+ * them without help.
  */
 export async function mergeNewerCommits(
   root: string,
@@ -27,30 +27,30 @@ export async function mergeNewerCommits(
   const { env = process.env } = committer;
   const run = { gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
   const git = (...args: string[]) => runGit(args, root, { ...run, env });
-  // Whoever has to merge by hand finds it there.
-  const known = `refs/remotes/${remoteName}/${branch}`;
-  const wanted = `+refs/heads/${branch}:${known}`;
-  const quietly = ['--quiet', '--no-tags', '--no-recurse-submodules'];
-  await runGit(['fetch', ...quietly, '--', remoteUrl, wanted], root, { ...run, env: network });
-  // Who merges by hand would lose it, too.
-  await assertNoUncommittedWorkLost(root, known);
+  // The user needs this reference if he has to merge the commits himself.
+  const trackingRef = `refs/remotes/${remoteName}/${branch}`;
+  const refspec = `+refs/heads/${branch}:${trackingRef}`;
+  const flags = ['--quiet', '--no-tags', '--no-recurse-submodules'];
+  await runGit(['fetch', ...flags, '--', remoteUrl, refspec], root, { ...run, env: network });
+  // Merging by hand would overwrite these files as well.
+  await assertNoUncommittedWorkLost(root, trackingRef);
 
   const identity = (await findMissingIdentity(root, { ...committer, gitPath })) ?? [];
-  const flags = [
+  const mergeFlags = [
     '--quiet',
     '--ff',
     '--no-overwrite-ignore',
     '-m',
     'Merge newer commits from GitHub',
   ];
-  const merge = () => git(...identity, 'merge', ...flags, known);
+  const merge = () => git(...identity, 'merge', ...mergeFlags, trackingRef);
   try {
-    // Git merges nothing while anything is staged.
+    // Staged files with secrets are left out, because git refuses to merge while anything is staged.
     await withoutSecrets(root, merge, { gitPath });
     return true;
   } catch (error) {
     console.error('Newer commits from GitHub could not be merged:', error);
-    // There is nothing to end where git refused to begin.
+    // This fails if git has refused to begin the merge.
     await git('merge', '--abort').catch(() => {});
     return false;
   }

@@ -23,9 +23,9 @@ interface ProvisioningRequest {
   projectPath: string;
   allowPush: boolean;
   repositoryName: string;
-  /** The login that the user was shown. */
+  /** The account that the user was shown. */
   expectedAccount: string;
-  /** False once the project, the account or its choice has changed. */
+  /** Returns false after the project or the account has changed. */
   isCurrent: () => boolean;
 }
 
@@ -39,7 +39,7 @@ const OTHER_ACCOUNT =
 const NOT_CREATED = 'Could not create the GitHub repository.';
 const NOT_PUSHED = 'The repository was created, but pushing failed. Your next publish will retry.';
 
-/** In which words of `gh` a refusal can be told; the first that fits counts. */
+/** Errors of `gh` with their messages for the user. The first match counts. */
 const REFUSALS: [pattern: RegExp, sentence: string][] = [
   [
     /required scopes|missing required scope/i,
@@ -53,21 +53,21 @@ const REFUSALS: [pattern: RegExp, sentence: string][] = [
 
 function describeCreationFailure(error: unknown): string {
   if (!(error instanceof GithubRepositoryCreationError)) return NOT_CREATED;
-  const words = error.cause === undefined ? '' : messageOf(error.cause);
-  const [, sentence] = REFUSALS.find(([pattern]) => pattern.test(words)) ?? [];
+  const output = error.cause === undefined ? '' : messageOf(error.cause);
+  const [, sentence] = REFUSALS.find(([pattern]) => pattern.test(output)) ?? [];
   return sentence ?? error.message;
 }
 
-/** Sends the branch that is checked out; answers what kept it from that. */
-async function pushFirst(
+/** Pushes the branch that is checked out. Returns the error message if that fails, otherwise null. */
+async function pushInitialBranch(
   folder: string,
   { fullName, id }: GitHubRepositoryTarget,
   isCurrent: () => boolean,
   { commands }: Pick<GitHubAccess, 'commands'>,
 ): Promise<string | null> {
   const git = (...args: string[]) => runGit(args, folder);
-  const ask = git('remote', 'get-url', '--push', '--all', 'origin').catch(returnOnGitError(''));
-  const urls = await ask.catch(() => null);
+  const reading = git('remote', 'get-url', '--push', '--all', 'origin').catch(returnOnGitError(''));
+  const urls = await reading.catch(() => null);
   if (urls === null) return NOT_PUSHED;
   const isThere = (url: string) =>
     isSameRepositoryName(parseGitHubRepositoryFullName(url) ?? '', fullName);
@@ -132,11 +132,11 @@ async function provision(
   if (!created) return refuse(NOT_CREATED);
   const done = { provisioned: true, route, repositoryFullName: created.fullName };
   if (!allowPush || !probe.pushEligible) return { ...done, pushed: false };
-  const error = await pushFirst(folder, created, isCurrent, options.github);
+  const error = await pushInitialBranch(folder, created, isCurrent, options.github);
   return error ? { ...done, pushed: false, error } : { ...done, pushed: true };
 }
 
-/** Gives a project its own private repository on GitHub. It never throws. */
+/** Creates a private repository on GitHub for a project. Never throws, but returns an error message. */
 export async function provisionGitHubRepository(
   request: ProvisioningRequest,
   options: ProvisioningOptions,

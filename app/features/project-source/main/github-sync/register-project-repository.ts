@@ -12,7 +12,7 @@ type Services = Pick<
   'apiBaseUrl' | 'deviceSession' | 'getAccessToken' | 'getBackend'
 > & { github: Pick<GitHubAccess, 'repositoryToken'> };
 
-/** Tells the cloud service from this computer which repository the project has got. */
+/** Registers a project's repository in the cloud service, together with its folder on this computer. */
 export async function registerProjectRepository(
   repository: GitHubRepositoryTarget,
   project: { id: string; name: string; path: string },
@@ -38,8 +38,8 @@ export async function registerProjectRepository(
 }
 
 /**
- * For a project whose repository nobody could name when it was added, such as before a sign-in, or that has
- * another name on GitHub since.
+ * Registers the repository of a project again. This is necessary if the repository couldn't be identified when the
+ * project was added, for example before the user signed in, or if it was renamed on GitHub since.
  */
 export async function registerProjectAnew(
   projectId: string,
@@ -52,10 +52,14 @@ export async function registerProjectAnew(
   if (!fullName) return;
   if (known) {
     const token = (await services.github.repositoryToken(known)) ?? (await readGhToken(path));
-    const now = token && (await lookupGithubRepositoryIdentity(known, token));
-    // Where the remote leads to another repository, the project's own stays.
-    if (!now || !isSameRepositoryName(now.repository_full_name, fullName)) return;
+    const currentIdentity = token && (await lookupGithubRepositoryIdentity(known, token));
+    // If the remote leads to a different repository, the project keeps its own.
+    if (!currentIdentity || !isSameRepositoryName(currentIdentity.repository_full_name, fullName))
+      return;
   }
-  const of = { id: projectId, name, path };
-  await registerProjectRepository({ fullName }, of, { ...services, assertCurrent: () => {} });
+  const registered = { id: projectId, name, path };
+  await registerProjectRepository({ fullName }, registered, {
+    ...services,
+    assertCurrent: () => {},
+  });
 }

@@ -26,7 +26,7 @@ const notLinked = () =>
     true,
   );
 
-/** Tells the cloud service which repository the project has got. */
+/** Registers a project's repository in the cloud service. Fails if the checkout's origin leads to a different one. */
 export async function registerGithubSyncRepository(
   { fullName, id }: GitHubRepositoryTarget,
   options: RepositoryRegistration,

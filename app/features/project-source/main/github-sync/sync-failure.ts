@@ -6,7 +6,7 @@ import {
   IS_UNREACHABLE,
 } from '../publishing/push-failure';
 
-/** Their sentences were written for the user. */
+/** The codes of errors whose messages were written for the user. */
 const SAFE_REPOSITORY_SYNC_CODES = [
   'BRANCH_REWRITTEN',
   'COMMIT_REFUSED',
@@ -32,7 +32,7 @@ const SAFE_REPOSITORY_SYNC_CODES = [
   'TAKEN_BACK',
 ];
 
-/** Git's own words, told in the user's; the first that fits counts. */
+/** Git's errors with their codes and messages for the user. The first match counts. */
 const KNOWN: [pattern: RegExp, answer: Omit<IpcFailure, 'success'>][] = [
   [
     /connect (?:the )?Vostrel GitHub App|GitHub authorization|authentication failed|permission denied|permission to .*denied to|write access|repository not found|could not read username|terminal prompts disabled|requested URL returned error:\s*403|HTTP (?:\w+ )?403|403 Forbidden/i,
@@ -74,7 +74,7 @@ const OTHER = {
   retryable: true,
 };
 
-/** What the window is told of a sync that failed. */
+/** Returns the error response to the window for a failed sync. */
 export function repositorySyncIpcError(error: unknown): IpcFailure {
   const failure = toIpcFailure(error, 'Could not back up this project to GitHub.');
   if (SAFE_REPOSITORY_SYNC_CODES.includes(failure.code ?? '')) return failure;

@@ -49,15 +49,15 @@ interface GitHubSyncOptions {
   gitPath?: string;
   knownRepository: string | null;
   repositoryName: string;
-  /** Fails once nobody may want it any more. */
+  /** Throws if the sync is no longer wanted, for example because the project or the account has changed. */
   assertCurrent: () => void;
-  /** What a commit is to be called; fails where nobody can say. */
+  /** Drafts a commit message. Fails if no model is available. */
   draftMessage: (root: string, branch: string) => Promise<string>;
-  /** Newer commits of the branch on GitHub are merged into it first. */
+  /** Merges newer commits from GitHub into the branch before the push. */
   mergeNewer?: boolean;
   ownFiles?: OwnFilesAnswer;
   sendsOwnCommits?: boolean;
-  /** Tells the cloud service of a repository that the project has not known. */
+  /** Registers a repository that the project didn't have before in the cloud service. */
   registerRepository?: (repository: GitHubRepositoryTarget) => Promise<void>;
 }
 
@@ -66,9 +66,9 @@ interface SyncedRepository {
   branch: string;
   commit: string;
   createdCommit: boolean;
-  /** Submodules with changes that only they themselves can commit. */
+  /** Submodules with uncommitted changes, which can only be committed inside them. */
   leftBehind: string[];
-  /** What else the user has to know. */
+  /** Other information for the user. */
   notice?: string;
 }
 
@@ -84,7 +84,7 @@ export class GitHubSyncError extends Error {
   }
 }
 
-/** Git could not merge them by itself. */
+/** The error for newer commits on GitHub that git can't merge without help. */
 export class UnmergedCommits extends GitHubSyncError {
   constructor(readonly branch: string) {
     super(
@@ -94,7 +94,7 @@ export class UnmergedCommits extends GitHubSyncError {
   }
 }
 
-/** Nothing is committed before the user has said so of these files, and of what goes with them. */
+/** The question to the user before his own files and commits are committed and pushed. */
 export class UnaskedFiles extends GitHubSyncError {
   constructor(readonly question: OwnFilesQuestion & FolderQuestion) {
     super('OWN_FILES', askAboutOwnFiles(question).error);
@@ -103,14 +103,14 @@ export class UnaskedFiles extends GitHubSyncError {
 
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
 
-/** In whose name work is committed: the user's for git, or else the account's on GitHub. */
+/** Returns the author for commits: the one from git's settings, or else that of the GitHub account. */
 export async function committerOf(root: string, { commands }: Pick<GitHubSyncOptions, 'commands'>) {
-  const ask = (purpose: 'identity' | 'setup') =>
+  const getEnvironment = (purpose: 'identity' | 'setup') =>
     commands.githubCommandEnvironment([], { folder: root, purpose });
   return {
-    env: await ask('identity'),
+    env: await getEnvironment('identity'),
     resolveIdentity: async () => {
-      const env = await ask('setup');
+      const env = await getEnvironment('setup');
       return githubCommitIdentity(root, env, AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS));
     },
   };
@@ -119,8 +119,8 @@ export async function committerOf(root: string, { commands }: Pick<GitHubSyncOpt
 const isSent = async () => true;
 
 /**
- * Makes sure that the user knows what of his own is about to be sent: in the project's folder all of it is.
- * Answers what he has to know of the files that he has left out.
+ * Makes sure that the user has agreed to send his own work. In the project folder, this applies to all changes. Returns
+ * a note about the files that he has left out.
  */
 async function settleOwnWork(
   root: string,
@@ -139,15 +139,15 @@ async function settleOwnWork(
     if (question) throw new UnaskedFiles({ ...question, isProjectFolder: false });
     return note;
   }
-  // Worktrees of the user's own don't go along, and another repository keeps all from going.
-  const inner = await findInnerRepository(root, { gitPath });
-  if (inner) throw new GitHubSyncError('COMMIT_REFUSED', inner);
+  // This excludes the user's own worktrees. A nested repository prevents the whole commit.
+  const nestedRepositoryError = await findInnerRepository(root, { gitPath });
+  if (nestedRepositoryError) throw new GitHubSyncError('COMMIT_REFUSED', nestedRepositoryError);
   const read = { gitPath, withoutSubmoduleFiles: true };
   const { changedFiles } = await readStateForCommit(root, read);
-  const named = new Set(answer?.names);
+  const knownNames = new Set(answer?.names);
   const { branch, commits, wasTold } = await findUnaskedCommits(root, isSent);
   const isAsked = (sendsOwnCommits && wasTold) || commits.length === 0;
-  if (!isAsked || !changedFiles.every((name) => named.has(name))) {
+  if (!isAsked || !changedFiles.every((name) => knownNames.has(name))) {
     const subjects = commits.map(({ subject }) => subject);
     throw new UnaskedFiles({
       ownFiles: changedFiles,
@@ -159,7 +159,7 @@ async function settleOwnWork(
   return '';
 }
 
-/** Commits all that has changed. Answers whether there was anything. */
+/** Commits all changes, and returns whether there were any. */
 async function commitChanges(
   root: string,
   state: GitPublishState,
@@ -173,7 +173,7 @@ async function commitChanges(
   const committer = await committerOf(root, syncOptions);
   const options = { ...committer, gitPath, allowEmpty: !hasChanges };
   const commit = (message: string) => createGitCommit(root, message, options);
-  // Without a model the work has to come to GitHub, too.
+  // If no model is available, the work must still get to GitHub.
   const draft = () =>
     syncOptions
       .draftMessage(root, state.branch)
@@ -186,9 +186,9 @@ async function commitChanges(
     return createIpcFailure(messageOf(error));
   });
   if (result.success) return true;
-  // Somebody else may have committed meanwhile.
-  const now = await readState();
-  if (now.hasHead && !now.hasChanges) return false;
+  // Someone else may have committed the changes in the meantime.
+  const currentState = await readState();
+  if (currentState.hasHead && !currentState.hasChanges) return false;
   throw new GitHubSyncError('COMMIT_REFUSED', result.error);
 }
 
@@ -211,8 +211,8 @@ const REFUSALS: CommitRefusals = {
 };
 
 /**
- * GitHub makes the first branch that comes the default one, and a chat's branch must not be that:
- * the project's own goes first.
+ * Pushes the project's main branch to an empty repository before a chat's branch. GitHub makes the first branch that it
+ * gets the default one.
  */
 async function pushTrunkFirst(
   root: string,
@@ -239,7 +239,7 @@ async function pushTrunkFirst(
   }
 }
 
-/** The environment in which git may write to a repository on GitHub. */
+/** Returns the environment in which git may push to a repository on GitHub. */
 export async function networkOf(
   root: string,
   url: string,
@@ -249,7 +249,7 @@ export async function networkOf(
   return withGhSignIn(await commands.githubCommandEnvironment([url], request));
 }
 
-/** Sends exactly this commit to its branch on GitHub. */
+/** Pushes exactly this commit to its branch on GitHub. */
 export async function pushToGitHub(
   root: string,
   state: GithubPublishState & Pick<GitPushTarget, 'replaces'>,
@@ -261,7 +261,7 @@ export async function pushToGitHub(
     isSeenLater,
   }: Pick<GitHubSyncOptions, 'commands' | 'gitPath'> & {
     repositoryId?: string;
-    /** The project's own branch was just seen there. */
+    /** Whether the repository is already known to have the project's main branch. */
     hasTrunk?: boolean;
     isSeenLater?: boolean;
   },
@@ -282,7 +282,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   const state = await readyWorkspaceForCommit(root, REFUSALS, gitPath);
   const leftOut = await settleOwnWork(root, state, options);
   const createdCommit = await commitChanges(root, state, options);
-  // Where it can't be sent now, the next press asks no more.
+  // Records that the user has agreed to send this commit, so that he isn't asked again if the push fails.
   if (createdCommit) agreeToSend(await runGit(['rev-parse', 'HEAD'], root, { gitPath }));
   assertCurrent();
   const repository = await ensureGithubRepository(root, {
@@ -293,9 +293,9 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
     repositoryName: options.repositoryName,
     signal: AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS),
   });
-  const { repository: found } = await readGitHubOrigin(root, { gitPath });
+  const { repository: origin } = await readGitHubOrigin(root, { gitPath });
   const expected = knownRepository ?? repository?.fullName;
-  if (!found || (expected && !isSameRepositoryName(expected, found))) {
+  if (!origin || (expected && !isSameRepositoryName(expected, origin))) {
     throw new GitHubSyncError(
       'GITHUB_SOURCE_CHANGED',
       'The workspace remote does not match this project’s GitHub repository.',
@@ -328,8 +328,8 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
-  const ofCommit = [takeExcludedFilesMessage(root), tellOfHookChanges(root)];
-  const notices = [leftOut, ...ofCommit, await tellWhatOthersLack(root)];
+  const commitNotices = [takeExcludedFilesMessage(root), tellOfHookChanges(root)];
+  const notices = [leftOut, ...commitNotices, await tellWhatOthersLack(root)];
   const notice = notices.filter(Boolean).join(' ');
   return {
     repositoryFullName,
@@ -341,7 +341,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   };
 }
 
-/** Commits what has changed and brings the branch to GitHub, into a new repository if need be. */
+/** Commits all changes of a workspace and pushes its branch to GitHub. Creates the repository if there is none. */
 export async function syncGithubRepository(
   workspace: string,
   options: GitHubSyncOptions,

@@ -34,7 +34,7 @@ let conversationId: string;
 let host: ActorRepositoryHost;
 let root: string;
 let commandId: string;
-/** Who asks, as the tool is told. */
+/** The runtime and the command for which an agent calls the tool. */
 let identity: Record<string, unknown>;
 let accessToken: string;
 
@@ -84,7 +84,7 @@ afterAll(async () => {
   await service.close();
 });
 
-/** An agent is at work on a prompt. */
+/** Sends a prompt, so that an agent is working on it. */
 beforeEach(async () => {
   accessToken = owner.token;
   root = project.work;
@@ -146,7 +146,7 @@ async function pushBranch(name: string, file: string, text: string): Promise<str
 
 const create = (head: string) => `create --head ${head} --base main --title Shop --body-file -`;
 
-it('does all that an agent can write on its command line', async () => {
+it('runs all commands for pull requests that an agent can use', async () => {
   const head = await pushBranch('shop', 'b.txt', 'new');
   const { pr_number: number, disposition } = await run(create('shop'), 'Opens the shop.');
   expect(disposition).toBe('created');
@@ -183,14 +183,14 @@ it('does all that an agent can write on its command line', async () => {
   });
 });
 
-it('runs a call once, however often it is delivered', async () => {
+it('runs a call once, even if it is delivered several times', async () => {
   await pushBranch('twice', 'c.txt', 'twice');
   const deliver = (line: string) => call(lineOf(line, ''), 'twice');
   const [one, two] = await Promise.all([deliver(create('twice')), deliver(create('twice'))]);
   expect(one.stdout).toContain('"created"');
   expect(two).toEqual(one);
   await expect(deliver('list')).rejects.toThrow('The tool call arguments changed.');
-  // Results of an ended command would fill the memory.
+  // Results are deleted when the command ends, because they would fill the memory.
   expect(await call({ git_release: true })).toMatchObject({ stdout: '{}', exit_code: 0 });
   expect((await deliver(create('twice'))).stdout).toContain('"reused"');
   const late = call(lineOf('list'), 'late');
@@ -199,7 +199,7 @@ it('runs a call once, however often it is delivered', async () => {
   expect(await call(lineOf('list --state all'), 'late')).toMatchObject({ exit_code: 0 });
 });
 
-it("lets the agent's own git in, until its command has ended", async () => {
+it("gives the agent's own git access until its command ends", async () => {
   const { environment } = JSON.parse((await call({ git_environment: true })).stdout);
   const push = () =>
     runProgram('git', ['push', '--quiet', 'origin', 'main:by-git'], {
@@ -229,12 +229,12 @@ it.each<[string, () => unknown, string]>([
     },
     'Repository authority is no longer available.',
   ],
-])('gives nothing to %s', async (_name, change, stderr) => {
+])('gives no access to %s', async (_name, change, stderr) => {
   await change();
   expect(await call(lineOf('list'))).toMatchObject({ stderr, invocation_status: 'not_started' });
 });
 
-it('refuses a checkout that also pushes elsewhere, or whose git data is not its own', async () => {
+it("refuses a checkout that also pushes to another host, or that uses another checkout's git folder", async () => {
   const refusal = async () => (await call(lineOf('list'))).stderr;
   await project.git('remote', 'set-url', '--add', '--push', 'origin', 'https://example.com/a.git');
   expect(await refusal()).toContain('Git destination differs');

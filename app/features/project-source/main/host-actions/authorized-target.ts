@@ -7,8 +7,8 @@ import type { GitPushTarget } from '../publishing/push';
 import { type HostPayload, textOf, trimmedText } from './host-operation';
 
 /**
- * The one address and branch that git may reach for the cloud service, as far as the checkout's own
- * settings agree; null for a push of the user's own, which goes where he has set it up to go.
+ * Returns the only address and branch to which git may push for the cloud service. Fails if the checkout's own settings
+ * don't agree. Returns null for a push by the user, which goes where his settings say.
  */
 export async function authorizedGitTarget(
   root: string,
@@ -54,7 +54,7 @@ export async function authorizedGitTarget(
   return { url, remote: 'origin', branch, sha, localBranch: branch };
 }
 
-/** The one place from which the branch that is checked out gets what it lacks. */
+/** Returns the only address and branch from which the checked-out branch may be updated. */
 export async function authorizedGitSource(
   root: string,
   payload: HostPayload,

@@ -15,32 +15,32 @@ import { findCheckout } from '../workspace/worktrees/checkout';
 import { authorizedGitSource } from './authorized-target';
 import { invalidArgument, staleState, textOf } from './host-operation';
 
-/** What a guest's operation brings to a folder of the host. */
+/** The changes that a collaborator's pull or merge would bring into a folder on this computer. */
 export interface Brought {
-  /** The commit that the host is shown: no other may come. */
+  /** The commit that the host is shown. No other one may be merged instead. */
   commit: string;
   folder: string;
-  /** The files there, as git knows them, before and after it. */
+  /** The commits or trees with the files before and after the operation. */
   before: string;
   after: string;
 }
 
-const inScopeOf = <Result>(request: HostActionRequest, find: () => Promise<Result>) =>
+const runForRequest = <Result>(request: HostActionRequest, find: () => Promise<Result>) =>
   withRepositoryApplicationRequest(
     request,
     request.payload?.repositoryClientEnabled === true,
     find,
   );
 
-/** What a pull would bring now. The checkout stays as it is. */
+/** Returns what a pull would bring now, without changing the checkout. */
 export const findPulled = (request: HostActionRequest, root: string): Promise<Brought> =>
-  inScopeOf(request, async () => {
+  runForRequest(request, async () => {
     const { branch, remote: name, url } = await authorizedGitSource(root, request.payload ?? {});
     const commit = await fetchPinnedGitBranch(root, { name, url }, branch, { returnCommit: true });
     return { commit, folder: root, before: 'HEAD', after: commit };
   });
 
-/** The pull request that an operation merges; null for none. */
+/** Returns the pull request that an operation merges, or null if it merges none. */
 export function mergedBy({ operationName, payload = {} }: HostActionRequest): unknown {
   if (operationName === 'github.pr.merge') return payload.number;
   const isMerge = operationName === 'git.action' && payload.operation === 'merge-pr';
@@ -48,15 +48,15 @@ export function mergedBy({ operationName, payload = {} }: HostActionRequest): un
 }
 
 /**
- * What a merge would bring to the project's own folder, which follows it: also what others have merged since the
- * folder was last there.
+ * Returns what a merge would bring into the project folder, which is updated afterwards. This includes what others have
+ * merged since the folder was last updated.
  */
 export const findMerged = (
   request: HostActionRequest,
   root: string,
   pullRequests: Pick<PullRequests, 'readDetails'>,
 ): Promise<Brought> =>
-  inScopeOf(request, async () => {
+  runForRequest(request, async () => {
     const number = validPrNumber(mergedBy(request));
     if (!number) throw invalidArgument('PR number is required to merge.');
     const read = await pullRequests.readDetails(root, number);
@@ -65,8 +65,8 @@ export const findMerged = (
     const remote = await findMergeRemote(root);
     const commit = headSha && (await headOfMerged(root, remote, { number, headSha }));
     if (!commit || !baseBranch) throw new Error('The PR head could not be verified.');
-    const seen = textOf(request.payload ?? {}, 'prHeadSha');
-    if (commit !== headSha || (seen && seen !== commit)) throw staleState(NEW_COMMITS);
+    const expected = textOf(request.payload ?? {}, 'prHeadSha');
+    if (commit !== headSha || (expected && expected !== commit)) throw staleState(NEW_COMMITS);
 
     const { repoRoot: folder } = await findCheckout(root, root);
     const base = await freshlyFetchedTrunkCommit(folder, remote, baseBranch);

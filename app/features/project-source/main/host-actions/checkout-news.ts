@@ -2,26 +2,27 @@ import { createThrottle } from '../../../../../base/common/throttle';
 import { watchGitFiles } from '../workspace/actions/watch-targets';
 import type { ConversationGitCalls } from '../workspace/git-context';
 
-/** Git changes several of its files for what is one step to the user. */
+/** Combines the changes to several of git's files, because they belong to one step of the user. */
 const STEP_MS = 1000;
 
 /**
- * Whoever sees a chat's checkout from another computer looks anew with each change of the chat's record. That
- * is touched once after a look, as soon as git has changed something: who is still there looks again.
+ * Returns a function that tells collaborators when git next changes a checkout. Their windows read the checkout again
+ * whenever the chat's record changes, so this updates the record once, without changing its content. Reading the
+ * checkout then calls the function again.
  */
 export function createCheckoutNews({ updateConversationGitMetadata }: ConversationGitCalls) {
-  const followed = new Set<string>();
+  const watched = new Set<string>();
   return async (conversationId: string, root: string): Promise<void> => {
-    const look = `${conversationId} ${root}`;
-    if (followed.has(look)) return;
-    followed.add(look);
-    const news = createThrottle(STEP_MS, () => {
-      followed.delete(look);
+    const key = `${conversationId} ${root}`;
+    if (watched.has(key)) return;
+    watched.add(key);
+    const notification = createThrottle(STEP_MS, () => {
+      watched.delete(key);
       void watching.then((unwatch) => unwatch());
-      // Without a connection nobody sees the checkout from elsewhere.
+      // Without a connection, nobody sees the checkout from another computer.
       updateConversationGitMetadata(conversationId, { metadata: {} }).catch(() => {});
     });
-    const watching = watchGitFiles(root, news.ask);
+    const watching = watchGitFiles(root, notification.ask);
     await watching;
   };
 }

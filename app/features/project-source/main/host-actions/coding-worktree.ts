@@ -46,11 +46,11 @@ import { LeftWorktrees } from './left-worktrees';
 
 export interface WorktreeOperationServices extends MoveServices {
   gitContextService: Pick<GitContextService, 'pullRequests'>;
-  /** Whether agents may work there, also where a new folder has taken the place of a known one. */
+  /** Returns whether agents may work in a folder, even if it has replaced a known one. */
   authorizeProjectRoot: (path: string) => Promise<boolean>;
 }
 
-/** A folder of the project's own repository, of which every checkout has to be one. */
+/** Returns a folder of the project's repository, to which all checkouts of the conversation must belong. */
 async function repositoryFolder(
   root: string,
   conversation: ConversationRecord,
@@ -84,8 +84,8 @@ const bindingTo = (
 });
 
 /**
- * Lets a conversation work in a checkout of its project from now on: on this computer, and for the
- * cloud service. Neither has it when one of them can't.
+ * Lets a conversation work in a checkout of its project from now on. This is stored both on this computer and in the
+ * cloud service, or in neither if one of them fails.
  */
 async function selectCheckout(
   conversation: ConversationRecord,
@@ -115,7 +115,7 @@ async function selectCheckout(
   } catch (error) {
     const current = await fetchConversationForWorktreeReconciliation(conversations, id).catch(
       () => {
-        // Next time it is read from what is stored then.
+        // The next operation reads the folder from the cloud service again.
         folders.forget(id);
         throw new Error(
           'Checkout selection could not be confirmed after a metadata error. Select the checkout again before continuing.',
@@ -130,7 +130,7 @@ async function selectCheckout(
   }
 }
 
-/** A folder without git is the same for all conversations; nothing is stored of it. */
+/** Returns the checkout for a folder without git, which all conversations share. It isn't stored. */
 const plainFolder = (root: string) => ({
   git: {
     mode: 'local',
@@ -141,7 +141,7 @@ const plainFolder = (root: string) => ({
   },
 });
 
-/** Binds the conversation to its new worktree. */
+/** Returns the functions that bind a conversation to its new worktree. */
 const bindingOf = (
   conversation: ConversationRecord,
   services: WorktreeOperationServices,
@@ -157,7 +157,10 @@ const bindingOf = (
     fetchConversationForWorktreeReconciliation(services.conversations, conversation.id ?? ''),
 });
 
-/** The conversation's folder is gone. Its branch gets another one, or the work begins at the base. */
+/**
+ * Creates a new worktree for a conversation whose folder is gone. It begins with the conversation's branch, or with the
+ * base branch if that is gone, too.
+ */
 async function restoreWorktree(
   folder: string,
   conversation: ConversationRecord,
@@ -177,16 +180,24 @@ async function restoreWorktree(
   return bindWorktree(creation, bindingOf(conversation, services));
 }
 
-/** Several chats may be about to change something at once, and most are in the project's own folder. */
+/**
+ * Requests for the same checkout share one result, because several chats may begin to change something at once, and
+ * most of them start in the project folder.
+ */
 const checkouts = new SharedRequests<Checkout>();
 
-/** A worktree would begin with a first commit of all that the host has not committed. */
+/**
+ * Fails if the repository has no commit yet. A worktree would need a first commit, with all files that the host hasn't
+ * committed.
+ */
 async function requireCommit(folder: string): Promise<void> {
   if ((await readHead(folder)).commit) return;
   throw new Error('This project has no commit yet, so its agents work for the host alone.');
 }
 
-/** Says where a conversation is to write, and makes the place when it may not do so where it is. */
+/**
+ * Returns the checkout in which a conversation may change files. Creates a worktree if it must not do so where it is.
+ */
 async function ensureCodingWorktree(
   root: string,
   conversation: ConversationRecord,
@@ -200,7 +211,7 @@ async function ensureCodingWorktree(
   if (saved?.mode === 'worktree' && findCheckoutProblem(saved.resolved_project_path, true)) {
     const restored = await restoreWorktree(folder, conversation, saved, services);
     const { resolvedProjectPath } = restored.context;
-    // Its work may have been merged meanwhile.
+    // Its work may have been merged in the meantime.
     return ensureCodingWorktree(
       resolvedProjectPath,
       restored.conversation,
@@ -227,7 +238,7 @@ async function ensureCodingWorktree(
       'Desktop checkout differs from the saved conversation checkout. Select the checkout again before coding.',
     );
   }
-  // A guest begins in no folder but the chat's own, with nothing that the host has not committed.
+  // A collaborator's chat always begins in a worktree of its own, without the host's uncommitted changes.
   const isFirstOfGuest = isForGuest && !saved;
   if (isFirstOfGuest) await requireCommit(checkout.path);
   const staysHere = !isFirstOfGuest && (await isCodingPlace(checkout));
@@ -263,7 +274,7 @@ async function ensureCodingWorktree(
 
 type ProvisionedPlace = ConversationGitMetadata & { headSha?: string | null };
 
-/** A member's chat gets nothing but what is committed. */
+/** Creates a worktree for a collaborator's chat, with committed files only. */
 async function provisionWorktree(root: string, services: MoveServices): Promise<ProvisionedPlace> {
   await requireCommit(root);
   const creation = await provisionOwnerHostedWorktree(root, services);
@@ -276,7 +287,7 @@ async function provisionWorktree(root: string, services: MoveServices): Promise<
   return { ...contextToMetadata(context), headSha: context.headSha };
 }
 
-/** Settles in which checkout of its project a conversation works. */
+/** Creates the operations that determine in which checkout of its project a conversation works. */
 export function createWorktreeOperations(
   services: WorktreeOperationServices,
 ): Record<string, HostOperation> {
@@ -308,7 +319,7 @@ export function createWorktreeOperations(
     'project.provision_worktree': async ({ root, payload, guest, request }) => {
       const project_id = requiredText(payload, 'projectId');
       const checkout_id = requiredText(payload, 'checkoutId');
-      // The answer to an earlier request may have been lost.
+      // The response to an earlier request may have been lost.
       const known =
         guest && (await readConversation(request.conversationId, services)).metadata?.git;
       const place: ProvisionedPlace = known ?? (await provisionWorktree(root, services));

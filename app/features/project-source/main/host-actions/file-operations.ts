@@ -26,7 +26,10 @@ function integerOf(payload: HostPayload, key: string): number | null {
   return number;
 }
 
-/** Also by its real path: a link may have a harmless name. */
+/**
+ * Returns whether a file is hidden from the collaborator. This also checks its real path, because a link may have a
+ * harmless name.
+ */
 async function isHidden(
   hides: HidingRule,
   path: string,
@@ -38,7 +41,7 @@ async function isHidden(
   return isHiddenBy(hides, folder, relative(folder, file.path));
 }
 
-/** Only what lies in the conversation's own checkout, whatever else is trusted. */
+/** Opens a file in the conversation's own checkout. Files in other folders are refused, even if these are trusted. */
 const withFile = <Result>(
   { root, guest }: HostOperationCall,
   path: string,
@@ -49,7 +52,7 @@ const withFile = <Result>(
     return operation(file);
   }).catch((error) => {
     if (codeOf(error) !== 'EISDIR') throw error;
-    // The caller has other words for a folder than for a file that can't be read.
+    // The caller has different messages for a folder and for a file that can't be read.
     throw new HostOperationError(HostActionErrorCode.INTERNAL, error.message, 'EISDIR');
   });
 
@@ -71,7 +74,7 @@ const readChunk: HostOperation = async (call) => {
   return withFile(call, filePath, async (file) => {
     const facts = factsOf(file);
     const { size, modifiedAt } = facts;
-    if ([size, modifiedAt].some((fact, place) => (expected[place] ?? fact) !== fact)) {
+    if ([size, modifiedAt].some((fact, index) => (expected[index] ?? fact) !== fact)) {
       throw staleState('File changed while it was being read.');
     }
     if (offset > size) throw invalidArgument('offset exceeds file size.');
@@ -88,7 +91,7 @@ const readChunk: HostOperation = async (call) => {
   });
 };
 
-/** Lets others read the files of a conversation's checkout, piece by piece. */
+/** The operations that read files of a conversation's checkout in pieces. */
 export const fileOperations: Record<string, HostOperation> = {
   'project.file.stat': async (call) =>
     withFile(call, filePathOf(call.payload), async (file) => factsOf(file)),

@@ -23,7 +23,10 @@ const GIT_ACTIONS = [
   'leave-taken-back' as const,
 ];
 
-/** The conversation with its pull request as the action has left it; null where nothing was stored. */
+/**
+ * Stores the pull request of a finished action in the conversation's record, and returns that record. Returns null if
+ * nothing was stored.
+ */
 export async function storePullRequest(
   root: string,
   conversationId: string,
@@ -32,9 +35,9 @@ export async function storePullRequest(
   calls: ConversationGitCalls,
 ): Promise<ConversationRecord | null> {
   const conversation = await calls.fetchConversationForPromptContext(conversationId);
-  const isOwn =
+  const isLinked =
     operation !== 'merge-pr' || isConversationLinkedPullRequest(conversation, pr.number);
-  if (!conversation || !isOwn) return null;
+  if (!conversation || !isLinked) return null;
   const stored = conversation.metadata?.git;
   const git = stored && {
     ...stored,
@@ -44,7 +47,7 @@ export async function storePullRequest(
   return persistGitActionPullRequestMetadata(conversation, pr, git ?? null, calls);
 }
 
-/** The panel beside a conversation, for those who see it from elsewhere. */
+/** Creates the operations for the git panel next to a conversation, for users who see it on another computer. */
 export function createActionOperations(services: GitActionServices): Record<string, HostOperation> {
   const { conversations } = services;
   const followCheckout = createCheckoutNews(conversations);
@@ -54,7 +57,7 @@ export function createActionOperations(services: GitActionServices): Record<stri
       const conversation = await conversations.fetchConversationForPromptContext(
         request.conversationId,
       );
-      // Whoever asks from elsewhere hears of no change by itself, and asks when there may be one.
+      // Users on another computer aren't told about each change, so the state is read again for every request.
       const options = { ...services, forceRefresh: true };
       const built = await readPersistedGitActionView(root, conversation, options);
       return { success: true, snapshot: built.view, conversation: built.conversation };
@@ -90,7 +93,7 @@ export function createActionOperations(services: GitActionServices): Record<stri
         services,
       );
       if (!result.success || !result.pr) return result;
-      // What was done counts, also when it can't be written down.
+      // The action has succeeded, even if its result can't be stored.
       const updated = await storePullRequest(
         ...([root, request.conversationId, operation, result.pr, conversations] as const),
       ).catch(() => null);

@@ -64,39 +64,39 @@ export const revertMode = ({ mode }: HostPayload) =>
 const branchMoved = (expected: string, current: string) =>
   `The checked-out branch changed from ${expected} to ${current || 'detached HEAD'}.`;
 
-/** The checkout's state, as long as it is on the branch that the caller saw. */
+/** Reads the checkout's state. Fails if it is no longer on the branch that the caller expects. */
 async function readExpectedState(root: string, expected: string): Promise<GitPublishState> {
   const state = await readStateForCommit(root);
   if (expected && state.branch !== expected) throw new Error(branchMoved(expected, state.branch));
   return state;
 }
 
-function inGitsWords(result: GitFileActionResult, otherwise: string): object {
+function toResponse(result: GitFileActionResult, defaultMessage: string): object {
   if (result.success) return { success: true };
-  throw invalidArgument(result.error.trim() || otherwise);
+  throw invalidArgument(result.error.trim() || defaultMessage);
 }
 
-/** Brings in what the branch's one authorized address has of it. */
+/** Creates an operation that updates a checkout from the only address that is authorized for its branch. */
 const syncBranch =
-  (bringIn: (call: HostOperationCall, target: GitPushTarget) => Promise<unknown>): HostOperation =>
+  (update: (call: HostOperationCall, target: GitPushTarget) => Promise<unknown>): HostOperation =>
   (call) =>
     withProjectGitLock(call.root, async () => {
       const { root, payload } = call;
-      await bringIn(call, await authorizedGitSource(root, payload));
+      await update(call, await authorizedGitSource(root, payload));
       return { status: await readStateForCommit(root) };
     });
 
-/** Signed in as a fetch from there would be. */
-const onlyTo = (target: GitPushTarget, root: string) => ({
+/** Returns the options for a push to exactly this target, with the credentials for its address. */
+const getPushOptions = (target: GitPushTarget, root: string) => ({
   target,
   strictRemoteUrl: true,
-  // Over ssh it is the user's own keys that serve.
+  // Over SSH, git uses the user's own keys.
   ...(target.url.startsWith('https:') && {
     resolveTransport: (url: string) => transportFor('push', url, root),
   }),
 });
 
-/** What others may have git do in a conversation's checkout. */
+/** Creates the git operations that the cloud service can request for a conversation's checkout. */
 export function createGitOperations(
   services: Pick<
     GitActionRunServices,
@@ -141,7 +141,7 @@ export function createGitOperations(
       const { changedFiles: scope, expectedCommitSnapshot: snapshot } = payload;
       const changedFiles = scope === undefined ? undefined : validateCommitFileScope(scope);
       const isSent = isSentFor(request);
-      // For a guest the host has been asked already.
+      // The host has already been asked about a collaborator's commit.
       if (guest) await leaveOutAgain(root, isSent);
       else await assertNothingUnasked(root, { staged: changedFiles, isSent, isSending: false });
 
@@ -206,7 +206,7 @@ export function createGitOperations(
       const isSent = isSentFor(request);
       const extent = { staged: [], isSent, isSending: true, isPush: !target };
       if (!guest) await assertNothingUnasked(root, extent);
-      const result = await pushGitBranch(root, target ? onlyTo(target, root) : {});
+      const result = await pushGitBranch(root, target ? getPushOptions(target, root) : {});
       if (!result.success) throw new Error(result.error || 'Push failed.');
       return { upstreamSet: result.upstreamSet, status: await readStateForCommit(root) };
     },
@@ -217,11 +217,11 @@ export function createGitOperations(
       followBranch(root, { name, url }, branch, fastForward, guest?.mayBring),
     ),
     'git.stage_file': async ({ root, payload }) =>
-      inGitsWords(await stageProjectFile(root, filePathOf(payload)), 'Failed to stage file.'),
+      toResponse(await stageProjectFile(root, filePathOf(payload)), 'Failed to stage file.'),
     'git.revert_file': async ({ root, payload }) => {
       const path = filePathOf(payload);
       const result = await revertProjectFile(root, path, revertMode(payload));
-      return inGitsWords(result, 'Failed to revert file.');
+      return toResponse(result, 'Failed to revert file.');
     },
     'git.switch_branch': async ({ root, payload }) => {
       const expected = trimmedText(payload, 'expectedBranch');

@@ -6,7 +6,7 @@ import type { GuestAction } from '../../../../../base/common/guest-permissions';
 import type { CommitExtent } from '../../../../../base/node/git';
 import { textOf } from './host-operation';
 
-const DEEDS = new Map<string, GuestAction>(
+const ACTIONS = new Map<string, GuestAction>(
   Object.entries({
     'git.status': 'read',
     'git.diff': 'read',
@@ -33,20 +33,20 @@ const DEEDS = new Map<string, GuestAction>(
     'project.ensure_coding_worktree': 'find_place',
     'project.provision_worktree': 'make_place',
     'project.manage_conversation_worktree': 'choose_place',
-    // By what the git action does.
+    // A git action is listed once for each kind of action.
     'git.action:commit': 'record',
     'git.action:commit-staged': 'record',
     'git.action:push': 'change_checkout',
   }),
 );
 
-/** What an operation is, whoever asks for it. */
+/** Returns the kind of action for which a collaborator needs permission, whoever requests the operation. */
 export function deedOf({ operationName, payload = {} }: HostActionRequest): GuestAction {
   const action = operationName === 'git.action' ? `:${textOf(payload, 'operation')}` : '';
-  return DEEDS.get(operationName + action) ?? 'other';
+  return ACTIONS.get(operationName + action) ?? 'other';
 }
 
-/** What an operation commits before anything else; null for nothing. */
+/** Returns what an operation commits before anything else, or null if it commits nothing. */
 export function commitOf({ operationName, payload = {} }: HostActionRequest): CommitExtent | null {
   if (operationName === 'git.commit' || operationName === 'github.pr.create') return 'all';
   if (operationName !== 'git.action') return null;
@@ -55,7 +55,7 @@ export function commitOf({ operationName, payload = {} }: HostActionRequest): Co
   return ['commit', 'push', 'create-pr'].includes(action) ? 'all' : null;
 }
 
-/** Whether an operation sends the branch to where others have it. */
+/** Returns whether an operation pushes the branch, so that others can read it. */
 export function isSending({ operationName, payload = {} }: HostActionRequest): boolean {
   if (operationName === 'git.push' || operationName === 'github.pr.create') return true;
   return (
@@ -64,8 +64,9 @@ export function isSending({ operationName, payload = {} }: HostActionRequest): b
 }
 
 /**
- * The guest for whom an operation is asked, or null for the host. The service says who asks. The agent
- * runtime asks in its host's name and adds whose turn it works on, which can only lower rights.
+ * Returns the collaborator for whom an operation is requested, or null for the host. The cloud service says who sends
+ * the request. The agent runtime sends requests in the host's name, and adds the author of the turn, which can only
+ * reduce the rights.
  */
 export function guestOf({
   actorRole,

@@ -26,23 +26,26 @@ import { HostOperationError, staleState } from './host-operation';
 import { verifyPullRequestDestination } from './pull-request-destination';
 import type { PullRequestOperationServices } from './pull-request-operations';
 
-/** A little less than the service waits, so that whoever asked learns how it ended. */
+/** Slightly less than the cloud service waits, so that the collaborator gets the result. */
 const ANSWER_WITHIN_MS = 175_000;
 
 const refusal = (message: string) => new HostOperationError(HostActionErrorCode.FORBIDDEN, message);
 
-/** The chat has not worked anywhere: whatever a guest could see there is not the chat's. */
+/**
+ * The error for a chat that has no folder of its own yet. The files that a collaborator could see before that aren't
+ * the chat's.
+ */
 export class NoFolderYet extends HostOperationError {
   constructor() {
     super(HostActionErrorCode.FORBIDDEN, 'This chat has no folder yet.');
   }
 }
 
-function refusalOf(deed: GuestAction, place: GuestPlace): HostOperationError {
+function createRefusal(action: GuestAction, place: GuestPlace): HostOperationError {
   if (place === 'elsewhere') return refusal('This folder does not belong to the chat.');
   if (place === 'none') return new NoFolderYet();
   return refusal(
-    deed === 'read_secret'
+    action === 'read_secret'
       ? 'Only the host can see this file.'
       : 'This chat works in the project’s own folder, where only the host can do this.',
   );
@@ -53,7 +56,10 @@ const hidingRuleFor =
   (path, isIgnored) =>
     isHiddenFromGuest(path, place, isIgnored);
 
-/** What others could read only after a guest's commit: also the host's own files that came along from his folder. */
+/**
+ * Lists the files that others could read only after a collaborator's commit. This includes the host's own carried
+ * files.
+ */
 async function listShown(
   root: string,
   extent: CommitExtent,
@@ -64,7 +70,10 @@ async function listShown(
   return listHiddenFilesInCommit(root, extent, (path) => hides(path) || own.has(path));
 }
 
-/** The host's own commits that a guest would send. Fails for those that he has taken back. */
+/**
+ * Lists the subjects of the host's own commits that a collaborator would push. Fails if the host has removed some of
+ * them from his branch since.
+ */
 async function listSentCommits(root: string, isSent: IsSent): Promise<string[]> {
   const found = await findUnaskedCommits(root, isSent);
   const taken = refuseTakenBack(found);
@@ -77,9 +86,9 @@ type GuestDoorServices = GuestPlaceServices &
     backUp?: (conversationId: string) => Promise<void>;
   };
 
-/** Lets guests' operations in as far as they have the right to, and asks the host where he decides. */
+/** Checks which operations a collaborator may run, and asks the host if necessary. */
 export class GuestDoor {
-  /** With what the host was shown. */
+  /** The operations that the host has allowed, with what he was shown. */
   private readonly allowed = new WeakMap<HostActionRequest, ShownByGuest>();
 
   constructor(
@@ -87,7 +96,9 @@ export class GuestDoor {
     private readonly askHost: AskHost = async () => false,
   ) {}
 
-  /** Fails unless the operation may begin now. */
+  /**
+   * Returns the folder in which the operation may run, and the collaborator's rights there. Throws if it may not run.
+   */
   async open(request: HostActionRequest): Promise<{ root: string | null; guest: GuestView }> {
     const { ruling, place, root } = await this.judge(request);
     if (ruling === 'ask' && !this.allowed.has(request)) {
@@ -99,12 +110,12 @@ export class GuestDoor {
     return { root, guest: { hides, mayCommit, mayBring: brought?.commit ?? null } };
   }
 
-  /** Whether the host may have to be asked. That takes long, so it must keep no other operation waiting. */
+  /** Returns whether the host may have to be asked. That can take long, so other operations must not wait for it. */
   mayAsk = (request: HostActionRequest): boolean =>
     guestOf(request) !== null &&
     (permissionForGuest(deedOf(request), 'chat_worktree') === 'ask' || commitOf(request) !== null);
 
-  /** Ends when the host has allowed the operation, and fails when it is not to be. */
+  /** Waits until the host has allowed the operation. Throws if he refuses it or doesn't respond. */
   async ask(request: HostActionRequest, signal: AbortSignal): Promise<void> {
     const { ruling, place, root } = await this.judge(request);
     if (!root) return;
@@ -160,10 +171,10 @@ export class GuestDoor {
   }
 
   private async judge(request: HostActionRequest) {
-    const deed = deedOf(request);
+    const action = deedOf(request);
     const found = await findGuestPlace(request, this.services);
-    const ruling = permissionForGuest(deed, found.place);
-    if (ruling === 'refuse') throw refusalOf(deed, found.place);
+    const ruling = permissionForGuest(action, found.place);
+    if (ruling === 'refuse') throw createRefusal(action, found.place);
     return { ruling, ...found };
   }
 }

@@ -21,11 +21,11 @@ export interface GuestPlaceServices {
 
 export interface FoundPlace {
   place: GuestPlace;
-  /** Where the operation works; null where it has no business. */
+  /** The folder in which the operation works, or null if it must not work anywhere. */
   root: string | null;
 }
 
-/** From which a chat that has no place yet gets its worktree. */
+/** Returns the project folder from which a new chat gets its worktree, or null if it isn't trusted. */
 function projectOf(
   { host_runtime }: ConversationRecord,
   { isProjectRootRegistered }: GuestPlaceServices,
@@ -35,8 +35,8 @@ function projectOf(
 }
 
 /**
- * Where a guest's request leads. Only what is stored of the chat counts: the folder in which the host
- * has looked around for it is not the chat's.
+ * Finds the folder to which a collaborator's request refers. Only a stored checkout belongs to the chat, and not the
+ * project folder in which the host's agent has only read files.
  */
 export async function findGuestPlace(
   { conversationId, operationName, payload = {} }: HostActionRequest,
@@ -53,23 +53,25 @@ export async function findGuestPlace(
   if (!git) return { place: 'none', root: projectOf(conversation, services) };
 
   const roots = services.getAllowedProjectRoots();
-  const lost = git.resolved_project_path;
+  const storedPath = git.resolved_project_path;
   const bound = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
   if (!bound.success) {
-    // A lost worktree comes back with the next change.
-    const isLost = bound.code === 'WORKTREE_MISSING' && isChatWorktree(lost);
+    // A lost worktree is restored before the next change.
+    const isLost = bound.code === 'WORKTREE_MISSING' && isChatWorktree(storedPath);
     if (isLost && operationName === 'project.ensure_coding_worktree') {
-      return { place: 'chat_worktree', root: lost };
+      return { place: 'chat_worktree', root: storedPath };
     }
-    if (isLost && isFolder(projectOfWorktree(lost))) return nowhere;
-    // The chat's work may be there all the same: nobody shall read that there is none.
+    if (isLost && isFolder(projectOfWorktree(storedPath))) return nowhere;
+    // The chat's work may still exist, so this must not look like a chat without changes.
     throw new Error(OUT_OF_REACH);
   }
   const isChoice = operationName === 'project.manage_conversation_worktree';
-  const named = textOf(payload, isChoice ? 'path' : 'workspacePath');
-  const path = named ? (await findCheckout(bound.projectPath, named)).path : bound.projectPath;
-  const left = (worktrees?.items ?? []).map((item) => item.path).filter(isChatWorktree);
-  const own = [bound.projectPath, ...left];
+  const requestedPath = textOf(payload, isChoice ? 'path' : 'workspacePath');
+  const path = requestedPath
+    ? (await findCheckout(bound.projectPath, requestedPath)).path
+    : bound.projectPath;
+  const former = (worktrees?.items ?? []).map((item) => item.path).filter(isChatWorktree);
+  const own = [bound.projectPath, ...former];
   if (!own.some((folder) => isSameFolder(folder, path))) return { place: 'elsewhere', root: null };
   if (!isChatWorktree(path)) return { place: 'project_folder', root: path };
   return { place: (await isGuestWorktree(path)) ? 'guest_worktree' : 'chat_worktree', root: path };

@@ -14,30 +14,33 @@ import { revertMode } from './git-operations';
 import { commitOf } from './guest-deed';
 import { filePathOf, invalidArgument, trimmedText } from './host-operation';
 
-/** What the host is asked before an operation that a guest wants. */
+/** The question that the host gets before an operation of a collaborator. */
 export interface GuestQuestion {
   conversationId: string;
   guestId: string;
   operationName: string;
   projectPath: string;
-  /** Such as "Push the branch". */
+  /** For example “Push the branch”. */
   description: string;
-  /** What it names, in words that a guest may have chosen. */
+  /** What the operation refers to, such as a branch. A collaborator may have chosen these words. */
   target: string;
-  /** What the host should know besides. */
+  /** What else the host should know. */
   reason: string;
-  /** The changes that it is about, as a diff. */
+  /** The changes that the operation would make, as a diff. */
   patch: string;
 }
 
-/** Answers whether the host has allowed it; once the signal ends, the question is withdrawn. */
+/**
+ * Asks the host, and returns whether he has allowed the operation. When the signal is aborted, the question is
+ * withdrawn.
+ */
 export type AskHost = (question: GuestQuestion, signal: AbortSignal) => Promise<boolean>;
 
-type Words = Pick<GuestQuestion, 'description'> &
+type Description = Pick<GuestQuestion, 'description'> &
   Partial<Pick<GuestQuestion, 'target' | 'reason' | 'patch'>>;
 
-/** The branch with its commit: another one is another question. */
-async function pushed(root: string): Promise<string> {
+/** Returns the branch and its commit. With another commit, the question is no longer the same. */
+async function describeCurrentBranch(root: string): Promise<string> {
   const [branch, commit] = await Promise.all([
     checkedOutBranch(root),
     run('git', ['rev-parse', '--short', 'HEAD'], root),
@@ -45,8 +48,8 @@ async function pushed(root: string): Promise<string> {
   return `${branch ?? 'HEAD'} at ${commit}`;
 }
 
-/** The lines as they are to change, which is the other way round; empty where there are none. */
-function takenBack(path: string, diff: string): string {
+/** Returns the diff in the opposite direction, as a revert would change the lines. Empty if no lines change. */
+function reverseDiff(path: string, diff: string): string {
   const start = diff.search(/^@@ /m);
   if (start < 0) return '';
   const hunks = diff
@@ -54,7 +57,7 @@ function takenBack(path: string, diff: string): string {
     .replace(/^@@ -(\S+) \+(\S+) @@/gm, '@@ -$2 +$1 @@')
     .replace(/^[+-]/gm, (sign) => (sign === '+' ? '-' : '+'))
     .replace(/\n?$/, '\n')
-    // What goes stands above what comes.
+    // Puts removed lines before added ones.
     .replace(/((?:^\+.*\n(?:^\\.*\n)?)+)((?:^-.*\n(?:^\\.*\n)?)+)/gm, '$2$1');
   return `--- ${path}\n+++ ${path}\n${hunks}`;
 }
@@ -65,12 +68,19 @@ const REVERTS: Record<GitRevertMode, string> = {
   untracked: 'Delete',
 };
 
-/** Also in subfolders. Some file systems take small letters for capital ones. */
+/** Matches ignore files in all folders. Some file systems don't distinguish upper and lower case. */
 const IGNORE_FILES = ':(icase,glob)**/.gitignore';
 const IS_IGNORE_FILE = /(?:^|\/)\.gitignore$/i;
 
-/** Whether files that git has ignored may show; the path may be that of a folder. */
-async function showsIgnored(root: string, path: string, mode: GitRevertMode): Promise<boolean> {
+/**
+ * Returns whether a revert changes ignore rules, so that a collaborator could read files that were hidden. The path may
+ * be a folder.
+ */
+async function canRevealIgnoredFiles(
+  root: string,
+  path: string,
+  mode: GitRevertMode,
+): Promise<boolean> {
   if (mode === 'staged' || (await isGuestWorktree(root))) return false;
   const list =
     mode === 'untracked'
@@ -84,7 +94,7 @@ async function describeRevert(
   { payload = {} }: HostActionRequest,
   root: string,
   roots: Iterable<AllowedRoot>,
-): Promise<Words> {
+): Promise<Description> {
   const path = filePathOf(payload);
   const mode = revertMode(payload);
   const { diff } = await readGitDiffFile(
@@ -96,26 +106,28 @@ async function describeRevert(
   return {
     description: REVERTS[mode],
     target: path,
-    patch: takenBack(path, diff),
-    ...((await showsIgnored(root, path, mode)) && { reason: IGNORE_CHANGE_WARNING }),
+    patch: reverseDiff(path, diff),
+    ...((await canRevealIgnoredFiles(root, path, mode)) && { reason: IGNORE_CHANGE_WARNING }),
   };
 }
 
-/** What others' commits change in a folder of the host. */
+/** The changes that commits by others make in a folder on this computer. */
 type Change = Omit<Brought, 'commit'>;
 
-/** How such files change; empty where they don't. */
-async function changeOf(files: string, { folder, before, after }: Change): Promise<string> {
+/** Returns the diff of the files that match a pattern, or an empty text if they don't change. */
+async function getDiffOf(files: string, { folder, before, after }: Change): Promise<string> {
   const flags = [...PLAIN_DIFF, '--no-textconv', '--no-renames'];
   const diff = await run('git', ['diff', ...flags, before, after, '--', files], folder);
   return diff.replace(/^diff --git [\s\S]*?(?=^--- )/gm, '');
 }
 
-/** What changes beyond the files: what the host's agents follow, and what guests can read. */
-async function describePower(change: Change): Promise<Partial<Words>> {
-  const rules = await changeOf(RULES_FILE, change);
+/**
+ * Describes changes to the instructions that the host's agents follow, and to the files that collaborators can read.
+ */
+async function describeSideEffects(change: Change): Promise<Partial<Description>> {
+  const rules = await getDiffOf(RULES_FILE, change);
   const isForGuest = await isGuestWorktree(change.folder);
-  const ignored = isForGuest ? '' : await changeOf(IGNORE_FILES, change);
+  const ignored = isForGuest ? '' : await getDiffOf(IGNORE_FILES, change);
   const reasons = [
     rules && `This changes what agents follow in your own prompts, too (${RULES_FILE}).`,
     ignored && IGNORE_CHANGE_WARNING,
@@ -124,7 +136,10 @@ async function describePower(change: Change): Promise<Partial<Words>> {
   return patch ? { reason: reasons.filter(Boolean).join(' '), patch } : {};
 }
 
-/** The host is asked about no name that is none. */
+/**
+ * Returns the start point of a branch. Fails if there is no such branch, so that the host isn't asked about an invented
+ * name.
+ */
 async function findBranch(root: string, branch: string): Promise<string> {
   try {
     const start = await resolveBranchStartPoint(root, await validateBranchName(root, branch));
@@ -135,7 +150,10 @@ async function findBranch(root: string, branch: string): Promise<string> {
   }
 }
 
-async function describeSwitch({ payload = {} }: HostActionRequest, root: string): Promise<Words> {
+async function describeSwitch(
+  { payload = {} }: HostActionRequest,
+  root: string,
+): Promise<Description> {
   const [branch, newBranch, base] = ['branch', 'newBranch', 'baseBranch'].map((key) =>
     trimmedText(payload, key),
   );
@@ -151,36 +169,39 @@ async function describeSwitch({ payload = {} }: HostActionRequest, root: string)
   const start = newBranch ? base : branch;
   if (!start) return words;
   const change = { folder: root, before: 'HEAD', after: await findBranch(root, start) };
-  return { ...words, ...(await describePower(change)) };
+  return { ...words, ...(await describeSideEffects(change)) };
 }
 
 const BRING_IN = 'Bring in what others have pushed to this branch';
 
-async function describeBrought(description: string, brought: Brought | null): Promise<Words> {
+async function describeBrought(description: string, brought: Brought | null): Promise<Description> {
   if (!brought) return { description };
   const name = ['log', '-1', '--format=%h %s', brought.commit];
   const target = await run('git', name, brought.folder);
-  return { description, target, ...(await describePower(brought)) };
+  return { description, target, ...(await describeSideEffects(brought)) };
 }
 
 async function describeAction(
   { payload = {} }: HostActionRequest,
   root: string,
   brought: Brought | null,
-): Promise<Words> {
+): Promise<Description> {
   switch (payload.operation) {
     case 'commit':
       return { description: 'Commit all changes' };
     case 'commit-staged':
       return { description: 'Commit the staged changes' };
     case 'push':
-      return { description: 'Commit all changes and push the branch', target: await pushed(root) };
+      return {
+        description: 'Commit all changes and push the branch',
+        target: await describeCurrentBranch(root),
+      };
     case 'push-base':
       return { description: 'Push the commits on the branch into which pull requests go' };
     case 'create-pr':
       return {
         description: 'Commit all changes and open a pull request for the branch',
-        target: await pushed(root),
+        target: await describeCurrentBranch(root),
       };
     case 'merge-pr':
       return describeBrought(`Merge the pull request #${Number(payload.prNumber)}`, brought);
@@ -189,20 +210,23 @@ async function describeAction(
   }
 }
 
-/** What is to be written in the host's name, each text in lines that pass for nobody else's. */
-function writtenFor(request: HostActionRequest): string[] {
+/**
+ * Lists the texts that would be written in the host's name. Their further lines are indented, so that they can't look
+ * like another text.
+ */
+function listWrittenTexts(request: HostActionRequest): string[] {
   const { operationName, payload = {} } = request;
   const isPullRequest = /^github\.pr\.(?:create|post_code)$/.test(operationName);
   if (!isPullRequest && !commitOf(request)) return [];
-  const proposed = (key: string) => isPullRequest && trimmedText(payload, key);
+  const getPullRequestText = (key: string) => isPullRequest && trimmedText(payload, key);
   const { findings } = payload;
   const texts = {
-    title: proposed('title'),
-    text: proposed('body'),
+    title: getPullRequestText('title'),
+    text: getPullRequestText('body'),
     message: trimmedText(payload, operationName === 'git.commit' ? 'message' : 'commitMessage'),
-    // Those of a review.
-    warning: proposed('verificationWarning'),
-    summary: proposed('verificationSummary'),
+    // These texts are from a review.
+    warning: getPullRequestText('verificationWarning'),
+    summary: getPullRequestText('verificationSummary'),
     findings: isPullRequest && Array.isArray(findings) && findings.join('\n'),
   };
   return Object.entries(texts).flatMap(([name, text]) =>
@@ -210,12 +234,12 @@ function writtenFor(request: HostActionRequest): string[] {
   );
 }
 
-async function describeDeed(
+async function describeWithoutDetails(
   request: HostActionRequest,
   root: string,
   roots: Iterable<AllowedRoot>,
   brought: Brought | null,
-): Promise<Words> {
+): Promise<Description> {
   const { operationName } = request;
   switch (operationName) {
     case 'git.revert_file':
@@ -225,7 +249,7 @@ async function describeDeed(
     case 'git.commit':
       return { description: 'Commit all changes' };
     case 'git.push':
-      return { description: 'Push the branch', target: await pushed(root) };
+      return { description: 'Push the branch', target: await describeCurrentBranch(root) };
     case 'git.fetch':
       return { description: BRING_IN };
     case 'git.pull':
@@ -233,7 +257,10 @@ async function describeDeed(
     case 'git.action':
       return describeAction(request, root, brought);
     case 'github.pr.create':
-      return { description: 'Open a pull request for the branch', target: await pushed(root) };
+      return {
+        description: 'Open a pull request for the branch',
+        target: await describeCurrentBranch(root),
+      };
     case 'github.pr.merge':
       return describeBrought(`Merge the pull request #${Number(request.payload?.number)}`, brought);
     default:
@@ -241,33 +268,41 @@ async function describeDeed(
   }
 }
 
-/** What the host is told of a guest's operation besides what it names. */
+/** What the host is shown about a collaborator's operation, besides its description. */
 export interface ShownByGuest {
-  /** By a pull or a merge. */
+  /** The changes of a pull or merge. */
   brought: Brought | null;
-  /** What others could read only after it. */
+  /** The files that others could read only after the operation. */
   files: readonly string[];
-  /** Of the host's own, by what they are called. */
+  /** The subjects of the host's own commits that would be pushed. */
   commits: readonly string[];
 }
 
-/** An operation in the host's words, with what it shows to those from whom it was hidden. */
+/** Describes an operation to the host, including which of his own files and commits others could read afterwards. */
 export async function describeOperation(
   request: HostActionRequest,
   root: string,
   roots: Iterable<AllowedRoot>,
   { files, commits, brought }: ShownByGuest,
-): Promise<Words> {
-  const { target = '', ...deed } = await describeDeed(request, root, roots, brought);
-  const words = { ...deed, target: [target, ...writtenFor(request)].filter(Boolean).join('\n') };
+): Promise<Description> {
+  const { target = '', ...description } = await describeWithoutDetails(
+    request,
+    root,
+    roots,
+    brought,
+  );
+  const complete = {
+    ...description,
+    target: [target, ...listWrittenTexts(request)].filter(Boolean).join('\n'),
+  };
   const kinds = [files.length > 0 && 'files', commits.length > 0 && 'commits'].filter(Boolean);
-  if (kinds.length === 0) return words;
-  const what = kinds.join(' and ');
+  if (kinds.length === 0) return complete;
+  const ownWork = kinds.join(' and ');
   const subjects = commits.map((subject) => `“${subject}”`);
   return {
-    ...words,
-    description: `${words.description}, with ${what} of your own`,
-    target: [words.target, ...files, ...subjects].filter(Boolean).join('\n'),
-    reason: `Whoever gets this work can then read these ${what}.`,
+    ...complete,
+    description: `${complete.description}, with ${ownWork} of your own`,
+    target: [complete.target, ...files, ...subjects].filter(Boolean).join('\n'),
+    reason: `Whoever gets this work can then read these ${ownWork}.`,
   };
 }

@@ -34,11 +34,11 @@ import { createPullRequestOperations } from './pull-request-operations';
 
 export type HostOperationServices = GitActionServices &
   WorktreeOperationServices & {
-    /** Saves the conversation's project, which gets its place on Vostrel Git back with that. */
+    /** Backs up the conversation's project, which also restores its connection to Vostrel Git. */
     backUp?: (conversationId: string) => Promise<void>;
   };
 
-function failed(request: HostActionRequest, error: unknown): HostActionResponse {
+function createErrorResponse(request: HostActionRequest, error: unknown): HostActionResponse {
   const { DEADLINE_EXCEEDED, INTERNAL, UNSUPPORTED_ACTION } = HostActionErrorCode;
   if (error instanceof HostOperationError) {
     const { code, message, safeDetails } = error;
@@ -53,16 +53,22 @@ function failed(request: HostActionRequest, error: unknown): HostActionResponse 
   return hostActionErrorResponse(request, code, toIpcFailure(error, messageOf(error)).error);
 }
 
-/** Where there is no folder, nothing has changed. */
+/** The responses for a chat without a folder, which has no changes. */
 const NO_CHANGES = new Map<string, object>([
   ['git.diff', { diff: '', untrackedPaths: [], commitCount: 0 }],
   ['git.diff_list', { files: [], version: 'empty', commitCount: 0 }],
 ]);
 
-/** What drafts are made of, and may even be a commit's message: the host was not shown a guest's words. */
+/**
+ * Removes a collaborator's texts from the data for drafts, and so from commit messages, because the host wasn't shown
+ * them.
+ */
 const UNSEEN_WORDS = { conversationTitle: null, latestUserText: null };
 
-/** Runs what the cloud service asks of a conversation's checkout on this computer. It never throws. */
+/**
+ * Runs the operations that the cloud service requests for a conversation's checkout on this computer. Never throws, but
+ * returns an error response.
+ */
 export class HostOperationRouter {
   private readonly operations: ReadonlyMap<string, HostOperation>;
   private readonly guests: GuestDoor;
@@ -85,8 +91,8 @@ export class HostOperationRouter {
   }
 
   /**
-   * Asks the host about a guest's operation. It answers a refusal, or null when the operation can have
-   * its turn; for one that needs no question it is null at once.
+   * Asks the host about a collaborator's operation. Resolves to an error response if it is refused, or to null if it
+   * can be run. If there is no need to ask, this returns null without a promise.
    */
   admit = (
     request: HostActionRequest,
@@ -95,7 +101,7 @@ export class HostOperationRouter {
     if (!this.operations.has(request.operationName) || !this.guests.mayAsk(request)) return null;
     return withoutGitHooks(() => this.guests.ask(request, signal)).then(
       () => null,
-      (error) => failed(request, error),
+      (error) => createErrorResponse(request, error),
     );
   };
 
@@ -123,7 +129,7 @@ export class HostOperationRouter {
         ? await this.guests.open(request)
         : { root: await this.projectRootFor(request, payload), guest: undefined };
       if (!root) return refuse(INVALID_PATH, 'No project root is bound to this conversation.');
-      // This one brings it back.
+      // This operation restores a missing folder.
       if (!isFolder(root) && operationName !== 'project.ensure_coding_worktree') {
         return refuse(INVALID_PATH, `Directory does not exist: ${root}`);
       }
@@ -140,11 +146,11 @@ export class HostOperationRouter {
       return await (guestOf(request) ? withoutGitHooks(perform) : perform());
     } catch (error) {
       const nothing = error instanceof NoFolderYet && NO_CHANGES.get(operationName);
-      return nothing ? answer(nothing) : failed(request, error);
+      return nothing ? answer(nothing) : createErrorResponse(request, error);
     }
   };
 
-  /** Where the conversation works on this computer; null when it does not. */
+  /** Returns the folder in which the conversation works on this computer, or null if there is none. */
   folderOf = async (conversationId: string): Promise<string | null> =>
     this.services.folders.find(conversationId) ?? this.findStoredFolder(conversationId);
 
@@ -153,11 +159,11 @@ export class HostOperationRouter {
     payload: HostPayload,
   ): Promise<string | null> {
     const { conversationId, operationName } = request;
-    // For a conversation that has no folder yet; whether this one is trusted is checked there.
+    // The conversation has no folder yet. The operation checks whether this one is trusted.
     if (operationName === 'project.provision_worktree')
       return textOf(payload, 'projectPath') || null;
     const root = await this.folderOf(conversationId);
-    // Pull requests are the project's, whatever has become of the worktree.
+    // Pull requests belong to the project, so they can be read even if the worktree is gone.
     if (root && isPullRequestRead(request) && findCheckoutProblem(root)) {
       const project = await this.findProjectFolder(conversationId);
       if (project) return project;
@@ -174,7 +180,7 @@ export class HostOperationRouter {
     return project && isFolder(project) && (await authorizeProjectRoot(project)) ? project : null;
   }
 
-  /** What the cloud service has stored counts only as far as this computer can prove it. */
+  /** Returns the folder that the cloud service has stored for a conversation, if this computer can verify it. */
   private async findStoredFolder(conversationId: string): Promise<string | null> {
     const { authorizeProjectRoot, conversations, folders, getAllowedProjectRoots } = this.services;
     const conversation = await conversations
@@ -184,13 +190,13 @@ export class HostOperationRouter {
     const git = conversation.metadata?.git;
     let folder = conversation.host_runtime?.workspace_path ?? null;
     const project = git ? git.repo_root : folder;
-    // First: another folder may have taken the place of the one that was trusted.
+    // This comes first, because another folder may have replaced the trusted one.
     const isTrusted = project && isFolder(project) && (await authorizeProjectRoot(project));
     if (git) {
       const roots = getAllowedProjectRoots();
       const found = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
       if (!found.success && found.code === 'WORKTREE_MISSING') return git.resolved_project_path;
-      // Where git refuses to work, it says what its user can do.
+      // If git refuses to work in the project, this throws an error that tells the user what to do.
       if (!found.success && isTrusted) await hasImportableGitRepository(project);
       folder = found.success ? found.projectPath : null;
     } else if (!isTrusted) {

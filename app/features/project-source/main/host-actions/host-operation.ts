@@ -7,7 +7,7 @@ import { hasText, nonEmptyText } from '../../../../../base/common/non-empty-text
 import type { GuestView } from '../publishing/guest-view';
 import { normaliseRelativeGitPath } from '../workspace/diffs/relative-git-path';
 
-/** What the caller sent along; nothing in it is certain. */
+/** The data that the caller has sent. None of it has been checked. */
 export type HostPayload = Readonly<Record<string, unknown>>;
 
 export interface HostOperationCall {
@@ -15,7 +15,7 @@ export interface HostOperationCall {
   root: string;
   payload: HostPayload;
   request: HostActionRequest;
-  /** Set when somebody else asks than this computer's user. */
+  /** Set if a collaborator requests the operation, and not this computer's user. */
   guest?: GuestView;
 }
 
@@ -23,7 +23,7 @@ export type HostOperation = (call: HostOperationCall) => Promise<object>;
 
 const LONGEST_DETAILS = 2048;
 
-/** A failure whose code reaches the caller; any other is an internal one to them. */
+/** An error whose code is sent to the caller. All other errors are sent as internal ones. */
 export class HostOperationError extends Error {
   override readonly name = 'HostOperationError';
   readonly safeDetails: string;
@@ -45,11 +45,11 @@ export const hiddenFile = () =>
 export const staleState = (message: string) =>
   new HostOperationError(HostActionErrorCode.STALE_STATE, message);
 
-/** Empty for everything that is no text. */
+/** Returns a text, or an empty one if the value isn't a text. */
 export const textOf = (payload: HostPayload, key: string): string =>
   nonEmptyText(payload[key]) ?? '';
 
-/** Without the white space around it. */
+/** Returns a text without leading and trailing white space. */
 export const trimmedText = (payload: HostPayload, key: string): string =>
   textOf(payload, key).trim();
 
@@ -70,14 +70,14 @@ export function filePathOf(payload: HostPayload, key = 'filePath'): string {
   }
 }
 
-/** One of the known values; the first stands for nothing at all. */
+/** Returns the known value that was chosen, or the first one if nothing was chosen. Throws for any other value. */
 export function choiceOf<Known extends string>(
   value: unknown,
   known: readonly [Known, ...Known[]],
-  refusal: string,
+  errorMessage: string,
 ): Known {
   if (value === undefined || value === null || value === '') return known[0];
   const found = known.find((candidate) => candidate === value);
-  if (!found) throw invalidArgument(refusal);
+  if (!found) throw invalidArgument(errorMessage);
   return found;
 }

@@ -56,7 +56,7 @@ beforeEach(async () => {
   restart();
 });
 
-/** Whatever only the running application knows is gone. */
+/** Simulates a restart of the application, which deletes everything that was only in memory. */
 const restart = () => {
   services.folders = new ConversationFolders();
   router = new HostOperationRouter(services);
@@ -82,8 +82,8 @@ async function run(operationName: string, payload = {}, conversationId = 'c'): P
   };
 }
 
-describe('operations', () => {
-  it('are refused without a conversation, a name that is known, or a folder that is trusted', async () => {
+describe('host operations', () => {
+  it('are refused without a conversation, a known name or a trusted folder', async () => {
     expect(await run('nothing', {}, ' ')).toMatchObject({ code: 'INVALID_ARGUMENT' });
     expect(await run('git.publish')).toEqual({
       error: 'Unsupported host operation: git.publish.',
@@ -93,7 +93,7 @@ describe('operations', () => {
     expect(await run('git.status')).toMatchObject({ code: 'INVALID_PATH' });
   });
 
-  it('read what has changed, and commit just that', async () => {
+  it('return the changes, and commit only what was inspected', async () => {
     await write('new.txt');
     await write('readme.md', 'changed');
     expect(await run('git.status')).toMatchObject({ untracked: 1, unstaged: 1 });
@@ -124,7 +124,7 @@ describe('operations', () => {
     });
   });
 
-  it('draft a message only for changes that stay as they are', async () => {
+  it('draft a commit message only if the changes stay the same', async () => {
     await write('new.txt');
     generateCommitDraft.mockImplementationOnce(async () => {
       await write('new.txt', 'changed meanwhile');
@@ -142,7 +142,7 @@ describe('operations', () => {
     });
   });
 
-  it('stage, take back and switch', async () => {
+  it('stage files, revert them and switch branches', async () => {
     await write('a.txt');
     expect(await run('git.stage_file', { filePath: 'a.txt' })).toEqual({ success: true });
     expect(await run('git.revert_file', { filePath: 'a.txt', mode: 'x' })).toMatchObject({
@@ -167,14 +167,14 @@ describe('operations', () => {
     expect(await run('git.action_view')).toMatchObject({ snapshot: { commitDisabled: false } });
   });
 
-  it('push for the cloud service only to the repository that it named', async () => {
+  it('push only to the repository that the cloud service has authorized', async () => {
     const push = (payload: object) => run('git.push', { expectedBranch: 'main', ...payload });
     const saving = { postCodeAction: true, sourceStorageProvider: 'github' };
     await git('remote', 'add', 'origin', 'https://github.com/Ada/Shop.git');
     const saveElsewhere = () => push({ ...saving, authorizedRepository: 'ada/other' });
     const unverified = { error: expect.stringContaining('destination cannot be verified') };
     expect(await saveElsewhere()).toMatchObject(unverified);
-    // All that is left where a project was on Vostrel Git before.
+    // This setting is all that remains if a project was on Vostrel Git before.
     await git('config', 'vostrel.managed', 'true');
     expect(await saveElsewhere()).toMatchObject(unverified);
     expect(await push({ sourceStorageProvider: 'vostrel' })).toMatchObject({
@@ -186,7 +186,7 @@ describe('operations', () => {
     expect(await push({})).toMatchObject({ upstreamSet: true, status: { ahead: 0 } });
   });
 
-  it("push the branch into which the chat's own is to go, whatever the usual one is", async () => {
+  it('push the base branch of the chat, even if another branch is the default', async () => {
     const remote = join(folder, 'remote.git');
     await runGit(['init', '-q', '--bare', remote], folder);
     await git('remote', 'add', 'origin', remote);
@@ -205,7 +205,7 @@ describe('operations', () => {
     expect(await git('ls-remote', 'origin')).toMatch(/^\w+\s+refs\/heads\/develop$/);
   });
 
-  it('read files piece by piece, as long as they stay the same', async () => {
+  it('read files in pieces, and fail if a file has changed in between', async () => {
     await write('a.txt', '0123456789');
     const facts = await run('project.file.stat', { filePath: 'a.txt' });
     const { mtimeMs } = await stat(join(project, 'a.txt'));
@@ -248,7 +248,7 @@ describe('a conversation that is about to change something', () => {
   }
   const worktrees = () => readdir(`${project}-vostrel-worktrees`).catch(() => []);
 
-  it('gets a worktree where it would work on the trunk, and keeps it', async () => {
+  it('gets a worktree if it would work on the main branch, and stays there', async () => {
     await write('mine.txt');
     const before = await git('status', '--porcelain');
     const { git: place } = await ensure();
@@ -267,7 +267,7 @@ describe('a conversation that is about to change something', () => {
     await git('symbolic-ref', 'refs/remotes/origin/HEAD', `refs/remotes/origin/${name}`);
   };
 
-  /** How the project's folder lies, and the base of the worktree that follows. */
+  /** The state of the project folder, and the base branch of the worktree that the chat gets. */
   const PLACES: [string, () => unknown, string][] = [
     ['the only branch', () => git('branch', '-m', 'production'), 'production'],
     [
@@ -292,18 +292,21 @@ describe('a conversation that is about to change something', () => {
     ],
   ];
 
-  it.each(PLACES)("leaves alone the project's folder on %s", async (_place, prepare, base) => {
-    await prepare();
-    await write('mine.txt');
-    const { git: place } = await ensure();
-    expect(place).toMatchObject({ mode: 'worktree', base_branch: base });
-    expect(stored.metadata?.git).toMatchObject({ mode: 'worktree' });
-    expect(await readdir(place.resolved_project_path)).toContain('mine.txt');
-    restart();
-    expect((await ensure()).git).toMatchObject({ branch: place.branch });
-  });
+  it.each(PLACES)(
+    'gets a worktree if the project folder is on %s',
+    async (_place, prepare, base) => {
+      await prepare();
+      await write('mine.txt');
+      const { git: place } = await ensure();
+      expect(place).toMatchObject({ mode: 'worktree', base_branch: base });
+      expect(stored.metadata?.git).toMatchObject({ mode: 'worktree' });
+      expect(await readdir(place.resolved_project_path)).toContain('mine.txt');
+      restart();
+      expect((await ensure()).git).toMatchObject({ branch: place.branch });
+    },
+  );
 
-  it('stays in its worktree with a branch that its agent makes, but not on the default one', async () => {
+  it('stays in its worktree if its agent creates another branch there, but not if it switches to the main branch', async () => {
     await git('checkout', '-qb', 'feature');
     const { resolved_project_path: worktree } = (await ensure()).git;
     const stays = async () => (await ensure()).git.resolved_project_path === worktree;
@@ -313,7 +316,7 @@ describe('a conversation that is about to change something', () => {
     expect(await stays()).toBe(false);
   });
 
-  it('gets a worktree beside a checkout of a bare repository, in which git never runs', async () => {
+  it('gets a worktree next to a checkout of a bare repository', async () => {
     await git('branch', '-m', 'production');
     const [bare, checkout] = [join(folder, 'shop.git'), join(folder, 'checkout')];
     await runGit(['clone', '-q', '--bare', project, bare], folder);
@@ -330,7 +333,7 @@ describe('a conversation that is about to change something', () => {
     expect((await ensure()).git).toMatchObject({ branch: place.branch });
   });
 
-  it('begins, shows and commits beside a repository that has no commit yet', async () => {
+  it('gets a worktree, shows changes and commits in a repository that had no commit before', async () => {
     await rm(join(project, '.git'), { recursive: true });
     await git('init', '-q', '-b', 'main');
     await setGitIdentity(project);
@@ -343,8 +346,8 @@ describe('a conversation that is about to change something', () => {
     await write('private-notes.md');
     const { git: place } = await ensure();
     expect(place).toMatchObject({ mode: 'worktree', base_branch: 'main' });
-    // All of it is in the first commit but the secrets and what the user ignores everywhere, and that
-    // commit is none of his own.
+    // The first commit contains everything except secrets and the files that the user ignores globally. It doesn't
+    // count as a commit of the user.
     expect(await git('ls-tree', '-r', '--name-only', 'main')).toBe('readme.md');
     expect(await git('status', '--porcelain')).toBe('?? .env');
     expect(await git('config', 'vostrel.starterBaseline')).toBe(await git('rev-parse', 'main'));
@@ -365,13 +368,13 @@ describe('a conversation that is about to change something', () => {
     expect((await ensure()).git).toMatchObject({ branch: place.branch });
   });
 
-  it('works in a folder without git as it is', async () => {
+  it('works directly in a folder without git', async () => {
     await rm(join(project, '.git'), { recursive: true });
     expect((await ensure()).git).toMatchObject({ mode: 'local', resolved_project_path: project });
     expect(stored.metadata).toEqual({});
   });
 
-  it('finds its worktree again when only the answer was lost', async () => {
+  it('keeps its worktree if the response was lost after it was stored', async () => {
     const { updateConversationGitMetadata } = services.conversations;
     services.conversations.updateConversationGitMetadata = async (...args) => {
       await updateConversationGitMetadata(...args);
@@ -381,7 +384,7 @@ describe('a conversation that is about to change something', () => {
     expect(await worktrees()).toHaveLength(1);
   });
 
-  it('leaves nothing behind when that cannot be stored', async () => {
+  it("leaves no worktree behind if it can't be stored", async () => {
     services.conversations.updateConversationGitMetadata = async () => {
       throw new Error('Not yours.');
     };
@@ -395,7 +398,7 @@ describe('a conversation that is about to change something', () => {
   it.each([
     ['stored', true],
     ['not stored', false],
-  ])('is bound to one worktree when nobody could say that it was %s', async (_, isStored) => {
+  ])('gets only one worktree if it was %s and that could not be confirmed', async (_, isStored) => {
     const { conversations } = services;
     const { fetchConversationForPromptContext, updateConversationGitMetadata } = conversations;
     conversations.updateConversationGitMetadata = async (...args) => {
@@ -414,7 +417,7 @@ describe('a conversation that is about to change something', () => {
     expect(await worktrees()).toHaveLength(1);
   });
 
-  it('gets its lost folder again, with its branch or from the base', async () => {
+  it('gets its lost worktree again, with its own branch or from the base branch', async () => {
     const { git: place } = await ensure();
     const { resolved_project_path: path, branch } = place;
     await commitFile(path, 'work.txt', 'done');
@@ -423,7 +426,7 @@ describe('a conversation that is about to change something', () => {
     expect((await ensure()).git).toMatchObject({ branch, resolved_project_path: path });
     expect(await readdir(path)).toContain('work.txt');
 
-    // A server that still ran there has made the deleted folder anew.
+    // A server that was still running has created the deleted folder again.
     await rm(path, { recursive: true });
     await mkdir(join(path, '.next'), { recursive: true });
     const { git: beside } = await ensure();
@@ -442,7 +445,7 @@ describe('a conversation that is about to change something', () => {
     expect(await readdir(next.resolved_project_path)).toContain('work.txt');
     expect(await git('status', '--porcelain', '--branch')).toBe('## main');
 
-    // The user has a look at the chat's branch in the project's own folder.
+    // The user has checked out the chat's branch in the project folder.
     await commitFile(next.resolved_project_path, 'more.txt', 'more');
     await rm(next.resolved_project_path, { recursive: true });
     await git('worktree', 'prune');
@@ -452,7 +455,7 @@ describe('a conversation that is about to change something', () => {
     expect(await readdir(last.resolved_project_path)).toContain('more.txt');
   });
 
-  it('stays in its worktree when the project is renamed, with what its user has open there', async () => {
+  it("stays in its worktree if the project is renamed, and still knows the user's carried changes", async () => {
     await write('mine.txt');
     const { git: place } = await ensure();
     const { resolved_project_path: path } = place;
@@ -468,13 +471,13 @@ describe('a conversation that is about to change something', () => {
     expect(await removeOwnFiles(path, await listOwnFiles(path))).toEqual([]);
   });
 
-  it('gets a new worktree where the project was deleted and came back from a backup', async () => {
+  it('gets a new worktree if the project was deleted and restored from a backup', async () => {
     const { git: place } = await ensure();
     const backup = join(folder, 'backup.git');
     await git('clone', '-q', '--bare', project, backup);
     await rm(project, { recursive: true });
     await runGit(['clone', '-q', backup, project], folder);
-    // The pull requests are still the project's.
+    // The project's pull requests can still be read.
     const list = async (root: string) => ({ root });
     const pullRequests = { list } as unknown as PullRequests;
     vi.spyOn(services.gitContextService, 'pullRequests', 'get').mockReturnValue(pullRequests);
@@ -499,7 +502,7 @@ describe('a conversation that is about to change something', () => {
     }
   });
 
-  it('is led to no other repository, whatever is stored of it', async () => {
+  it("can't be moved to another repository, even by its stored data", async () => {
     const other = join(folder, 'other');
     await mkdir(other);
     await makeRepository(other);
@@ -519,7 +522,7 @@ describe('a conversation that is about to change something', () => {
     expect(place.mode).toBe('worktree');
   });
 
-  it('says why git no longer works in the folder', async () => {
+  it('gets the reason why git refuses to work in its folder', async () => {
     stored = { ...stored, metadata: { git: { mode: 'local', repo_root: project } as never } };
     vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
     onTestFinished(() => void vi.unstubAllEnvs());
@@ -528,7 +531,7 @@ describe('a conversation that is about to change something', () => {
     });
   });
 
-  it('remembers the checkout that it leaves with a pull request', async () => {
+  it('records the worktree and pull request that it leaves', async () => {
     const { git: place } = await ensure();
     const pr = { number: 7, url: 'u', state: 'OPEN', branch: place.branch, updated_at: '' };
     stored = { ...stored, metadata: { ...stored.metadata, pull_request: pr } };
@@ -550,7 +553,7 @@ describe('a conversation that is about to change something', () => {
     expect(services.folders.find('c')).toBe(project);
   });
 
-  it('of somebody else gets a worktree without what the host has not committed', async () => {
+  it('gets no uncommitted files of the host if it belongs to a collaborator', async () => {
     await write('mine.txt');
     const provision = (payload: object) =>
       run('project.provision_worktree', { projectPath: project, projectId: 'p', ...payload });

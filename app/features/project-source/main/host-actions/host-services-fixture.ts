@@ -16,7 +16,7 @@ interface HostedChat {
   generateCommitDraft?: GenerateCommitDraft;
 }
 
-/** What host operations find in the application, with one chat that the test keeps. */
+/** Creates the services for host operations, with one chat whose record the test stores. */
 export function createHostServices({
   registered,
   read,

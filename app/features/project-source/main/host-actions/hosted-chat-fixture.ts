@@ -22,7 +22,7 @@ interface Chat {
   stored: ConversationRecord;
 }
 
-/** Begins one chat anew, and answers how the cloud service has things done for it. */
+/** Starts a new chat, and returns a function that runs host operations for it as the cloud service does. */
 export function beginChat(project: string, chat: Chat, pullRequests: PullRequests) {
   chat.stored = { id: 'c', host_runtime: { workspace_path: project }, metadata: {} };
   const services = createHostServices({
@@ -49,7 +49,7 @@ export function beginChat(project: string, chat: Chat, pullRequests: PullRequest
   return { services, run };
 }
 
-/** A project that Vostrel keeps, with its real host, and one chat in it. */
+/** Creates a project on Vostrel Git, with its real host and one chat. */
 export async function openHostedChat() {
   const service = await startTestService();
   const owner = await service.signIn('host');
@@ -60,7 +60,7 @@ export async function openHostedChat() {
 
   const chat = {
     stored: {} as ConversationRecord,
-    /** Nobody answers questions about pull requests. */
+    /** While this is set, requests about pull requests fail. */
     isHostAway: false,
   };
   const vostrel = createManagedPullRequests({

@@ -8,8 +8,8 @@ interface LeftWorktree {
 }
 
 /**
- * New worktrees to which their conversations could not be bound. The next attempt takes one up again
- * while it would begin in the same way, and neither it nor the folder where it began has changed.
+ * New worktrees to which their conversations couldn't be bound. The next attempt uses such a worktree if it would begin
+ * in the same way, and if neither the worktree nor the folder where it began has changed.
  */
 export class LeftWorktrees {
   private readonly left = new Map<string, LeftWorktree>();
@@ -30,11 +30,11 @@ export class LeftWorktrees {
     const found = this.left.get(conversationId);
     this.left.delete(conversationId);
     if (!found || (await this.stateOf(beginning, found.creation)) !== found.state) return null;
-    // By now somebody may work there: it is never removed.
+    // Someone may already work there, so it must never be removed.
     return { ...found.creation, rollback: async () => {} };
   }
 
-  /** Null when it can't be told. */
+  /** Returns null if the state can't be read. */
   private stateOf(
     beginning: WorktreeActivation,
     { context }: WorktreeCreation,

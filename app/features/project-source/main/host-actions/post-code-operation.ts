@@ -26,7 +26,7 @@ async function assertProvider(root: string, payload: HostPayload): Promise<void>
   }
 }
 
-/** The steps of the review that the cloud service makes of what an agent has written. */
+/** Creates the operation for the steps of a review, which the cloud service makes after an agent has written code. */
 export function createPostCodeOperation({
   conversations,
   gitContextService,
@@ -63,7 +63,7 @@ export function createPostCodeOperation({
         gitContextService.invalidate(root);
         const { branch: headBranch, baseBranch } = checkpoint;
         const pr = { number, url, urlAliases, state: 'OPEN', headBranch, baseBranch, headSha };
-        // What was done counts, also when it can't be written down.
+        // The review has succeeded, even if its result can't be stored.
         await storePullRequest(root, request.conversationId, 'create-pr', pr, conversations).catch(
           () => {},
         );

@@ -28,7 +28,7 @@ it.each<[string, string | null, string, HostPayload, string | null]>([
   ['reads nothing where nothing is', null, 'repository.pr.list', vostrel, DIFFERS],
   ['creates the first one', null, 'git.action', { ...vostrel, operation: 'create-pr' }, null],
   ['creates none for GitHub', 'github', 'github.pr.create', vostrel, DIFFERS],
-])('%s', async (_name, host, operation, payload, refusal) => {
+])('checks the host of a pull request: %s', async (_name, host, operation, payload, refusal) => {
   const root = await makeFolder(onTestFinished);
   await makeRepository(root);
   if (host === 'vostrel') await configureManagedRemote(root, { remoteUrl, credentialHelper: '' });
@@ -40,7 +40,7 @@ it.each<[string, string | null, string, HostPayload, string | null]>([
   else await expect(verified).resolves.toBeUndefined();
 });
 
-it('reads where a project is kept that has just come back from a backup', async () => {
+it('finds the host of a project that was just restored from a backup', async () => {
   const root = await makeFolder(onTestFinished);
   await makeRepository(root);
   const backUp = async () =>

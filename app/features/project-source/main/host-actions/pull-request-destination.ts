@@ -3,7 +3,7 @@ import { findPullRequestCustody } from '../custody/pull-request-custody';
 import { type HostPayload, textOf } from './host-operation';
 
 const CREATIONS = ['github.pr.create', 'git.action:create-pr'];
-const OTHERS = [
+const OTHER_OPERATIONS = [
   'repository.pr.list',
   'repository.pr.details',
   'repository.pr.files',
@@ -14,8 +14,8 @@ const OTHERS = [
 ];
 
 /**
- * Fails unless the checkout's pull requests are where the cloud service says that they have to be. A project
- * that came back from a backup learns that with its next one, which `backUp` makes.
+ * Fails unless the checkout's pull requests are on the host that the cloud service names. A project that was restored
+ * from a backup gets its connection to the host with the next backup, which `backUp` makes.
  */
 export async function verifyPullRequestDestination(
   root: string,
@@ -26,14 +26,14 @@ export async function verifyPullRequestDestination(
   const provider = textOf(payload, 'sourceStorageProvider');
   const action = operationName === 'git.action' ? `:${textOf(payload, 'operation')}` : '';
   const isCreation = CREATIONS.includes(operationName + action);
-  if (!provider || !(isCreation || OTHERS.includes(operationName + action))) return;
+  if (!provider || !(isCreation || OTHER_OPERATIONS.includes(operationName + action))) return;
 
   const url = textOf(payload, 'managedRemoteUrl');
   const read = () => readManagedCheckout(root, (provider === 'vostrel' && url) || undefined);
   let managed = await read();
   if (!managed) {
     if (provider === 'github') return;
-    // Its first one makes the checkout known there, by the service's own word.
+    // The first pull request connects the checkout to Vostrel Git, as the cloud service has authorized it.
     if (provider === 'vostrel' && isCreation && (await findPullRequestCustody(root)) === provider) {
       return;
     }

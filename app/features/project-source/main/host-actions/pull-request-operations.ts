@@ -12,7 +12,7 @@ import { type HostOperation, type HostPayload, invalidArgument, textOf } from '.
 export interface PullRequestOperationServices {
   conversations: ConversationGitCalls;
   gitContextService: Pick<GitContextService, 'pullRequests' | 'invalidate'>;
-  /** Whether the conversation's work can get to another host than Vostrel Git. */
+  /** Returns whether the conversation's work can reach a host other than Vostrel Git. */
   isSent: (checkout: string, conversationId: string) => Promise<boolean>;
 }
 
@@ -33,7 +33,7 @@ function numbersOf({ numbers }: HostPayload): number[] {
   throw invalidArgument('numbers must contain 1 to 64 positive integers.');
 }
 
-/** Where the cloud service allows a merge. */
+/** Returns where the cloud service allows a merge. */
 export const mergeTargetOf = (
   payload: HostPayload,
 ): Pick<MergePullRequest, 'authorizedRepository' | 'managedForgeOnly'> =>
@@ -41,7 +41,7 @@ export const mergeTargetOf = (
     ? { managedForgeOnly: true }
     : { authorizedRepository: textOf(payload, 'authorizedRepository') };
 
-/** What a pull request is to be that is asked for from elsewhere. */
+/** Returns the properties of the pull request that the cloud service has requested. */
 export function creationOf(
   payload: HostPayload,
   { conversationId }: HostActionRequest,
@@ -66,7 +66,7 @@ export function creationOf(
   };
 }
 
-/** The pull requests of a conversation's checkout, whoever keeps them. */
+/** Creates the operations for pull requests of a conversation's checkout, on whichever host they are. */
 export function createPullRequestOperations({
   conversations,
   gitContextService,
@@ -98,13 +98,13 @@ export function createPullRequestOperations({
       const conversation = await conversations.fetchConversationForPromptContext(
         request.conversationId,
       );
-      const wanted = creationOf(payload, request, conversation);
+      const properties = creationOf(payload, request, conversation);
       const isSentThere = (checkout: string) => isSent(checkout, request.conversationId);
       await withProjectGitLock(root, async () => {
         if (guest) await leaveOutAgain(root, isSentThere);
         else await assertNothingUnasked(root, { isSent: isSentThere, isSending: true });
       });
-      const created = await pullRequests.create(root, { ...wanted, guest });
+      const created = await pullRequests.create(root, { ...properties, guest });
       gitContextService.invalidate(root);
       return created;
     },

@@ -61,7 +61,7 @@ async function openClient() {
   return client;
 }
 
-/** Without a way to sign in there. */
+/** Connects the checkout to Vostrel Git without credentials. */
 const connectCheckout = (remoteUrl: string) =>
   configureManagedRemote(project.work, {
     remoteUrl,
@@ -69,7 +69,7 @@ const connectCheckout = (remoteUrl: string) =>
     certificate: join(project.folder, 'certificate.pem'),
   });
 
-it("takes what git pushes with a session's environment and nothing else", async () => {
+it('accepts a push only with the environment of an open repository session', async () => {
   const client = await openClient();
   await connectCheckout(client.canonicalUrl);
   const first = await project.commit('a.txt', 'first');

@@ -11,7 +11,10 @@ const fileIn = (projectFolder: string): string | null => {
   return gitFolder && join(gitFolder, 'vostrel-due-updates');
 };
 
-/** The branches into which something was merged, or was about to be, that the folder may not have yet. */
+/**
+ * Lists the branches with a pending update: something was merged into them, or was about to be, and the project folder
+ * may not have it yet.
+ */
 export async function readDueUpdates(projectFolder: string): Promise<string[]> {
   const file = fileIn(projectFolder);
   const text = file && (await readFileIfPresent(file));
@@ -26,29 +29,30 @@ async function write(projectFolder: string, branches: readonly string[]): Promis
 }
 
 /**
- * Before a merge: whatever ends the application, the project's own folder is to follow it. The checkout
- * may be any of the project's. The merge itself never fails for it.
+ * Records a pending update before a merge, so that the project folder gets the merged work even if the application ends
+ * first. `checkout` can be any checkout of the project. A failure is only logged, because it must not prevent the
+ * merge.
  */
 export async function noteDueUpdate(checkout: string, branch: string): Promise<void> {
   try {
     const { repoRoot } = await findCheckout(checkout, checkout);
-    const due = await readDueUpdates(repoRoot);
-    if (branch && !due.includes(branch)) await write(repoRoot, [...due, branch]);
+    const pending = await readDueUpdates(repoRoot);
+    if (branch && !pending.includes(branch)) await write(repoRoot, [...pending, branch]);
   } catch (error) {
     console.warn(`A merge into ${branch} could not be noted for the project's folder:`, error);
   }
 }
 
 /**
- * The folder has followed, or its user is told why not. While git changes it, nothing is settled. What
- * can't be settled is looked at once more, and is no failure.
+ * Removes a pending update after the project folder has it, or after the user was told why not. Keeps it while git is
+ * changing the folder. A failure is only logged, because it merely leads to another attempt.
  */
 export async function settleDueUpdate(projectFolder: string, branch: string): Promise<void> {
   if (existsSync(indexLockOf(projectFolder))) return;
   try {
-    const due = await readDueUpdates(projectFolder);
-    const others = due.filter((other) => other !== branch);
-    if (others.length < due.length) await write(projectFolder, others);
+    const pending = await readDueUpdates(projectFolder);
+    const others = pending.filter((other) => other !== branch);
+    if (others.length < pending.length) await write(projectFolder, others);
   } catch (error) {
     console.warn(`What ${projectFolder} has followed of ${branch} could not be noted:`, error);
   }

@@ -3,7 +3,7 @@ import { listWithGit, parentFoldersOf, returnOnGitError } from '../../../../../b
 import { pathIn, readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { readOpenVersions } from '../workspace/worktrees/file-versions';
 
-/** As many as fit on a command line. */
+/** The number of paths that fit on a command line. */
 const PATHS_AT_ONCE = 1000;
 
 /**
@@ -33,7 +33,10 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
   return others.filter((name) => isRepository(name) || different.has(name)).map(readablePath);
 }
 
-/** Asks the user to move such files before a merge. All are named, as git would overwrite those that stay. */
+/**
+ * Returns a request to the user to move these files before a merge, or an empty text. It names all of them, because git
+ * would overwrite those that stay.
+ */
 export async function askToMoveFiles(root: string, commit: string): Promise<string> {
   const names = await listFilesInTheWay(root, commit);
   return names.length > 0 ? `Move ${names.join(', ')} out of your project folder first.` : '';

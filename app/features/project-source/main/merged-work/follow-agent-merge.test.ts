@@ -21,7 +21,7 @@ beforeAll(async () => {
   await runGit(['worktree', 'add', '-q', '--detach', chat], project.folder);
 });
 
-/** As the agent's tool does, which names the repository in the environment. */
+/** Runs `gh` like the agent's tool, which names the repository in an environment variable. */
 async function gh(...argv: string[]): Promise<ToolResult> {
   const env = { ...process.env, GH_REPO: 'ada/shop' };
   const { code, stdout, stderr } = await runProgram('gh', argv, { cwd: chat, env });
@@ -31,7 +31,7 @@ async function gh(...argv: string[]): Promise<ToolResult> {
   return { toolCallId: '', outcome: { $case: 'repository', repository } };
 }
 
-/** Answers what the agent reads beside the command's own output. */
+/** Runs `gh pr merge`, and returns the error output that the agent reads. */
 async function merge(...words: string[]): Promise<string> {
   const argv = ['pr', 'merge', ...words];
   const args = { provider: 'github', argv };
@@ -40,7 +40,7 @@ async function merge(...words: string[]): Promise<string> {
   return JSON.parse(result.outcome.repository.content).stderr;
 }
 
-/** The chat works on a branch of its own, which an agent has proposed. */
+/** Commits on a new branch in the chat's worktree, and opens a pull request for it. */
 async function propose(branch: string): Promise<void> {
   await runGit(['fetch', '-q'], project.folder);
   await runGit(['switch', '-q', '--no-track', '-c', branch, 'origin/main'], chat);
@@ -57,16 +57,19 @@ it.runIf(hasGh).each<[string, string[], string]>([
   ['own', ['--squash', '--body', '7'], ''],
   ['named', ['-s', 'named'], ''],
   ['numbered', ['-sR', 'ada/shop', '3'], ''],
-  // Git can't switch to a branch that the project's own folder has.
+  // The command fails after the merge, because git can't switch to the branch that the project folder has checked out.
   ['deleted', ['--squash', '--delete-branch'], 'PR #4 is merged.'],
-])('brings home the %s branch that an agent merges by %j', async (branch, words, told) => {
-  await propose(branch);
-  const said = await merge(...words);
-  expect(isHome(branch)).toBe(true);
-  expect(said.split('\n').at(-1)).toBe(told);
-});
+])(
+  'updates the project folder after an agent has merged the %s branch with %j',
+  async (branch, words, told) => {
+    await propose(branch);
+    const said = await merge(...words);
+    expect(isHome(branch)).toBe(true);
+    expect(said.split('\n').at(-1)).toBe(told);
+  },
+);
 
-it.runIf(hasGh)('tells the agent of a merge whose answer was lost', async () => {
+it.runIf(hasGh)('tells the agent about a merge whose response was lost', async () => {
   await propose('lost');
   const { github } = project;
   github.afterRequest = () => {
@@ -78,13 +81,16 @@ it.runIf(hasGh)('tells the agent of a merge whose answer was lost', async () => 
   expect(isHome('lost')).toBe(true);
 });
 
-it.runIf(hasGh)('tells the agent what a merge has replaced in the folder', async () => {
-  await writeFile(join(project.folder, 'a.txt'), 'begun');
-  chat = join(project.folder, '..', 'later');
-  const make = ['worktree', 'add', '-q', '--no-checkout', '-b', 'later', chat];
-  await runGit(make, project.folder);
-  await takeOverState(project.folder, chat);
-  await commitFile(chat, 'a.txt', 'done');
-  await openPr('later');
-  expect(await merge('--squash')).toContain('what you had begun in a.txt; git restore');
-});
+it.runIf(hasGh)(
+  "tells the agent which of the user's changed files a merge has replaced",
+  async () => {
+    await writeFile(join(project.folder, 'a.txt'), 'begun');
+    chat = join(project.folder, '..', 'later');
+    const make = ['worktree', 'add', '-q', '--no-checkout', '-b', 'later', chat];
+    await runGit(make, project.folder);
+    await takeOverState(project.folder, chat);
+    await commitFile(chat, 'a.txt', 'done');
+    await openPr('later');
+    expect(await merge('--squash')).toContain('what you had begun in a.txt; git restore');
+  },
+);

@@ -8,15 +8,18 @@ import { noteDueUpdate } from './due-updates';
 import { tellOfMerge, updateProjectFolder } from './update-project-folder';
 
 interface Merge {
-  /** What is merged, as its command names it; without one the checkout's own branch. */
+  /**
+   * The number, address or branch that the command names. Without one, it merges the pull request of the checkout's
+   * branch.
+   */
   named: string | undefined;
   number: number;
-  /** Empty for the checkout's own. */
+  /** Empty for the checkout's own repository. */
   repository: string;
 }
 
 const TEXT = { type: 'string' } as const;
-/** The next word belongs to them. */
+/** The options of `gh pr merge` that are followed by a value. */
 const OPTIONS = {
   'author-email': { ...TEXT, short: 'A' },
   body: { ...TEXT, short: 'b' },
@@ -27,8 +30,8 @@ const OPTIONS = {
 };
 const NUMBER = /^(?:#|https:\/\/[^/]+\/(\S+)\/pulls?\/)?(\d+)$/;
 
-/** Null for all other calls; some have no command line at all. */
-function readMerge(args: unknown): Merge | null {
+/** Parses a `gh pr merge` command. Returns null for any other call, including those without a command line. */
+function parseMergeCommand(args: unknown): Merge | null {
   const [group, command, ...words] = (args as { argv: string[] } | undefined)?.argv ?? [];
   if (group !== 'pr' || command !== 'merge') return null;
   const { values, positionals } = parseArgs({
@@ -59,8 +62,8 @@ async function findMerged(
 }
 
 /**
- * Runs an agent's own command line, and brings home what it merges. What keeps the project's folder
- * from it, or was replaced there, is told to the agent, beside what the command has said.
+ * Runs an agent's command line, and updates the project folder if the command has merged a pull request. If the folder
+ * can't be updated or some of its files were replaced, this is added to the command's error output for the agent.
  */
 export async function followAgentMerge(
   root: string,
@@ -68,23 +71,23 @@ export async function followAgentMerge(
   run: () => Promise<ToolResult>,
   pullRequests: Pick<PullRequests, 'lookUp' | 'readMergeState'>,
 ): Promise<ToolResult> {
-  const merge = readMerge(args);
+  const merge = parseMergeCommand(args);
   if (!merge) return run();
-  // The command may delete the branch, and switch to another.
+  // The command may delete the branch and switch to another one.
   const current = await checkedOutBranch(root);
   const trunk = await detectDefaultBranch(root);
   if (trunk) await noteDueUpdate(root, trunk);
   const result = await run();
   if (result.outcome?.$case !== 'repository') return result;
   const { repository } = result.outcome;
-  const said: RepositoryInvocationResult = JSON.parse(repository.content);
-  if (said.invocation_status === 'not_started') return result;
-  // One that fails may have merged all the same, and only have stumbled over the branch afterwards.
+  const output: RepositoryInvocationResult = JSON.parse(repository.content);
+  if (output.invocation_status === 'not_started') return result;
+  // Even a failed command may have merged the pull request, and then failed to delete the branch.
   const pr = await findMerged(root, merge, current, pullRequests).catch(() => null);
   if (!pr?.baseBranch) return result;
   const update = await updateProjectFolder(root, pr.baseBranch);
   if (update.isUpdated && !update.replaced && repository.success) return result;
-  const stderr = [said.stderr.trimEnd(), tellOfMerge(`PR #${pr.number} is merged.`, update)];
-  const content = JSON.stringify({ ...said, stderr: stderr.filter(Boolean).join('\n') });
+  const stderr = [output.stderr.trimEnd(), tellOfMerge(`PR #${pr.number} is merged.`, update)];
+  const content = JSON.stringify({ ...output, stderr: stderr.filter(Boolean).join('\n') });
   return { ...result, outcome: { $case: 'repository', repository: { ...repository, content } } };
 }

@@ -10,21 +10,21 @@ import { readHead } from '../workspace/worktrees/take-over-state';
 import { leavingFormerSubmodules } from './former-submodules';
 import { keepingPrivateFiles } from './keep-private-files';
 
-/** Brings a checkout to a commit that follows its own. */
+/** Moves a checkout forward to a commit that follows its own. */
 type MoveForward = (root: string, commit: string) => Promise<unknown>;
 
-/** As git does it, which refuses rather than touch a file that has changes. */
+/** Fast-forwards with git, which fails if this would overwrite a changed file. */
 export const fastForward: MoveForward = async (root, commit) => {
   await assertNoUncommittedWorkLost(root, commit);
-  // Quiet: the list of what comes can be longer than what may be read.
+  // Without `--quiet`, git lists all changed files, which can be more output than is allowed.
   const flags = ['--quiet', '--ff-only', '--no-edit', '--no-overwrite-ignore'];
   return runGit(['merge', ...flags, commit], root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
 };
 
 /**
- * Fetches the branch that is checked out from exactly this address, and brings the checkout forward to
- * it; nothing is ever merged here. It may be held back to a commit that was there before, whatever else has come.
- * The caller holds the checkout's lock.
+ * Fetches the branch that is checked out from exactly this address, and moves the checkout forward to it, but never
+ * creates a merge commit. `upTo` limits this to an earlier commit, whatever was pushed since. The caller must hold the
+ * checkout's lock.
  */
 export async function followBranch(
   root: string,

@@ -11,7 +11,7 @@ import { type HostedChat, openHostedChat } from '../host-actions/hosted-chat-fix
 import { noteDueUpdate, readDueUpdates } from './due-updates';
 import { followDueMerges } from './follow-due-merges';
 
-/** So many and so long that git needs a while for them. */
+/** So many files that git needs some time to write them. */
 const FILES = 3000;
 
 let hosted: HostedChat;
@@ -53,8 +53,8 @@ async function expectFollowed() {
   expect(await readDueUpdates(folder)).toEqual([]);
 }
 
-/** Ends git so long after it has begun to write the merged files. */
-async function interruptGit(afterMs: number, ...settings: string[]): Promise<void> {
+/** Kills git some time after it has begun to write the merged files. */
+async function killGitDuringMerge(afterMs: number, ...settings: string[]): Promise<void> {
   await git('fetch', '--quiet');
   const args = [...settings, 'merge', '--quiet', '--ff-only', 'origin/main'];
   const child = spawn('git', args, { cwd: folder, detached: true });
@@ -63,33 +63,36 @@ async function interruptGit(afterMs: number, ...settings: string[]): Promise<voi
   await sleep(afterMs);
   if (child.exitCode === null) process.kill(-Number(child.pid), 'SIGKILL');
   await ended;
-  // It may have been done already.
+  // This fails if git had already finished and left no lock.
   await backdateIndexLock(folder).catch(() => {});
 }
 
-it('brings what was merged before the application ended', async () => {
+it('updates the project folder with work that was merged before the application ended', async () => {
   await follow();
   await expectFollowed();
 });
 
-it('comes before the next chat, which begins with it', async () => {
+it('updates the project folder before the next chat begins', async () => {
   const { git: place } = await hosted.begin().run('project.ensure_coding_worktree');
   expect(await readFile(join(place.resolved_project_path, 'a.txt'), 'utf8')).toBe('merged');
   await expectFollowed();
 });
 
-it.each([0, 3, 6, 12])('follows where git was killed %i ms after it began to write', async (ms) => {
-  await interruptGit(ms);
-  await follow();
-  await expectFollowed();
-});
+it.each([0, 3, 6, 12])(
+  'updates the project folder if git was killed %i ms after it began to write there',
+  async (ms) => {
+    await killGitDuringMerge(ms);
+    await follow();
+    await expectFollowed();
+  },
+);
 
-it("says once why it can't, and touches nothing that the user has changed since", async () => {
-  // However late it is ended, it is still at its last file.
+it("says once why the folder can't be updated, and keeps what the user has changed since", async () => {
+  // With this filter, git is still busy with its last file when it is killed, however late that is.
   const attributes = join(project.folder, 'attributes');
   await writeFile(attributes, '/new/999 filter=held\n');
   const held = ['filter.held.smudge=sleep 600', `core.attributesFile=${attributes}`];
-  await interruptGit(0, ...held.flatMap((setting) => ['-c', setting]));
+  await killGitDuringMerge(0, ...held.flatMap((setting) => ['-c', setting]));
   await writeFile(join(folder, 'a.txt'), 'mine');
   await follow();
   await follow();
@@ -102,7 +105,7 @@ it("says once why it can't, and touches nothing that the user has changed since"
   expect(await git('rev-parse', 'HEAD')).toBe(first);
 });
 
-it('says nothing of a merge that the host has refused', async () => {
+it('says nothing if the host has refused the merge, so that its branch has no new commits', async () => {
   await git('fetch', '--quiet');
   await git('switch', '--quiet', '--create', 'other');
   await git('branch', '--force', 'main', 'origin/main');
@@ -117,7 +120,7 @@ it('says nothing of a merge that the host has refused', async () => {
   await git('switch', '--quiet', 'main');
 });
 
-it('tries again later where the host does not answer', async () => {
+it('tries again later if the host does not respond', async () => {
   const url = await git('config', 'remote.origin.url');
   await git('config', 'remote.origin.url', url.replace('proj_', 'none_'));
   await follow();

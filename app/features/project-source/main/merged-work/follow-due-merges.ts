@@ -6,12 +6,15 @@ import { readDueUpdates, settleDueUpdate } from './due-updates';
 import { findMergeRemote, freshlyFetchedTrunkCommit } from './merge-remote';
 import { tellOfMerge, updateProjectFolder } from './update-project-folder';
 
-/** A merge that was noted may have been refused. Null where the host can't be asked. */
-async function hasComeToBranch(projectFolder: string, branch: string): Promise<boolean | null> {
+/**
+ * Returns whether the host's branch has commits that are missing here. It has none if the host has refused the recorded
+ * merge. Returns null if the host can't be reached.
+ */
+async function hasNewCommits(projectFolder: string, branch: string): Promise<boolean | null> {
   try {
     const remote = await findMergeRemote(projectFolder);
-    const there = await freshlyFetchedTrunkCommit(projectFolder, remote, branch);
-    const known = ['merge-base', '--is-ancestor', there, `refs/heads/${branch}`];
+    const remoteCommit = await freshlyFetchedTrunkCommit(projectFolder, remote, branch);
+    const known = ['merge-base', '--is-ancestor', remoteCommit, `refs/heads/${branch}`];
     return !(await isConfirmedByGit(runGit(known, projectFolder)));
   } catch {
     return null;
@@ -19,27 +22,28 @@ async function hasComeToBranch(projectFolder: string, branch: string): Promise<b
 }
 
 /**
- * Brings to a project's own folder what was merged before the application ended, and what could not be
- * fetched then. It never fails: what can't be fetched now is tried again.
+ * Updates the project folder with work that was merged before the application ended, or that couldn't be fetched at the
+ * time. Never fails: what can't be fetched now is tried again later.
  */
 export async function followDueMerges(
   projectFolder: string,
   tellUser: (message: string) => void,
 ): Promise<void> {
-  const due = await readDueUpdates(projectFolder).catch((error) => {
+  const pending = await readDueUpdates(projectFolder).catch((error) => {
     console.warn(`What ${projectFolder} has to follow could not be read:`, messageOf(error));
     return [];
   });
-  // It may be a dead one that wrote the merged files, which nobody can tell while older gits run.
-  if (due.length > 0) await waitForGit(projectFolder).catch(() => {});
-  for (const branch of due) {
-    const hasCome = await hasComeToBranch(projectFolder, branch);
-    if (hasCome === false) {
+  // Merged files may come from a git process that was killed. This can only be determined after older git processes
+  // have ended.
+  if (pending.length > 0) await waitForGit(projectFolder).catch(() => {});
+  for (const branch of pending) {
+    const isMerged = await hasNewCommits(projectFolder, branch);
+    if (isMerged === false) {
       await settleDueUpdate(projectFolder, branch);
       continue;
     }
     const update = await updateProjectFolder(projectFolder, branch);
-    const how = hasCome ? 'was' : 'may have been';
+    const how = isMerged ? 'was' : 'may have been';
     const merged = `Work ${how} merged into ${branch} of ${basename(projectFolder)}.`;
     if (!update.isUpdated || update.replaced) tellUser(tellOfMerge(merged, update));
   }

@@ -12,7 +12,7 @@ const git = (...args: string[]) => runGit(args, project);
 const inLibrary = (...args: string[]) => runGit(args, library);
 const readLibrary = () => readFile(join(library, 'page.txt'), 'utf8');
 
-/** The project's commit names a newer one of its library, of which the folder has the older one. */
+/** The project's commit refers to a newer commit of its library than the one that is checked out. */
 beforeEach(async () => {
   const folder = await makeFolder(onTestFinished);
   const source = join(folder, 'library');
@@ -32,20 +32,20 @@ beforeEach(async () => {
   await inLibrary('reset', '--quiet', '--hard', 'HEAD^');
 });
 
-it('brings submodules forward, on the branch that is checked out there', async () => {
+it('updates submodules, and keeps the branch that is checked out there', async () => {
   expect(await followSubmodules(project, before)).toEqual([]);
   expect(await readLibrary()).toBe('new');
   expect(await inLibrary('branch', '--show-current')).toBe('main');
   expect(await git('status', '--porcelain')).toBe('');
 
-  // A later merge may take the newer one back.
+  // A later merge may revert the submodule to the older commit.
   const newer = await git('rev-parse', 'HEAD');
   await git('revert', '--no-edit', 'HEAD');
   expect(await followSubmodules(project, newer)).toEqual([]);
   expect(await readLibrary()).toBe('old');
 });
 
-it("leaves the user's own work there alone, and says so", async () => {
+it("keeps the user's own work in a submodule, and returns the submodule's name", async () => {
   await writeFile(join(library, 'page.txt'), 'mine');
   expect(await followSubmodules(project, before)).toEqual(['lib']);
   expect(await readLibrary()).toBe('mine');

@@ -13,7 +13,7 @@ const filesOf = (name: string) => readdir(join(project, name)).then((names) => n
 const follow = (commit: string) =>
   leavingFormerSubmodules(project, commit, () => fastForward(project, commit));
 
-/** Answers a commit that has files of the project's own in place of one submodule, and none of another. */
+/** A commit that replaces the submodule “own” with files of the project, and removes the submodule “gone”. */
 let merged: string;
 beforeEach(async () => {
   const folder = await makeFolder(onTestFinished);
@@ -37,7 +37,7 @@ beforeEach(async () => {
   merged = await runGit(['rev-parse', 'HEAD'], chat);
 });
 
-it('makes room for what comes in place of a submodule', async () => {
+it("deletes a former submodule, and puts the project's files in its place", async () => {
   await follow(merged);
   expect(await git('status', '--porcelain')).toBe('');
   expect((await readdir(project)).sort()).toEqual(['.git', '.gitmodules', 'own', 'readme.md']);
@@ -45,13 +45,13 @@ it('makes room for what comes in place of a submodule', async () => {
   expect(await filesOf('.git')).not.toContainEqual(expect.stringContaining('former'));
 });
 
-it('leaves the submodules that the checkout has beyond that commit', async () => {
+it('keeps the submodules if the checkout is ahead of the commit', async () => {
   await follow(await git('rev-parse', 'HEAD^'));
   expect(await filesOf('gone')).toEqual(['.git', 'readme.md']);
   expect(await git('status', '--porcelain')).toBe('');
 });
 
-it('leaves a submodule with changes that git is told to overlook', async () => {
+it('keeps a submodule with changes that git was told to ignore', async () => {
   const file = join(project, 'gone/readme.md');
   await runGit(['update-index', '--assume-unchanged', 'readme.md'], join(project, 'gone'));
   await writeFile(file, 'mine');
@@ -60,7 +60,7 @@ it('leaves a submodule with changes that git is told to overlook', async () => {
   expect(await filesOf('own')).toEqual(['readme.md']);
 });
 
-it("keeps the user's own files there, and all of it where the rest can't follow", async () => {
+it("restores all submodules if the user's own files in one of them prevent the update", async () => {
   await writeFile(join(project, 'own/notes.txt'), 'mine');
   await expect(follow(merged)).rejects.toThrow('own/readme.md');
   expect(await filesOf('own')).toEqual(['.git', 'notes.txt', 'readme.md']);
@@ -70,7 +70,7 @@ it("keeps the user's own files there, and all of it where the rest can't follow"
 });
 
 it.each(['gone', 'parts/gone'])(
-  "keeps the user's own files where a file comes in the place of a submodule: %s",
+  "keeps the user's own files if a file would replace their submodule: %s",
   async (name) => {
     const [place = ''] = name.split('/');
     if (place !== name) {

@@ -12,16 +12,16 @@ import {
 import { removeTree } from '../../../../../base/node/remove-tree';
 
 /**
- * Git never removes the files of a submodule that is none any more: they would pass for a repository that
- * nobody has added, or keep away what is to come in their place.
+ * Moves a checkout forward, and deletes the submodules that the new commit no longer has. Git always keeps their files,
+ * which would then look like a new repository, or block the files that replace them.
  */
 export async function leavingFormerSubmodules(
   root: string,
   commit: string,
   moveForward: () => Promise<unknown>,
 ): Promise<void> {
-  const aside: { folder: string; place: string }[] = [];
-  // What the checkout has beyond that commit stays.
+  const movedAway: { folder: string; place: string }[] = [];
+  // If the checkout is ahead of the commit, its submodules stay.
   const isBehind = isConfirmedByGit(runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root));
   const former = (await isBehind) ? await listRemovedSubmodules(root, 'HEAD', commit) : [];
   try {
@@ -29,13 +29,13 @@ export async function leavingFormerSubmodules(
       if (!(await canDeleteSubmodule(root, name).catch(() => false))) continue;
       const folder = join(root, name);
       const place = join(gitFolderOf(root) ?? root, `former-submodule-${randomUUID()}`);
-      // It stays where git's own folder is on another disk.
-      if (await succeeds(rename(folder, place))) aside.push({ folder, place });
+      // If git's own folder is on another disk, this fails and the submodule stays.
+      if (await succeeds(rename(folder, place))) movedAway.push({ folder, place });
     }
     await moveForward();
   } catch (error) {
-    for (const { folder, place } of aside) {
-      // Git may have made an empty one.
+    for (const { folder, place } of movedAway) {
+      // Git may have created an empty folder in its place.
       await rmdir(folder).catch(() => {});
       await rename(place, folder).catch((reason) =>
         console.warn(`The files of ${folder} are in ${place} now:`, reason),
@@ -43,7 +43,7 @@ export async function leavingFormerSubmodules(
     }
     throw error;
   }
-  for (const { place } of aside) {
+  for (const { place } of movedAway) {
     await removeTree(place).catch((reason) => console.warn(`${place} has stayed:`, reason));
   }
 }

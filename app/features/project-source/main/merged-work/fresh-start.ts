@@ -18,14 +18,14 @@ import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
 import { findMergeRemote, freshlyFetchedTrunkCommit, type MergeRemote } from './merge-remote';
 import { findMergedHead, headOfMerged } from './merged-head';
 
-/** Where a conversation goes on whose pull request is closed. */
+/** Where a conversation continues after its pull request was closed. */
 interface FreshStart {
   commit: string;
   baseBranch: string;
 }
 
-/** The pull request of a checkout, as far as the conversation knows. */
-function linkOf(
+/** Returns the pull request that the conversation's record contains for a checkout, or null. */
+function getLinkedPullRequest(
   { branch, repoRoot }: Checkout,
   { metadata }: ConversationRecord,
 ): PullRequestMetadata | null {
@@ -35,7 +35,8 @@ function linkOf(
   if (new Set(items.map((item) => item.path)).size > 1) {
     throw new Error('The selected checkout has conflicting worktree history.');
   }
-  // One whose branch was left for another in the same folder says nothing of the work there now.
+  // Pull requests of other branches are left out. They were in the same folder before, and say nothing about the work
+  // there now.
   const links = [metadata?.pull_request, ...items.map((item) => item.pull_request)];
   const [first, ...others] = links.flatMap((link) =>
     link && (link.branch ?? branch) === branch ? [link] : [],
@@ -50,25 +51,28 @@ function linkOf(
   );
 }
 
-const PROPOSE = 'In Changes, create another pull request for them.';
+const CREATE_PULL_REQUEST = 'In Changes, create another pull request for them.';
 
-/** Null when nobody could be asked, and the pull request was open when last seen. */
-async function readLinked(
+/**
+ * Reads the linked pull request from its host. Returns null if that fails and the pull request was open when it was
+ * last read.
+ */
+async function readLinkedPullRequest(
   { path, branch }: Checkout,
   link: PullRequestMetadata,
   pullRequests: PullRequests | undefined,
 ): Promise<PullRequestInfo | null> {
   const { number, base_branch: baseBranch = null, head_sha: head, url } = link;
   const unverified = 'The linked PR could not be verified for this checkout.';
-  const found = await Promise.resolve(
+  const response = await Promise.resolve(
     pullRequests?.readMergeState(path, { number, branch, baseBranch }),
   ).catch((error) => ({ success: false, error: messageOf(error), pr: null }));
-  if (!found?.success) {
+  if (!response?.success) {
     if (link.state.toUpperCase() === 'OPEN') return null;
-    throw new Error([unverified, found?.error].filter(Boolean).join(' '));
+    throw new Error([unverified, response?.error].filter(Boolean).join(' '));
   }
-  const { pr } = found;
-  // A repository that was renamed has another address, and the same commits.
+  const { pr } = response;
+  // A renamed repository has another address, but the same commits.
   const isLinked =
     pr?.number === number &&
     pr.headBranch === branch &&
@@ -88,7 +92,10 @@ const gitIn =
   (...args: string[]) =>
     runGit(args, path);
 
-/** Whether nothing of the chat lies open there. Of the user's own files nobody else has done anything. */
+/**
+ * Returns whether the chat has no uncommitted changes in its checkout. The user's carried changes don't count as long
+ * as they are unchanged.
+ */
 async function isClean({ path }: Checkout): Promise<boolean> {
   const list = ['status', '--porcelain=v2', '-z', '--no-renames', '--untracked-files=all'];
   const whole = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
@@ -108,7 +115,10 @@ async function readState(checkout: Checkout) {
   return { isClean: isAllDone, head, branch: current.branch };
 }
 
-/** Git itself keeps a locked worktree from being removed: somebody needs it as it is. */
+/**
+ * Returns whether the worktree is locked, which means that someone needs it as it is. Git refuses to remove such a
+ * worktree.
+ */
 const isLocked = async ({ path }: Checkout): Promise<boolean> =>
   (await listWorktrees(path)).some((listed) => listed.path === path && listed.isLocked);
 
@@ -120,7 +130,7 @@ async function fetchBase(
 ): Promise<FreshStart> {
   const start = async (branch: string) => {
     const commit = await freshlyFetchedTrunkCommit(checkout.path, remote, branch);
-    // Else what was merged on the host's page would count as the chat's own commits.
+    // Otherwise, work that was merged on the host's website would count as the chat's own commits.
     const known = `refs/remotes/${remote.name}/${branch}`;
     await gitIn(checkout)('update-ref', known, commit).catch(() => {});
     return { commit, baseBranch: branch };
@@ -135,27 +145,32 @@ async function fetchBase(
     const trunk = successor ?? (await detectDefaultBranch(checkout.path));
     if (!trunk || trunk === baseBranch) throw error;
     const found = await start(trunk);
-    // Git may have forgotten the branch with its last fetch. What was merged into it is known all the same.
-    const last =
+    // Git may have deleted its record of the old base branch. The last commit of the merged pull request then shows
+    // whether the new base branch contains the work.
+    const lastCommit =
       !successor && pr.state === 'MERGED' && (await headOfMerged(checkout.path, remote, pr));
-    if (last) {
-      await assertHasWork(checkout.path, { gone: baseBranch, last }, { ...found, branch: trunk });
+    if (lastCommit) {
+      await assertHasWork(
+        checkout.path,
+        { gone: baseBranch, last: lastCommit },
+        { ...found, branch: trunk },
+      );
     }
     return found;
   }
 }
 
 /**
- * Where the conversation goes on when the pull request of its checkout is closed, merged or not; null
- * while it stays there. It leaves nothing behind that is in no pull request.
+ * Returns where a conversation continues after the pull request of its checkout was closed or merged, or null if it
+ * stays there. Fails if the checkout contains work that is in no pull request.
  */
 export async function closedPrStartPoint(
   checkout: Checkout,
   conversation: ConversationRecord,
   pullRequests: PullRequests | undefined,
 ): Promise<FreshStart | null> {
-  const link = linkOf(checkout, conversation);
-  const pr = link && (await readLinked(checkout, link, pullRequests));
+  const link = getLinkedPullRequest(checkout, conversation);
+  const pr = link && (await readLinkedPullRequest(checkout, link, pullRequests));
   if (!pr || !pullRequests) return null;
   const remote = await findMergeRemote(checkout.path);
   assertRepository(pr, remote);
@@ -172,13 +187,16 @@ export async function closedPrStartPoint(
     throw new Error('The selected checkout changed before coding.');
   }
   if (!before.isClean || (await isLocked(checkout))) {
-    const wayOn = before.isClean ? `Run git worktree unlock ${checkout.path}.` : PROPOSE;
+    const nextStep = before.isClean
+      ? `Run git worktree unlock ${checkout.path}.`
+      : CREATE_PULL_REQUEST;
     throw new Error(
-      `The closed PR checkout has local changes or a worktree lock. Resolve them before coding. ${wayOn}`,
+      `The closed PR checkout has local changes or a worktree lock. Resolve them before coding. ${nextStep}`,
     );
   }
   if (remote.managedRepository) {
-    // What the user has committed there himself counts as well, as with each pull request.
+    // Before each pull request, the user's own commits on the base branch are pushed. They belong to the new start as
+    // well.
     await sendBaseBranch({ root: checkout.path, remote }, baseBranch).catch(() => false);
   }
   const start = await fetchBase(checkout, remote, baseBranch, pr);
@@ -188,7 +206,7 @@ export async function closedPrStartPoint(
     const commits = { base: start.commit, head: before.head, known };
     if (!(await hasWorkOf(checkout.path, commits))) {
       throw new Error(
-        `The closed PR branch has commits after its PR head. Resolve them before coding. ${PROPOSE}`,
+        `The closed PR branch has commits after its PR head. Resolve them before coding. ${CREATE_PULL_REQUEST}`,
       );
     }
   }

@@ -16,15 +16,15 @@ import { freshlyFetchedTrunkCommit } from './merge-remote';
 import { headOfMerged } from './merged-head';
 
 interface MergedWork {
-  /** The newest pull request of the checkout's branch that was merged into the trunk. */
+  /** The latest pull request from the checkout's branch that was merged into the main branch. */
   merged: Pick<PullRequestInfo, 'number' | 'headSha'>;
   remote: PinnedRemote;
   trunk: string;
-  /** What the trunk was just seen to have there. */
+  /** The main branch's commit on the remote, as it was just read. */
   trunkCommit?: string;
 }
 
-async function join(
+async function mergeMainBranch(
   root: string,
   { merged: pullRequest, remote, trunk: name, trunkCommit = '' }: MergedWork,
   resolveIdentity: GitCommitOptions['resolveIdentity'],
@@ -47,16 +47,16 @@ async function join(
   const both = ['-p', tip, '-p', trunk, '-m', 'Go on from the merged pull request'];
   await fastForward(root, await git(...identity, 'commit-tree', merged.tree, ...both));
   await followSubmodules(root, tip);
-  // Else all that has come with the trunk would count as the branch's own.
+  // Otherwise, everything from the main branch would count as this branch's own work.
   await git('update-ref', `refs/remotes/${remote.name}/${name}`, trunk);
 }
 
 /**
- * Lets a branch go on whose pull request was merged. The trunk has its work as another commit: without
- * this, git would take each further change of the same lines for a conflict, and bring back what was
- * taken back there. Where the two do conflict, the branch stays as it is.
+ * Merges the main branch into a branch whose pull request was merged, so that work can continue there. The main branch
+ * contains that work as another commit. Without this, git would report a conflict for each later change to the same
+ * lines, and bring back what was reverted on the main branch. If the two really conflict, the branch stays as it is.
  */
-export const joinMergedWork = (...work: Parameters<typeof join>): Promise<void> =>
-  join(...work).catch((error) => {
+export const joinMergedWork = (...work: Parameters<typeof mergeMainBranch>): Promise<void> =>
+  mergeMainBranch(...work).catch((error) => {
     console.warn('[pull-requests] a branch could not go on from its merged work:', error);
   });

@@ -17,8 +17,8 @@ async function readPrivateFile(root: string, name: string): Promise<PrivateFile[
   return [{ name, mode: status.mode & 0o777, bytes: await readFile(path) }];
 }
 
-async function putBack(root: string, { name, mode, bytes }: PrivateFile): Promise<void> {
-  // Whoever only deleted the file wants it gone. This fails behind a link, too.
+async function restoreIfIgnored(root: string, { name, mode, bytes }: PrivateFile): Promise<void> {
+  // If git doesn't ignore the file, the commit was meant to delete it.
   const isIgnored = await isIgnoredByGit(root, name);
   if (!isIgnored) return;
   const path = join(root, name);
@@ -27,8 +27,8 @@ async function putBack(root: string, { name, mode, bytes }: PrivateFile): Promis
 }
 
 /**
- * Work that has git forget and ignore a file with secrets was done where the file stayed. With the
- * commit git would delete it here, where the project needs it as well.
+ * Moves a checkout forward, but keeps files with secrets that the new commit has only removed from git and now ignores.
+ * Git would delete them here, although the project still needs them.
  */
 export async function keepingPrivateFiles(
   root: string,
@@ -41,7 +41,7 @@ export async function keepingPrivateFiles(
   const files = (await Promise.all(names.map((name) => readPrivateFile(root, name)))).flat();
   await moveForward();
   for (const file of files) {
-    await putBack(root, file).catch((error) => {
+    await restoreIfIgnored(root, file).catch((error) => {
       console.warn(`[git] ${file.name} went with the merged work, and is in git's history:`, error);
     });
   }

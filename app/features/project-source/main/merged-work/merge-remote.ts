@@ -5,11 +5,11 @@ import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 
 export interface MergeRemote extends PinnedRemote {
-  /** Null where Vostrel doesn't keep the code. */
+  /** Null if the code isn't stored on Vostrel Git. */
   managedRepository: string | null;
 }
 
-/** Where the merged work of a checkout is; fails when its settings leave that open. */
+/** Returns the remote to which a checkout's work is merged. Fails if the checkout's settings are ambiguous. */
 export async function findMergeRemote(root: string): Promise<MergeRemote> {
   const managed = await readManagedCheckout(root);
   if (managed) {
@@ -28,7 +28,10 @@ export async function findMergeRemote(root: string): Promise<MergeRemote> {
   return { name: 'origin', url: urls, managedRepository: null };
 }
 
-/** The commit that the branch has there now. What the checkout knows of it stays as it is. */
+/**
+ * Fetches a branch, and returns its current commit on the remote. The checkout's own record of the branch stays
+ * unchanged.
+ */
 export const freshlyFetchedTrunkCommit = (
   root: string,
   remote: PinnedRemote,

@@ -9,7 +9,7 @@ import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 import type { PullRequests } from '../workspace/observation/pull-requests';
 
-/** The commit with which a pull request was merged; its host may be the only one that still has it. */
+/** Returns the last commit of a merged pull request, and fetches it if only the host still has it. */
 export async function headOfMerged(
   root: string,
   remote: PinnedRemote,
@@ -21,7 +21,9 @@ export async function headOfMerged(
   return fetchPinnedGitBranch(root, remote, `${number}/head`, options);
 }
 
-/** The last commit of a branch that a pull request has brought into the trunk; null without one. */
+/**
+ * Returns the last commit of a branch that a pull request has merged into the main branch, or null if there is none.
+ */
 export async function findMergedHead(
   root: string,
   remote: PinnedRemote,
@@ -34,8 +36,8 @@ export async function findMergedHead(
 }
 
 /**
- * Whether commits that the trunk lacks were ever in a pull request on GitHub: they may have been merged
- * under another name. Git alone can tell.
+ * Returns whether a pull request on GitHub ever contained commits that the main branch lacks. They may have been merged
+ * as other commits. This only needs git, and not GitHub's API.
  */
 export async function wasProposed(
   root: string,
@@ -45,10 +47,10 @@ export async function wasProposed(
 ): Promise<boolean> {
   const limits = { timeoutMs: GIT_HOOK_TIMEOUT_MS, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const git = (...args: string[]) => runGit(args, root, { env, ...limits });
-  const [ofTrunk, known] = [`refs/heads/${trunk}`, `refs/remotes/${name}/${trunk}`];
-  const lines = (await git('ls-remote', '--', url, ofTrunk, 'refs/pull/*/head')).split('\n');
-  if (!lines.some((line) => line.endsWith(`\t${ofTrunk}`))) return false;
-  await git('fetch', '--quiet', '--no-tags', '--', url, `+${ofTrunk}:${known}`);
+  const [trunkRef, known] = [`refs/heads/${trunk}`, `refs/remotes/${name}/${trunk}`];
+  const lines = (await git('ls-remote', '--', url, trunkRef, 'refs/pull/*/head')).split('\n');
+  if (!lines.some((line) => line.endsWith(`\t${trunkRef}`))) return false;
+  await git('fetch', '--quiet', '--no-tags', '--', url, `+${trunkRef}:${known}`);
   const own = new Set((await git('rev-list', commit, '--not', known)).split('\n'));
   return lines.some((line) => own.has(line.split('\t')[0] ?? ''));
 }

@@ -16,7 +16,7 @@ const git = (...args: string[]) => runGit(args, folder);
 const write = (name: string, text: string) => writeFile(join(folder, name), text);
 const read = (name: string) => readFile(join(folder, name), 'utf8').catch(() => null);
 
-/** The user has begun something when the chat begins. */
+/** The user has uncommitted changes when a chat begins. */
 beforeEach(async () => {
   outside = await makeFolder(onTestFinished);
   folder = join(outside, 'shop');
@@ -37,12 +37,12 @@ const beginChat = async () => {
   const chat = join(outside, `chat-${chats}`);
   await git('worktree', 'add', '-q', '--no-checkout', '-b', `chat-${chats}`, chat);
   await takeOverState(folder, chat);
-  // It leaves alone what it has no need of.
+  // The chat discards a carried change that it doesn't need.
   await runGit(['checkout', '-q', '--', 'other'], chat);
   return chat;
 };
 
-/** What the trunk is after a squash. */
+/** Commits the chat's work, and returns the commit that a squash merge into the main branch would create. */
 const merge = async (chat: string, changes: Record<string, string>) => {
   for (const [name, text] of Object.entries(changes)) await writeFile(join(chat, name), text);
   await runGit(['add', '--all'], chat);
@@ -60,7 +60,7 @@ const finished = async (merged: string) => {
   expect([await read('page'), await read('new ü')]).toEqual(['done', 'done']);
   expect([await read('gone'), await read('other')]).toEqual([null, 'mine']);
   expect(await git('status', '--porcelain')).toBe('M other');
-  // The user's own stash stays as it was.
+  // The user's own stash is unchanged.
   expect(await git('stash', 'list')).toMatch(/^stash@\{0\}: .* mine$/);
   const kept = await listPutAside();
   expect(kept).toHaveLength(1);
@@ -68,7 +68,7 @@ const finished = async (merged: string) => {
   expect(await git('show', `${kept}:new ü`)).toBe('begun');
 };
 
-/** Lets something happen before each command of git. */
+/** Runs a shell command before each git command. */
 async function wrapGit(before: string) {
   const bin = await makeFolder(onTestFinished);
   const { stdout } = await runProgram('sh', ['-c', 'command -v git'], { env: process.env });
@@ -80,14 +80,14 @@ async function wrapGit(before: string) {
   };
 }
 
-it('puts the merged version in the place of what the chat took along', async () => {
+it('replaces carried files with their merged versions', async () => {
   await git('add', 'page');
   const merged = await merge(await beginChat(), { page: 'done', 'new ü': 'done' });
   await replaceCarriedFiles(folder, merged);
   await finished(merged);
 });
 
-it('follows also where the user has put a link in the place of a folder, or a folder in that of a file', async () => {
+it('works if the user has replaced a folder with a link, or a file with a folder', async () => {
   for (const place of ['kit', 'parts']) await mkdir(join(folder, place));
   const names = ['kit/one', 'parts/two', 'flat'];
   for (const name of names) await write(name, 'old');
@@ -104,7 +104,7 @@ it('follows also where the user has put a link in the place of a folder, or a fo
   expect([await read('kit/two'), await read('flat/three')]).toEqual(['old', 'begun']);
 });
 
-it('follows also where a file makes way for folders', async () => {
+it('works if the merged work replaces a file with a folder', async () => {
   await write('kit', 'old');
   await git('add', 'kit');
   await git('commit', '-qm', 'Kit', 'kit');
@@ -117,11 +117,11 @@ it('follows also where a file makes way for folders', async () => {
   expect(await read('kit/parts/one')).toBe('new');
 });
 
-it('goes on wherever it was cut off', async () => {
+it('finishes the update when it is called again, after whichever command git was killed', async () => {
   const chat = await beginChat();
   const merged = await merge(chat, { page: 'done', 'new ü': 'done' });
   const left = join(outside, 'left');
-  // From the last command on that it may run, nothing happens any more.
+  // After this number of git commands, all further ones fail.
   const withWrapped = await wrapGit(`read -r left < '${left}'; [ "$left" -gt 0 ] || exit 137
 echo $((left - 1)) > '${left}'`);
 
@@ -136,7 +136,7 @@ echo $((left - 1)) > '${left}'`);
   await finished(merged);
 });
 
-it('removes a file with changes of the user if the chat has renamed it together with these', async () => {
+it('removes a file that the user has changed if the chat has renamed it with these changes', async () => {
   await write('other', 'begun');
   const chat = await beginChat();
   await runGit(['rm', '-q', 'other'], chat);
@@ -154,7 +154,7 @@ describe('changes nothing', () => {
     expect(await listPutAside()).toEqual([]);
   };
 
-  it('when a file has been changed since, also when another chat took that along', async () => {
+  it('when a file was changed after the chat began, even if another chat has carried that change', async () => {
     const chat = await beginChat();
     await write('page', 'more');
     const merged = await merge(chat, { page: 'done' });
@@ -177,13 +177,13 @@ describe('changes nothing', () => {
     await stays(await merge(chat, { page: 'done' }), 'it has other changes to other.');
   });
 
-  it('when a merge is under way', async () => {
+  it('while a merge is in progress', async () => {
     const merged = await merge(await beginChat(), { page: 'done' });
     await git('update-ref', 'MERGE_HEAD', 'HEAD');
     await stays(merged, 'is not finished there.');
   });
 
-  it('when a folder is to come where the user has a file that git ignores', async () => {
+  it('when a folder would replace a file that git ignores', async () => {
     const chat = await beginChat();
     await mkdir(join(chat, 'data'));
     const merged = await merge(chat, { page: 'done', 'data/list': 'new' });
@@ -193,7 +193,7 @@ describe('changes nothing', () => {
     expect(await read('data')).toBe('in no commit');
   });
 
-  it('when a file is to come where the user has staged one in a folder', async () => {
+  it('when a file would replace a folder in which the user has staged a file', async () => {
     const chat = await beginChat();
     const merged = await merge(chat, { page: 'done', data: 'new' });
     await mkdir(join(folder, 'data'));
@@ -204,7 +204,7 @@ describe('changes nothing', () => {
     expect(await read('data/list')).toBe('in no commit');
   });
 
-  it('when a file is to come where the user has changed or ignored ones in a folder', async () => {
+  it('when a file would replace a folder with changed or ignored files', async () => {
     await mkdir(join(folder, 'kït'));
     await write('kït/one', 'old');
     await git('add', 'kït');
@@ -224,7 +224,7 @@ describe('changes nothing', () => {
     expect(await read('kït')).toBe('new');
   });
 
-  it('but what somebody saves at the last moment', async () => {
+  it('when a file is saved at the last moment', async () => {
     const merged = await merge(await beginChat(), { page: 'done', 'new ü': 'done' });
     const before = await git('status', '--porcelain');
     const withWrapped = await wrapGit(`case "$*" in *"-m -u"*) echo late > '${folder}/page'; esac`);

@@ -32,16 +32,16 @@ import { isCutShort, takeBackWritten } from './take-back-written';
 
 const KEPT = 'Your files before merged work replaced them';
 
-/** The mode of a submodule. */
+/** Git's file mode for a submodule. */
 const SUBMODULE = '160000';
 
-/** The user's own files whose merged version has come, and the commit in which git keeps his. */
+/** The user's files that were replaced by their merged versions, and the commit that keeps his own versions. */
 export interface ReplacedFiles {
   names: string[];
   commit: string;
 }
 
-/** The versions, as "name version", with which chats began whose work on these files was merged. */
+/** Returns the carried changes of all chats whose work on these files was merged, each as “name version”. */
 async function findMergedBeginnings(folder: string, git: Git, merged: string) {
   const known = new Set<string>();
   for (const { path } of await listWorktrees(folder)) {
@@ -56,8 +56,8 @@ async function findMergedBeginnings(folder: string, git: Git, merged: string) {
 }
 
 /**
- * Git was ended while it wrote this very file: it is gone, or has only the beginning of its new version.
- * The files before it lie there as they are to be.
+ * Returns whether git was killed while it wrote this file. The file is then missing or contains only the beginning of
+ * its new version, while other files already have theirs.
  */
 async function isHalfWritten(
   folder: string,
@@ -66,12 +66,12 @@ async function isHalfWritten(
   coming: FileVersions,
 ): Promise<boolean> {
   const hasBegun = [...open].some(([other, version]) => coming.get(other) === version);
-  const [there = '', whole = ''] = [open, coming].map((all) => all.get(name)?.split(' ')[1]);
-  if (!hasBegun || /^0+$/.test(there)) return hasBegun;
+  const [current = '', complete = ''] = [open, coming].map((all) => all.get(name)?.split(' ')[1]);
+  if (!hasBegun || /^0+$/.test(current)) return hasBegun;
   const read = (content: string) =>
     answerOf(runCheckpointGit(['cat-file', 'blob', content], folder)).catch(() => null);
-  const beginning = await read(there);
-  return beginning !== null && ((await read(whole))?.startsWith(beginning) ?? false);
+  const beginning = await read(current);
+  return beginning !== null && ((await read(complete))?.startsWith(beginning) ?? false);
 }
 
 function listNames(names: readonly string[]): string {
@@ -80,8 +80,8 @@ function listNames(names: readonly string[]): string {
 }
 
 /**
- * The files of the user's own where a folder is to come, and folders where a file is to. Git removes such
- * a file without a word when it ignores it, and it is in no commit.
+ * Lists the user's files that are where the merged work has a folder, and those in a folder where it has a file. Git
+ * would delete ignored ones without a warning, although no commit contains them.
  */
 async function findInTheWay(
   folder: string,
@@ -99,18 +99,18 @@ async function findInTheWay(
       if (isRepository) return [name];
       if (status.isDirectory() === isFolderFine) return [];
       if (isFolderFine) return [name];
-      // What its commit has of a folder goes with it.
+      // Committed files are deleted by the merged work itself, so only the others are in the way.
       const list = ['--literal-pathspecs', 'ls-files', '--cached', '--others', '-z', '--'];
       const inside = splitAtNul(await git([...list, readablePath(name)]));
       return inside.length > 0 ? inside.filter((one) => !coming.has(one)) : [name];
     });
-  // Whatever else is in the place of a file shows as another version of it.
+  // Anything else in the place of a file is later found as a changed version of that file.
   const found = await Promise.all([...look(folders, true), ...look(files, false)]);
   return found.flat();
 }
 
 interface FileStates {
-  /** The commit of the folder. */
+  /** The folder's current commit. */
   head: string;
   /** A tree with the user's uncommitted files. */
   files: string;
@@ -118,9 +118,9 @@ interface FileStates {
 }
 
 /**
- * Whether merged work has left out the user's changes to a committed file, such as when the agent has committed only its
- * own: then they still fit into the merged version, or the work has deleted the file. After a conflict, the work counts as
- * a continuation of these changes.
+ * Returns whether merged work lacks the user's changes to a committed file, for example because the agent has committed
+ * only its own. This is the case if they could still be merged without a conflict, or if the work has deleted the file.
+ * If they conflict, the work counts as a continuation of these changes.
  */
 async function lacksOwnChanges(folder: string, name: string, { head, files, merged }: FileStates) {
   const read = (state: string) =>
@@ -141,10 +141,9 @@ async function lacksOwnChanges(folder: string, name: string, { head, files, merg
 }
 
 /**
- * Brings a folder to a commit that follows its own, though the commit changes files that are uncommitted there: those
- * that a chat took along, and whose newer version has come back with its work. The old version is put aside. Fails, and
- * changes nothing, if any of them has changed since, or if the work lacks the user's changes. Returns null if none had
- * another version.
+ * Moves a folder forward to a commit, even if this replaces uncommitted changes there. They must be changes that a chat
+ * has carried, and whose newer version is in the merged work. The user's versions are set aside. Fails without changing
+ * anything if a file was changed since, or if the work lacks the user's changes. Returns null if nothing was replaced.
  */
 export async function replaceCarriedFiles(
   folder: string,
@@ -196,11 +195,11 @@ export async function replaceCarriedFiles(
   try {
     await listAsFound(git, folder, names);
     await git(['read-tree', '-m', '-u', files, merged]).catch(async (error) => {
-      const words = messageOf(error);
-      if (isCutShort(words)) await takeBackWritten(folder, merged, words);
-      const [, name = ''] = /Entry '(.+)' not uptodate/.exec(words) ?? [];
+      const message = messageOf(error);
+      if (isCutShort(message)) await takeBackWritten(folder, merged, message);
+      const [, name = ''] = /Entry '(.+)' not uptodate/.exec(message) ?? [];
       const marked = name && (await git(['--literal-pathspecs', 'ls-files', '-v', '--', name]));
-      // Such as "S", or a small letter.
+      // The first letter is “S” or in lower case if git was told to ignore changes.
       if (!/^[a-zS] /.test(marked)) throw error;
       const mark = /^s/i.test(marked) ? 'skip-worktree' : 'assume-unchanged';
       throw new Error(

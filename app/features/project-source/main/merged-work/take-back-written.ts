@@ -10,36 +10,42 @@ import {
   readOpenVersions,
 } from '../workspace/worktrees/file-versions';
 
-/** How git names a file that it may not replace: its folder is closed, or another program holds it. */
+/**
+ * Matches git's errors for a file that it can't replace, because the folder is read-only or another program uses the
+ * file.
+ */
 export const HELD_FILE = /(?:unlink old|create (?:file|directory at)) '?(.+?)'?: (.+)/;
 
-/** Whether git had begun to write: nothing is wrong with the user's files, and the same works later. */
-export const isCutShort = (words: string): boolean =>
-  reportsFullLocalDisk(words) || HELD_FILE.test(words);
+/**
+ * Returns whether git had to stop while it wrote files. Nothing is wrong with the user's files, and the same command
+ * can work later.
+ */
+export const isCutShort = (message: string): boolean =>
+  reportsFullLocalDisk(message) || HELD_FILE.test(message);
 
-/** Whether a file has only the beginning of its new version: the disk was full then. */
+/** Returns whether a file contains only the beginning of its new version, because the disk was full. */
 async function isHalfWritten(git: Git, path: Buffer, version = ''): Promise<boolean> {
   const [, content = ''] = version.split(' ');
-  const there = await readFile(path, 'latin1').catch(() => null);
-  const whole = await git(['cat-file', 'blob', content]).catch(() => '');
-  return there !== null && whole.startsWith(there);
+  const current = await readFile(path, 'latin1').catch(() => null);
+  const complete = await git(['cat-file', 'blob', content]).catch(() => '');
+  return current !== null && complete.startsWith(current);
 }
 
 /**
- * Where git can't write one file it leaves all others in their new version, and its list as it was: they
- * would pass for changes of the user's own, and go along with the next chat. This brings them back.
+ * Restores the files that git has already written before it failed to write another one. Git leaves its index unchanged
+ * in this case, so that they would look like changes by the user, and be carried into the next chat.
  */
 export async function takeBackWritten(
   folder: string,
   merged: string,
-  words: string,
+  message: string,
 ): Promise<void> {
   const git = gitIn(folder);
   try {
     const coming = await parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, 'HEAD', merged]));
     const written: string[] = [];
-    // Git needs room for this, too: that of the file which filled the disk.
-    const [, last = ''] = /unable to write file (.+)/.exec(words) ?? [];
+    // The incomplete file is deleted first, because git needs space on the disk to restore the others.
+    const [, last = ''] = /unable to write file (.+)/.exec(message) ?? [];
     if (await isHalfWritten(git, pathIn(folder, last), coming.get(last))) {
       await rm(pathIn(folder, last));
       written.push(last);

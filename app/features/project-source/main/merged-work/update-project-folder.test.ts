@@ -42,9 +42,9 @@ afterAll(() => hosted.close());
 const update = () => updateProjectFolder(chat, 'main');
 const head = () => git('rev-parse', 'HEAD');
 
-it('has the work that was merged', async () => {
+it('updates the project folder with merged work', async () => {
   await writeFile(join(folder, 'own.txt'), 'not ready');
-  // Git can mean the file by it, too.
+  // Git could mistake this file for the revision HEAD.
   await writeFile(join(folder, 'HEAD'), 'not ready');
   const told = await update();
   await rm(join(folder, 'HEAD'));
@@ -90,7 +90,7 @@ it.each<[string, () => Promise<unknown>, string]>([
     },
     'a rebase there waits to be finished. Switch it to main, then run git merge origin/main.',
   ],
-])('stays as it is with %s, and says how to go on', async (_name, change, told) => {
+])('leaves the folder unchanged if it has %s, and says what to do', async (_name, change, told) => {
   await change();
   await git('update-ref', 'refs/remotes/origin/main', first);
   const before = [await head(), await git('status', '--porcelain'), await git('diff')];
@@ -99,7 +99,7 @@ it.each<[string, () => Promise<unknown>, string]>([
   expect(await git('rev-parse', 'origin/main')).toBe(merged);
 });
 
-it('names the file whose changes git is told to overlook there', async () => {
+it('names a file with changes that git was told to ignore', async () => {
   await git('update-index', '--skip-worktree', 'a.txt');
   onTestFinished(async () => void (await git('update-index', '--no-skip-worktree', 'a.txt')));
   await writeFile(join(folder, 'a.txt'), 'own');
@@ -109,7 +109,7 @@ it('names the file whose changes git is told to overlook there', async () => {
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('own');
 });
 
-it('follows by itself after a commit whose message is still being written', async () => {
+it('updates the folder later if a commit is in progress there', async () => {
   await noteDueUpdate(chat, 'main');
   const kill = await startUnfinishedCommit(folder);
   const told = tellOfMerge('Merged PR #7.', await update());
@@ -122,13 +122,13 @@ it('follows by itself after a commit whose message is still being written', asyn
   expect(await head()).toBe(merged);
 });
 
-it('follows by itself once the disk has room again', async () => {
+it('updates the folder later if the disk is full', async () => {
   await git('reset', '--quiet', '--hard', 'origin/main');
   const large = await project.commit('large.txt', 'x'.repeat(500_000));
   await git('push', '--quiet', 'origin', 'main');
   await git('reset', '--quiet', '--hard', first);
   await noteDueUpdate(chat, 'main');
-  // Where a file can't grow any more, git fails as it does on a full disk.
+  // With this limit for the size of files, git fails like on a full disk.
   const limited = `#!/bin/sh\ntrap '' XFSZ\nulimit -f 200\nPATH='${process.env.PATH}' exec git "$@"\n`;
   await writeFile(join(project.folder, 'git'), limited, { mode: 0o755 });
   vi.stubEnv('PATH', project.folder + delimiter + process.env.PATH);
@@ -141,7 +141,7 @@ it('follows by itself once the disk has room again', async () => {
   expect([await head(), await git('status', '--porcelain')]).toEqual([large, '']);
 });
 
-it('follows by itself once its files can be replaced', async () => {
+it("updates the folder later if git can't replace a file", async () => {
   await git('reset', '--quiet', '--hard', 'origin/main');
   const closed = join(folder, 'closed');
   await mkdir(closed);
@@ -151,7 +151,7 @@ it('follows by itself once its files can be replaced', async () => {
   await git('push', '--quiet', 'origin', 'main');
   await git('reset', '--quiet', '--hard', before);
   await noteDueUpdate(chat, 'main');
-  // To the administrator nothing is closed that keeps all his rights.
+  // Without this, root could write to the read-only folder.
   const asUser = process.getuid?.() === 0 ? 'setpriv --bounding-set=-all' : '';
   const ordinary = `#!/bin/sh\nPATH='${process.env.PATH}' exec ${asUser} git "$@"\n`;
   await writeFile(join(project.folder, 'git'), ordinary, { mode: 0o755 });
@@ -169,7 +169,7 @@ it('follows by itself once its files can be replaced', async () => {
 
 const wayBackIn = (message: string) => /git restore \S+ \S+/.exec(message)?.[0] ?? '';
 
-it('gets the merged version of what lay open there when the chat began', async () => {
+it('replaces a file that was uncommitted when the chat began with its merged version, and says how to restore it', async () => {
   await git('reset', '--quiet', '--hard', merged);
   await writeFile(join(folder, 'a.txt'), 'begun');
   const { run } = hosted.begin();
@@ -190,13 +190,13 @@ it('gets the merged version of what lay open there when the chat began', async (
   await git(...wayBackIn(message).split(' ').slice(1));
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('begun');
 
-  // Where the application had ended between the two, the user's own git brings it.
+  // If the application ends before it updates the folder, the user's own `git pull` does it.
   await git('reset', '--quiet', '--hard', 'HEAD^');
   await git('pull', '--quiet');
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('done');
 });
 
-it('keeps the file with secrets that the work has taken out of git alone', async () => {
+it('keeps a file with secrets that the merged work has only removed from git', async () => {
   await git('reset', '--quiet', '--hard', 'origin/main');
   await project.commit('old.key', 'not needed');
   const tracked = await project.commit('.env', 'KEY=1');
@@ -211,7 +211,7 @@ it('keeps the file with secrets that the work has taken out of git alone', async
   expect(await git('status', '--porcelain')).toBe('');
 });
 
-it('has work that takes very many files out of git', async () => {
+it('applies work that removes thousands of files from git', async () => {
   await git('reset', '--quiet', '--hard', 'origin/main');
   const before = await git('rev-parse', 'HEAD');
   const blob = await git('rev-parse', 'HEAD:a.txt');
@@ -233,7 +233,7 @@ it.each([
     '[submodule "inner"]\n\tpath = inner\n\turl = ../inner',
     'its submodule inner does not have the new files yet. Run git submodule update --init there.',
   ],
-])('has the rest of the work beside %s', async (_name, submodules, reason) => {
+])('applies the rest of the work if that contains %s', async (_name, submodules, reason) => {
   await git('fetch', '--quiet');
   await git('reset', '--quiet', '--hard', 'origin/main');
   await git('update-index', '--add', '--cacheinfo', `160000,${first},inner`);
@@ -246,13 +246,13 @@ it.each([
   const told = tellOfMerge('Merged PR #7.', await update());
   expect(told).toContain(`Merged PR #7. Your project folder was updated, but ${reason}`);
   expect(await head()).toBe(newest);
-  // For the next one.
+  // Cleans up for the next test.
   await git('rm', '--quiet', '--cached', 'inner', '.gitmodules');
   await git('commit', '--quiet', '-m', 'Without');
   await git('push', '--quiet', 'origin', 'main');
 });
 
-it('follows later where git gives no answer, which would pass for commits of its own', async () => {
+it('updates the folder later if git is killed while it compares commits', async () => {
   await noteDueUpdate(folder, 'main');
   await git('fetch', '--quiet');
   const newest = await git('rev-parse', 'origin/main');

@@ -25,28 +25,31 @@ import { findMergeRemote } from './merge-remote';
 import { type ReplacedFiles, replaceCarriedFiles } from './replace-carried-files';
 import { HELD_FILE, isCutShort, takeBackWritten } from './take-back-written';
 
-/** What became of the project's own folder after a merge. */
+/** The result of updating the project folder after a merge. */
 type ProjectFolderUpdate =
-  /** `replaced` are the user's files that the merged work has taken further. */
+  /** `replaced` contains the user's files that were replaced by their merged versions. */
   | { isUpdated: true; replaced: ReplacedFiles | null }
-  /** For the user: why, and what to do. Where only a submodule lacks its files, the others are there. */
+  /**
+   * The reason and the next step, both for the user. With `lacksSubmodule`, all files except those of a submodule were
+   * updated.
+   */
   | { isUpdated: false; reason: string; wayOn: string; lacksSubmodule?: true };
 
 const contains = (root: string, commit: string, other: string): Promise<boolean> =>
   isConfirmedByGit(runGit(['merge-base', '--is-ancestor', other, commit], root));
 
-/** Whether the same may work later: git was ended, or could not write. */
-const isOpen = (error: unknown): boolean =>
+/** Returns whether the same update may work later, because git was stopped or couldn't write a file. */
+const mayWorkLater = (error: unknown): boolean =>
   error instanceof GitUnanswered || isCutShort(messageOf(error));
 
-/** Brings the branch that is checked out to the merged commit. Answers the user's files that it replaces. */
+/** Moves the branch that is checked out forward to the merged commit. Returns the user's files that this replaces. */
 async function moveForward(folder: string, commit: string): Promise<ReplacedFiles | null> {
   if (await contains(folder, 'HEAD', commit)) return null;
   if (!(await contains(folder, commit, 'HEAD'))) throw new Error('it has commits of its own.');
   return fastForward(folder, commit).then(
     () => null,
     async (error) => {
-      if (!isOpen(error)) return replaceCarriedFiles(folder, commit);
+      if (!mayWorkLater(error)) return replaceCarriedFiles(folder, commit);
       await takeBackWritten(folder, commit, messageOf(error));
       throw error;
     },
@@ -54,10 +57,10 @@ async function moveForward(folder: string, commit: string): Promise<ReplacedFile
 }
 
 /**
- * Brings what was merged into a branch to the project's own folder, when that branch is checked out
- * there; the merge counts whatever comes of it, so this never throws. The checkout may be any of the
- * project's. The caller must not hold the lock of the project's folder, and tells the user what comes of
- * it. As long as the branch could not be fetched, or its files not be written, the update stays due.
+ * Updates the project folder with what was merged into a branch, if it has that branch checked out. Never throws,
+ * because the merge itself has succeeded. The caller tells the user the result, and must not hold the lock of the
+ * project folder. `checkout` can be any checkout of the project. If the branch can't be fetched or its files can't be
+ * written, the update stays pending.
  */
 export async function updateProjectFolder(
   checkout: string,
@@ -72,7 +75,7 @@ export async function updateProjectFolder(
       const merge = `run git merge ${remote.name}/${branch}`;
       const { branch: current, commit: before } = await readHead(repoRoot);
       if (current !== branch) {
-        // The folder stays on the user's branch. Without the fetch, git merge would find nothing new.
+        // The folder stays on the user's branch. This fetch is necessary for the `git merge` that the message suggests.
         await fetchPinnedGitBranch(repoRoot, remote, branch);
         await settleDueUpdate(repoRoot, branch);
         const operation = current ? null : findUnfinishedOperation(repoRoot);
@@ -90,7 +93,7 @@ export async function updateProjectFolder(
       let replaced: ReplacedFiles | null = null;
       await followBranch(repoRoot, remote, branch, async (root, commit) => {
         replaced = await moveForward(root, commit).catch(async (error) => {
-          if (isOpen(error)) throw error;
+          if (mayWorkLater(error)) throw error;
           const request = await askToMoveFiles(root, commit);
           wayOn = request
             ? `${request} Commit your other changes there, if you have any, then ${merge}.`
@@ -101,22 +104,22 @@ export async function updateProjectFolder(
         await flushNewFolder(root);
         await settleDueUpdate(root, branch);
       });
-      const [left] = before ? await followSubmodules(repoRoot, before) : [];
-      if (!left) return { isUpdated: true, replaced };
+      const [outdated] = before ? await followSubmodules(repoRoot, before) : [];
+      if (!outdated) return { isUpdated: true, replaced };
       const lack = { isUpdated: false, lacksSubmodule: true } as const;
-      if (await isInSubmodule(repoRoot, left)) {
-        const reason = `its submodule ${left} does not have the new files yet.`;
+      if (await isInSubmodule(repoRoot, outdated)) {
+        const reason = `its submodule ${outdated} does not have the new files yet.`;
         return { ...lack, reason, wayOn: 'Run git submodule update --init there.' };
       }
       return {
         ...lack,
-        reason: `${left} came without its files, as it is a Git repository of its own.`,
-        wayOn: `Where it was committed, move ${left}/.git elsewhere, run git rm --cached ${left} and commit again.`,
+        reason: `${outdated} came without its files, as it is a Git repository of its own.`,
+        wayOn: `Where it was committed, move ${outdated}/.git elsewhere, run git rm --cached ${outdated} and commit again.`,
       };
     });
   } catch (error) {
-    const words = messageOf(error);
-    if (reportsFullLocalDisk(words)) {
+    const message = messageOf(error);
+    if (reportsFullLocalDisk(message)) {
       wayOn = 'Free some space, and it follows when your next chat begins.';
       return { isUpdated: false, reason: 'the disk is full.', wayOn };
     }
@@ -124,7 +127,7 @@ export async function updateProjectFolder(
       wayOn = 'It follows when your next chat begins.';
       return { isUpdated: false, reason: 'git gave no answer there.', wayOn };
     }
-    const [, held, why = ''] = HELD_FILE.exec(words) ?? [];
+    const [, held, why = ''] = HELD_FILE.exec(message) ?? [];
     if (held) {
       wayOn =
         'Make it and its folder writable, or close what uses it, and it follows when your next chat begins.';
@@ -134,13 +137,13 @@ export async function updateProjectFolder(
         wayOn,
       };
     }
-    if (explainTrouble(words)) {
+    if (explainTrouble(message)) {
       wayOn = 'It follows when your next chat begins.';
       return { isUpdated: false, reason: 'the remote could not be read.', wayOn };
     }
     const lock = repoRoot && indexLockOf(repoRoot);
-    if (!lock || !existsSync(lock)) return { isUpdated: false, reason: words, wayOn };
-    // The update stays due.
+    if (!lock || !existsSync(lock)) return { isUpdated: false, reason: message, wayOn };
+    // The update stays pending.
     const reason = `${await describeLockHolder(lock, repoRoot)} is changing it.`;
     return {
       isUpdated: false,
@@ -150,7 +153,7 @@ export async function updateProjectFolder(
   }
 }
 
-/** How a merge is told to the user, such as "Merged PR #7." */
+/** Returns the message about a merge, such as “Merged PR #7.”, with what has happened to the project folder. */
 export function tellOfMerge(merged: string, update: ProjectFolderUpdate): string {
   if (!update.isUpdated) {
     const outcome = update.lacksSubmodule ? 'was updated, but' : 'was not updated:';
@@ -162,6 +165,6 @@ export function tellOfMerge(merged: string, update: ProjectFolderUpdate): string
   const isOne = others.length === 0;
   const files = isOne ? first : `${first} and ${others.length} more`;
   const restore = ['git', 'restore', `--source=${replaced.commit.slice(0, 10)}`];
-  const wayBack = commandLine([...restore, isOne ? first : 'FILE']);
-  return `${merged} The merge has taken the place of what you had begun in ${files}; ${wayBack} brings your version back.`;
+  const command = commandLine([...restore, isOne ? first : 'FILE']);
+  return `${merged} The merge has taken the place of what you had begun in ${files}; ${command} brings your version back.`;
 }

@@ -1,17 +1,19 @@
 import { messageOf } from '../../../../../base/common/message-of';
 
-/** What shells, Node.js and npm say when a hook calls a program that is not installed. */
+/** The errors of shells, Node.js and npm when a hook calls a program that isn't installed. */
 const LACKS_PACKAGES =
   /(?:command )?not found$|cannot find (?:module|package)|could not determine executable|missing packages/im;
 
 export const NOTHING_COMMITTED = 'Nothing was committed.';
 
-/** A hook's words alone say neither what they are about, nor how to go on. */
+/**
+ * Returns the message for a refused commit. A hook's output doesn't say that nothing was committed, or what to do next.
+ */
 export function describeCommitRefusal(error: unknown): string {
-  const words = messageOf(error).trim();
-  const wayOn = LACKS_PACKAGES.test(words)
+  const output = messageOf(error).trim();
+  const hint = LACKS_PACKAGES.test(output)
     ? " Ask the agent to install the project's packages."
     : '';
-  const end = wayOn && !/[.!?]$/.test(words) ? '.' : '';
-  return `${NOTHING_COMMITTED} ${words}${end}${wayOn}`;
+  const period = hint && !/[.!?]$/.test(output) ? '.' : '';
+  return `${NOTHING_COMMITTED} ${output}${period}${hint}`;
 }

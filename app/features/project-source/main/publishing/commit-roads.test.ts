@@ -43,7 +43,7 @@ interface Place {
   git(...args: string[]): Promise<string>;
 }
 
-/** A checkout on the branch "idea" of a project on GitHub. */
+/** Creates a checkout on the branch “idea” of a new project on GitHub. */
 async function openProject(): Promise<Place> {
   count += 1;
   const name = `shop-${count}`;
@@ -66,14 +66,14 @@ const drafts = {
 
 interface Outcome {
   isDone: boolean;
-  /** To the user, or to the agent. */
+  /** The message to the user, or the output that the agent gets. */
   said: string;
 }
 
-type Road = (place: Place) => Promise<Outcome>;
+type CommitMethod = (place: Place) => Promise<Outcome>;
 
 const action =
-  (operation: GitOperation): Road =>
+  (operation: GitOperation): CommitMethod =>
   async ({ folder }) => {
     const writing = { ...drafts, getAllowedProjectRoots: () => [folder] };
     const pullRequests = createGitHubPullRequests({ commands, writing });
@@ -98,7 +98,7 @@ const action =
     return { isDone: result.success, said: result.success ? result.message : result.error };
   };
 
-const ROADS: Record<string, Road> = {
+const COMMIT_METHODS: Record<string, CommitMethod> = {
   'Commit changes': action('commit'),
   'Commit staged': async (place) => {
     await stageProjectFile(place.folder, 'readme.md');
@@ -158,7 +158,7 @@ const ROADS: Record<string, Road> = {
       followMerge: async () => '',
       changes: { expectCommand: async () => {} },
     };
-    // What the command itself writes counts as well.
+    // The command itself creates a file with keys, which must be left out, too.
     const command = 'echo KEY=2 > .env.local; git add -A && git commit -qm "Save"';
     const answer = await shell?.run({ command }, around as unknown as ToolUse);
     return { isDone: answer?.summary === 'exit=0', said: answer?.text ?? '' };
@@ -166,17 +166,17 @@ const ROADS: Record<string, Road> = {
 };
 
 const BY_AGENT = 'the agent';
-const FOR_OTHERS = ['Create pull request', 'Sync GitHub', 'Publish'];
+const SENT_TO_OTHERS = ['Create pull request', 'Sync GitHub', 'Publish'];
 
 interface Repository {
   prepare(place: Place): Promise<unknown>;
-  /** What the user has to hear; by default that all went well. */
+  /** Returns the message that the user must get. Without it, any message is accepted. */
   told?(road: string): RegExp;
-  /** Where git goes its own way, whoever uses it. */
+  /** A way to commit that isn't tested here, because plain git behaves differently. */
   except?: string;
-  /** What "git show" says of files in the commit; null where nothing may be committed. */
+  /** What `git show` prints for each file, or the list of files for an empty name. Null if nothing may be committed. */
   committed: Record<string, string | RegExp> | null;
-  /** What is staged afterwards: each file with its text. */
+  /** The staged files afterwards, each with its content. */
   staged?: RegExp;
 }
 
@@ -211,7 +211,7 @@ const REPOSITORIES: Record<string, Repository> = {
     },
     told: () => /“\.env\.development” .*left out/,
     committed: { '': /^a\.txt\nindex\.html\nreadme\.md$/ },
-    // Of “Commit staged”, the road stages all.
+    // “Commit staged” stages the newer content first.
     staged: /^\.env\.development KEY=(?:staged|newer)$/,
   },
   'with a lock that a killed git has left': {
@@ -225,7 +225,7 @@ const REPOSITORIES: Record<string, Repository> = {
   'with a hook that formats files and does not stage them': {
     except: BY_AGENT,
     prepare: refusedBy("sed -i 's/draft/done/' a.txt"),
-    // Somebody may have been writing there meanwhile.
+    // The message doesn't say that the hook did it, because someone else may have edited the file at the same time.
     told: () => /A second commit has what changed while the project's hooks ran: a\.txt\./,
     committed: { 'a.txt': 'done' },
   },
@@ -272,7 +272,8 @@ const REPOSITORIES: Record<string, Repository> = {
       await git('commit', '-qm', 'Add a part');
       await commitFile(join(folder, 'part'), 'new.txt', 'new');
     },
-    told: (road) => (FOR_OTHERS.includes(road) ? /“part” is at a commit.*git -C .* push/s : /^/),
+    told: (road) =>
+      SENT_TO_OTHERS.includes(road) ? /“part” is at a commit.*git -C .* push/s : /^/,
     committed: { '': /part/ },
   },
   'with another repository among its files': {
@@ -312,28 +313,33 @@ const REPOSITORIES: Record<string, Repository> = {
 };
 
 describe.concurrent.each(Object.entries(REPOSITORIES))('a repository %s', (_name, repository) => {
-  const roads = Object.entries(ROADS).filter(([road]) => road !== repository.except);
-  it.each(roads)('comes home by “%s”', async (road, take) => {
-    const place = await openProject();
-    await repository.prepare(place);
-    const before = await place.git('rev-parse', 'HEAD');
-    const { isDone, said } = await take(place);
-    expect({ isDone, said }).toEqual({
-      isDone: repository.committed !== null,
-      said: expect.stringMatching(repository.told?.(road) ?? /^/),
-    });
-    if (!repository.committed) expect(await place.git('rev-parse', 'HEAD')).toBe(before);
-    for (const [path, content] of Object.entries(repository.committed ?? {})) {
-      const show = path ? ['show', `HEAD:${path}`] : ['ls-tree', '-r', '--name-only', 'HEAD'];
-      expect(await place.git(...show)).toMatch(content);
-    }
-    const staged = (await place.git('diff', '--cached', '--name-only')).split('\n').filter(Boolean);
-    const texts = staged.map(async (name) => `${name} ${await place.git('show', `:${name}`)}`);
-    expect((await Promise.all(texts)).join('\n')).toMatch(repository.staged ?? /^/);
-  });
+  const methods = Object.entries(COMMIT_METHODS).filter(([road]) => road !== repository.except);
+  it.each(methods)(
+    "commits the expected files, or says why it can't, by “%s”",
+    async (road, commit) => {
+      const place = await openProject();
+      await repository.prepare(place);
+      const before = await place.git('rev-parse', 'HEAD');
+      const { isDone, said } = await commit(place);
+      expect({ isDone, said }).toEqual({
+        isDone: repository.committed !== null,
+        said: expect.stringMatching(repository.told?.(road) ?? /^/),
+      });
+      if (!repository.committed) expect(await place.git('rev-parse', 'HEAD')).toBe(before);
+      for (const [path, content] of Object.entries(repository.committed ?? {})) {
+        const show = path ? ['show', `HEAD:${path}`] : ['ls-tree', '-r', '--name-only', 'HEAD'];
+        expect(await place.git(...show)).toMatch(content);
+      }
+      const staged = (await place.git('diff', '--cached', '--name-only'))
+        .split('\n')
+        .filter(Boolean);
+      const texts = staged.map(async (name) => `${name} ${await place.git('show', `:${name}`)}`);
+      expect((await Promise.all(texts)).join('\n')).toMatch(repository.staged ?? /^/);
+    },
+  );
 });
 
-/** All that a checkout shares with its user besides the files themselves. */
+/** Returns the state of a checkout except its files: index, status, refs, stashes, settings and ignore rules. */
 async function stateOf({ folder, git }: Place): Promise<string[]> {
   const asked = [
     ['ls-files', '--stage'],
@@ -346,7 +352,7 @@ async function stateOf({ folder, git }: Place): Promise<string[]> {
   return [...said, await readFile(join(folder, '.git/info/exclude'), 'utf8')];
 }
 
-it('leaves everything as it was where “Sync GitHub” is cancelled', async () => {
+it('leaves the repository unchanged if the user cancels “Sync GitHub”', async () => {
   const place = await openProject();
   await mkdir(join(place.folder, 'settings'));
   for (const name of ['a.txt', '.env', '.env.development', 'settings/.env']) {
@@ -366,11 +372,11 @@ it('leaves everything as it was where “Sync GitHub” is cancelled', async () 
 });
 
 it.each(['Commit changes', 'Commit staged', 'Create pull request'])(
-  'names a file with keys also where it is all that has changed, by “%s”',
+  'says that a file with keys was left out if nothing else has changed, by “%s”',
   async (road) => {
     const place = await openProject();
     await writeFile(join(place.folder, '.env'), 'KEY=secret\n');
-    const outcome = await ROADS[road]?.(place);
+    const outcome = await COMMIT_METHODS[road]?.(place);
     expect(outcome).toEqual({
       isDone: false,
       said: expect.stringMatching(/^(?:There are no|No staged|No branch).*“\.env” was left out/),
@@ -378,24 +384,24 @@ it.each(['Commit changes', 'Commit staged', 'Create pull request'])(
   },
 );
 
-it('commits a file that was renamed only by case, also in a repository from another disk', async () => {
+it('commits a file whose name has only changed between upper and lower case, even if git ignores case', async () => {
   const place = await openProject();
   await commitFile(place.folder, 'Shop.txt', 'one');
   await place.git('config', 'core.ignorecase', 'true');
   await rename(join(place.folder, 'Shop.txt'), join(place.folder, 'shop.txt'));
-  expect(await ROADS['Commit changes']?.(place)).toMatchObject({ isDone: true });
+  expect(await COMMIT_METHODS['Commit changes']?.(place)).toMatchObject({ isDone: true });
   expect(await place.git('ls-files')).toBe('index.html\nreadme.md\nshop.txt');
 });
 
-it("commits what takes the place of a worktree of the user's own", async () => {
+it('commits the files in a folder that was a worktree of the user before', async () => {
   const place = await openProject();
   const inner = join(place.folder, 'inner');
   await place.git('worktree', 'add', '-q', inner);
   await writeFile(join(place.folder, 'a.txt'), 'one');
-  expect(await ROADS['Commit changes']?.(place)).toMatchObject({ isDone: true });
+  expect(await COMMIT_METHODS['Commit changes']?.(place)).toMatchObject({ isDone: true });
   await place.git('worktree', 'remove', inner);
   await mkdir(inner);
   for (const name of ['inner/b.txt', 'c.txt']) await writeFile(join(place.folder, name), 'one');
-  expect(await ROADS['Commit changes']?.(place)).toMatchObject({ isDone: true });
+  expect(await COMMIT_METHODS['Commit changes']?.(place)).toMatchObject({ isDone: true });
   expect(await place.git('ls-files')).toBe('a.txt\nc.txt\nindex.html\ninner/b.txt\nreadme.md');
 });

@@ -1,4 +1,4 @@
-/** All that a commit may hold, as its caller names it. */
+/** Checks the list of files that a commit may contain, and returns it. */
 export function validateCommitFileScope(scope: unknown): string[] {
   const isList = Array.isArray(scope) && scope.length > 0;
   if (!isList || !scope.every((path) => typeof path === 'string' && path)) {
@@ -10,7 +10,7 @@ export function validateCommitFileScope(scope: unknown): string[] {
   return scope;
 }
 
-/** A commit of named files is made only when nothing else has changed. */
+/** Throws unless the named files are exactly the ones that have changed. */
 export function assertExactCommitScope(scope: unknown, changed: readonly string[]): void {
   const wanted = new Set(validateCommitFileScope(scope));
   const found = new Set(changed);

@@ -17,7 +17,10 @@ import { refusalOfInnerRepository } from './inner-repository';
 const FILES_AT_ONCE = 16;
 const LIST_CHANGED = ['diff', '--no-renames', '--ignore-submodules=dirty', '--name-only', '-z'];
 
-/** What a commit would hold of a file that is there. Its name comes as bytes, which need not be text. */
+/**
+ * Returns a text that identifies a file's mode and content, or a submodule's commit. Expects the name as Latin-1, in
+ * which git's output was read, because file names needn't be valid UTF-8.
+ */
 async function versionOf(root: string, name: string, isNew: boolean): Promise<string> {
   const bytes = Buffer.from(name, 'latin1');
   const path = Buffer.concat([Buffer.from(join(root, '/')), bytes]);
@@ -32,7 +35,10 @@ async function versionOf(root: string, name: string, isNew: boolean): Promise<st
   return `${status.mode} ${hash.digest('hex')}`;
 }
 
-/** All that lies open in a checkout, staged or not, with what a commit would hold of it; nothing of what is gone. */
+/**
+ * Lists all uncommitted changes of a checkout. Each comes with a text that identifies what a commit would contain of
+ * it, which is empty for a deleted file.
+ */
 export async function listOpenVersions(root: string): Promise<[name: string, version: string][]> {
   const git = (...args: string[]) =>
     runGit(args, root, {
@@ -40,23 +46,23 @@ export async function listOpenVersions(root: string): Promise<[name: string, ver
       maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
       encoding: 'latin1',
     });
-  const [gone, changed, others] = await Promise.all([
+  const [deleted, changed, untracked] = await Promise.all([
     git(...LIST_CHANGED, '--diff-filter=D', 'HEAD', '--'),
     git(...LIST_CHANGED, '--diff-filter=d', 'HEAD', '--'),
     git('ls-files', '--others', '--exclude-standard', '-z'),
   ]);
-  const names = [...splitAtNul(changed), ...splitAtNul(others)];
+  const names = [...splitAtNul(changed), ...splitAtNul(untracked)];
   const versions = await mapWithConcurrency(
     FILES_AT_ONCE,
     names,
     async (name): Promise<[string, string]> => [name, await versionOf(root, name, false)],
   );
-  return [...versions, ...splitAtNul(gone).map((name): [string, string] => [name, ''])];
+  return [...versions, ...splitAtNul(deleted).map((name): [string, string] => [name, ''])];
 }
 
 /**
- * One text for all that a commit of the checkout would hold now. What cannot be read whole fails:
- * a change past the end of a cut output would be committed unseen.
+ * Returns a hash of everything that a commit of the checkout would contain now. Fails if git's output is too long to be
+ * read completely, because changes after the end would go unnoticed.
  */
 export async function readPublicationCommitSnapshot(checkout: string): Promise<string> {
   const root = topLevelOf(checkout);
@@ -66,19 +72,19 @@ export async function readPublicationCommitSnapshot(checkout: string): Promise<s
       maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
       encoding: 'latin1',
     });
-  const orNothing = (answer: Promise<string>) => answer.catch(returnOnGitError(''));
-  const written = await readCurrentBranch(root);
-  const [index, deleted, changed, others, head, branch] = await Promise.all([
+  const orEmpty = (answer: Promise<string>) => answer.catch(returnOnGitError(''));
+  const current = await readCurrentBranch(root);
+  const [index, deleted, changed, untracked, head, branch] = await Promise.all([
     git('ls-files', '--stage', '-z'),
     git(...LIST_CHANGED, '--diff-filter=D'),
     git(...LIST_CHANGED, '--diff-filter=d'),
     git('ls-files', '--others', '--exclude-standard', '-z'),
-    written?.commit ?? orNothing(git('rev-parse', '--verify', '--quiet', 'HEAD')),
-    written?.ref ?? orNothing(git('symbolic-ref', '--quiet', 'HEAD')),
+    current?.commit ?? orEmpty(git('rev-parse', '--verify', '--quiet', 'HEAD')),
+    current?.ref ?? orEmpty(git('symbolic-ref', '--quiet', 'HEAD')),
   ]);
   const files = [
     ...splitAtNul(changed).map((name) => ({ name, isNew: false })),
-    ...splitAtNul(others).map((name) => ({ name, isNew: true })),
+    ...splitAtNul(untracked).map((name) => ({ name, isNew: true })),
   ];
   const versions = await mapWithConcurrency(FILES_AT_ONCE, files, async ({ name, isNew }) => [
     name,
@@ -103,7 +109,10 @@ export async function assertPublicationCommitSnapshot(
   }
 }
 
-/** What somebody sees of the changes, with the text by which a commit can be held to it. */
+/**
+ * Returns what `inspect` reads about the changes, with the snapshot and HEAD for which it is valid. Fails if the
+ * changes were modified in the meantime.
+ */
 export async function readPublicationCommitInspection<Inspection extends object>(
   root: string,
   inspect: () => Promise<Inspection>,
@@ -115,7 +124,9 @@ export async function readPublicationCommitInspection<Inspection extends object>
   return { ...inspection, commitSnapshot, commitHead };
 }
 
-/** A drafted message counts only for the changes that it was made for. */
+/**
+ * Drafts a commit message. Fails if the changes were modified in the meantime, because the message may not fit them.
+ */
 export async function draftForStillChanges(
   root: string,
   draft: () => Promise<string>,

@@ -10,14 +10,14 @@ import type { GitPublishState } from '../../contract/publish-state';
 import { ensureStarterBaseline } from '../starters/starter-baseline';
 import { readStateForCommit } from './publish-state';
 
-/** What is said of a checkout that can't be committed as a whole. */
+/** Functions that create the errors for a checkout that can't be committed as a whole. */
 export interface CommitRefusals {
   notRoot(): Error;
   operationInProgress(): Error;
   detached(): Error;
 }
 
-/** Makes sure that all of a checkout can be committed, and answers what there is to commit. */
+/** Makes sure that a checkout can be committed as a whole, and returns its changes. */
 export async function readyWorkspaceForCommit(
   root: string,
   refusals: CommitRefusals,

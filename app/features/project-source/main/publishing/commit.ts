@@ -18,21 +18,24 @@ export interface GitIdentity {
   email: string;
 }
 
-/** Finishes the first commit of a project that was made from a starter; null where none is due. */
+/**
+ * Finishes the first commit of a project that was made from a starter, and returns it. Returns null if there is none to
+ * finish.
+ */
 export type EnsureStarterBaseline = (checkout: string) => Promise<string | null>;
 
 export interface GitCommitOptions extends GitRunOptions {
-  /** All that may be in the commit. */
+  /** Exactly the files that have changed. The commit fails if there are other changes. */
   changedFiles?: readonly string[];
-  /** The index as it is. */
+  /** Commits only what is staged already. */
   stagedOnly?: boolean;
   allowEmpty?: boolean;
-  /** Hears which tree is about to be committed; it can still refuse. */
+  /** Called with the tree that is about to be committed. If it throws, nothing is committed. */
   beforeCommit?: (tree: string) => void | Promise<void>;
-  /** Asked when git does not know its user; null when nobody else does. */
+  /** Finds the author if git's settings don't name one. Returns null if the author is unknown. */
   resolveIdentity?: (checkout: string) => Promise<GitIdentity | null>;
   ensureStarterBaseline?: EnsureStarterBaseline;
-  /** Set when somebody else commits than this computer's user. */
+  /** Set if a collaborator commits, and not this computer's user. */
   guest?: GuestView;
 }
 
@@ -41,19 +44,21 @@ export type GitCommitResult = { success: true; commit: string } | { success: fal
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must not be there.
 const FORBIDDEN_IN_IDENTITY = /[<>\x00-\x1f\x7f]/;
 
-/** The settings that a commit needs because git lacks them; null when nobody knows them. */
+/**
+ * Returns `-c` options for git with the parts of the author that its settings lack, or null if the author is unknown.
+ */
 export async function findMissingIdentity(
   checkout: string,
   { resolveIdentity, ...run }: Pick<GitCommitOptions, 'resolveIdentity' | keyof GitRunOptions>,
 ): Promise<string[] | null> {
-  const missing = await findMissingIdentityParts(checkout, run);
-  if (missing.length === 0) return [];
-  const found = (await resolveIdentity?.(checkout)) ?? null;
-  if (!found) return null;
-  if (![found.name, found.email].every((v) => hasText(v) && !FORBIDDEN_IN_IDENTITY.test(v))) {
+  const missingParts = await findMissingIdentityParts(checkout, run);
+  if (missingParts.length === 0) return [];
+  const identity = (await resolveIdentity?.(checkout)) ?? null;
+  if (!identity) return null;
+  if (![identity.name, identity.email].every((v) => hasText(v) && !FORBIDDEN_IN_IDENTITY.test(v))) {
     throw new Error('Could not resolve a valid commit identity. Retry Publish.');
   }
-  return missing.flatMap((part) => ['-c', `user.${part}=${found[part]}`]);
+  return missingParts.flatMap((part) => ['-c', `user.${part}=${identity[part]}`]);
 }
 
 const NO_IDENTITY =
@@ -64,17 +69,21 @@ const CONFLICTS = 'File conflicts must be resolved before continuing.';
 const hasConflicts = async (git: (...args: string[]) => Promise<string>) =>
   Boolean(await git('diff', '--name-only', '--diff-filter=U'));
 
-/** Why git would refuse a commit of these changes, as far as that can be known before; null for nothing. */
+/** Returns why git would refuse a commit of these changes, as far as that can be checked in advance, otherwise null. */
 export async function findCommitObstacle(
   checkout: string,
   { stagedOnly, resolveIdentity, ...run }: GitCommitOptions = {},
 ): Promise<string | null> {
-  const patient = { ...run, ...LONG_LISTS };
-  const git = (...args: string[]) => runGit(args, checkout, patient);
+  const runOptions = { ...run, ...LONG_LISTS };
+  const git = (...args: string[]) => runGit(args, checkout, runOptions);
   if (!(await findMissingIdentity(checkout, { ...run, resolveIdentity }))) return NO_IDENTITY;
   if (await hasConflicts(git)) return CONFLICTS;
-  const inner = await findInnerRepository(topLevelOf(checkout), patient, stagedOnly);
-  if (inner) return inner;
+  const nestedRepositoryError = await findInnerRepository(
+    topLevelOf(checkout),
+    runOptions,
+    stagedOnly,
+  );
+  if (nestedRepositoryError) return nestedRepositoryError;
   const state = await readStateForCommit(checkout, { ...run, withoutSubmoduleFiles: true });
   if (stagedOnly) return state.hasStagedChanges ? null : NOTHING_STAGED;
   return state.hasChanges
@@ -82,7 +91,7 @@ export async function findCommitObstacle(
     : 'Only files in submodules have changed. Commit them there first.';
 }
 
-/** Commits what has changed. The caller holds the checkout's lock. */
+/** Commits the changes of a checkout. The caller must hold the checkout's lock. */
 export async function commitWorkspaceChanges(
   project: string,
   message: string,
@@ -96,15 +105,15 @@ export async function commitWorkspaceChanges(
   if (!text)
     return createIpcFailure('Commit message is required. Draft one first or enter it manually.');
   if (await hasConflicts(git)) throw new Error(CONFLICTS);
-  const inner = await findInnerRepository(checkout, options, options.stagedOnly);
-  if (inner) return createIpcFailure(inner);
+  const nestedRepositoryError = await findInnerRepository(checkout, options, options.stagedOnly);
+  if (nestedRepositoryError) return createIpcFailure(nestedRepositoryError);
   await removeLegacyHooks(checkout, (args) => git(...args));
   const make = () => new WorkspaceCommit(checkout, text, identity, options).make();
   const commit = await withoutSecrets(checkout, make, options);
   return commit ? { success: true, commit } : createIpcFailure(NOTHING_STAGED);
 }
 
-/** Commits a project's changes, after its first commit where it is new. */
+/** Commits a project's changes. If the project is new, finishes its first commit before that. */
 export async function createGitCommit(
   checkout: string,
   message: string,

@@ -4,15 +4,15 @@ import { devNull, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { parseGitSettings, withGitSettings } from '../../../../../base/node/git';
 
-/** Where a checkout's own parts lie, and where its branch stood. */
+/** The locations of a checkout's real repository files, and the state of its branch. */
 export interface FrozenGitSource {
   objects: string;
   hooks: string;
   index: string;
   topLevel: string;
-  /** Says where the history begins whose older commits aren't there; most checkouts have no such file. */
+  /** The file with the commits at which a shallow clone's history ends. Most checkouts have none. */
   shallow: string;
-  /** Lines of name and commit. */
+  /** Lines with a ref's name and its commit. */
   refs: string;
   /** Null for a detached HEAD. */
   localBranch: string | null;
@@ -20,20 +20,20 @@ export interface FrozenGitSource {
 }
 
 export interface FrozenGitTransport {
-  /** Makes git use the copy. */
+  /** Environment variables that make git use the copy. */
   env: NodeJS.ProcessEnv;
   cleanup: () => Promise<void>;
 }
 
-/** Settings that would lead elsewhere, or that the copy sets itself. */
+/** Settings that aren't copied, because they refer to other files or because the copy sets them itself. */
 const LEFT_OUT =
   /^(?:include\.path|includeif\..*\.path|core\.(?:bare|worktree|hookspath)|extensions\.worktreeconfig)$/is;
 const OWN_VARIABLES =
   /^GIT_(?:CONFIG|CONFIG_PARAMETERS|CONFIG_COUNT|CONFIG_(?:KEY|VALUE)_\d+|COMMON_DIR|WORK_TREE)$/;
 
 /**
- * A copy of the repository's settings and refs, over its real objects: what is changed there from
- * now on no longer decides where a push goes.
+ * Creates a temporary copy of the repository's settings and refs, which shares the original's objects. If the settings
+ * are changed afterwards, a push with the copy still goes to the same place.
  */
 export async function frozenGitTransport(
   listing: string,
@@ -71,7 +71,7 @@ export async function frozenGitTransport(
     { key: 'core.bare', value: 'false' },
     { key: 'core.hooksPath', value: hooks },
     ...parseGitSettings(listing).filter(({ key }) => !LEFT_OUT.test(key)),
-    // A clean-up from here would take what only reflogs and other worktrees hold for waste.
+    // Garbage collection in the copy would delete objects that only reflogs and other worktrees still refer to.
     { key: 'gc.auto', value: '0' },
     { key: 'maintenance.auto', value: 'false' },
   ];

@@ -1,6 +1,6 @@
 const IS_PLAIN = /^[ !#-[\]-~]*$/;
 
-/** A path as git writes it in the header of a diff. */
+/** Returns a path as git writes it in the header of a diff, with quotation marks if necessary. */
 export function quoteGitDiffPath(path: string): string {
   if (IS_PLAIN.test(path)) return path;
   const quoted = [...Buffer.from(path)].map((byte) => {

@@ -9,7 +9,7 @@ import type { GitHubCommands } from '../custody/github/github-commands';
 import type { DeploymentPublisherOptions } from '../deployments/publisher-options';
 import { openGitHubHome } from './github-home-fixture';
 
-/** GitHub, the cloud service and the home of somebody who works with both. */
+/** Starts GitHub and the cloud service, and creates the home folder of a user who works with both. */
 export async function openGitHubDesk(
   commands: DeploymentPublisherOptions['commands'] &
     Pick<GitHubCommands, 'githubGitCommandEnvironment'>,
@@ -29,7 +29,7 @@ export async function openGitHubDesk(
     vi.unstubAllEnvs();
     await removeFolder(home);
   };
-  /** For whoever publishes the projects in these folders. */
+  /** Returns the options for publishing the projects in these folders. */
   const publisherOptions = (folders: readonly string[]): DeploymentPublisherOptions => ({
     apiBaseUrl: service.address,
     isProjectRootRegistered: (path) => folders.includes(path),

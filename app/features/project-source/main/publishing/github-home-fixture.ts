@@ -4,7 +4,9 @@ import { join } from 'node:path';
 import { vi } from 'vitest';
 import type { GitHub } from '../../../../../tests/github/github';
 
-/** The home of a user whose git and `gh` know GitHub; all that this process starts lives there. */
+/**
+ * Creates the home folder of a user who is signed in to GitHub, and makes all programs that this process starts use it.
+ */
 export async function openGitHubHome(github: GitHub): Promise<string> {
   const home = await realpath(await mkdtemp(join(tmpdir(), 'home-')));
   for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);

@@ -7,10 +7,10 @@ import {
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { readStateForCommit } from './publish-state';
 
-/** Which commit of which branch is to be on GitHub. */
+/** The commit that is to be published, and the GitHub branch where it belongs. */
 export interface GithubPublishState {
   repositoryFullName: string;
-  /** Its name there. */
+  /** The branch's name on GitHub. */
   branch: string;
   expectedSha: string;
   localBranch: string;
@@ -18,7 +18,7 @@ export interface GithubPublishState {
   remoteUrl: string;
 }
 
-/** Why a workspace cannot be published as it is. */
+/** The error for a workspace that can't be published in its current state. */
 export class PublishPreparationError extends Error {
   override readonly name = 'PublishPreparationError';
 
@@ -32,18 +32,18 @@ export class PublishPreparationError extends Error {
 
 interface StateOptions extends Pick<GitRunOptions, 'gitPath'> {
   allowUnpushed?: boolean;
-  /** The branch has its own name there. */
+  /** The remote to which the branch is pushed under its own name. */
   preferredRemote?: string;
-  /** What is not committed in a submodule may stay behind. */
+  /** Ignores uncommitted changes inside submodules. */
   withoutSubmoduleFiles?: boolean;
 }
 
-/** The branches from which a project is deployed. */
+/** The names of main branches. Projects are deployed from them. */
 export const TRUNKS = ['main', 'master'];
 const FULL_NAME = /^[\w-]+\/[\w.-]+$/;
 
 type Git = (...args: string[]) => Promise<string>;
-const ask = (git: Git, ...args: string[]) => git(...args).catch(returnOnGitError(''));
+const gitOrEmpty = (git: Git, ...args: string[]) => git(...args).catch(returnOnGitError(''));
 
 export async function assertCleanWorkspace(
   root: string,
@@ -63,7 +63,8 @@ export async function assertCleanWorkspace(
 
 async function findTarget(git: Git, localBranch: string, options: StateOptions) {
   if (options.preferredRemote) return { remote: options.preferredRemote, branch: localBranch };
-  const setting = (name: string) => ask(git, 'config', '--get', `branch.${localBranch}.${name}`);
+  const setting = (name: string) =>
+    gitOrEmpty(git, 'config', '--get', `branch.${localBranch}.${name}`);
   const remote = await setting('remote');
   const [, branch] = /^refs\/heads\/(.+)$/.exec(await setting('merge')) ?? [];
   if (remote && branch) return { remote, branch };
@@ -75,8 +76,8 @@ async function findTarget(git: Git, localBranch: string, options: StateOptions) 
       'Publishing requires a tracked GitHub branch. Click Publish to prepare it.',
     );
   }
-  const only = remotes.length === 1 ? remotes[0] : undefined;
-  const chosen = remotes.includes('origin') ? 'origin' : only;
+  const onlyRemote = remotes.length === 1 ? remotes[0] : undefined;
+  const chosen = remotes.includes('origin') ? 'origin' : onlyRemote;
   if (chosen) return { remote: chosen, branch: localBranch };
   throw new Error(
     'Choose a GitHub remote named origin or configure this branch’s upstream before publishing.',
@@ -85,7 +86,7 @@ async function findTarget(git: Git, localBranch: string, options: StateOptions) 
 
 async function assertPushed(git: Git, head: string): Promise<void> {
   if (head === (await git('rev-parse', '@{u}'))) return;
-  const counts = await ask(git, 'rev-list', '--left-right', '--count', '@{u}...HEAD');
+  const counts = await gitOrEmpty(git, 'rev-list', '--left-right', '--count', '@{u}...HEAD');
   const [behind = 0, ahead = 0] = counts.split(/\s+/).map((text) => Number(text) || 0);
   if (ahead && !behind) {
     throw new PublishPreparationError(
@@ -100,7 +101,9 @@ async function assertPushed(git: Git, head: string): Promise<void> {
   );
 }
 
-/** What of a clean checkout belongs on GitHub, and where. */
+/**
+ * Returns the commit to publish, and the GitHub branch where it belongs. Fails if the checkout has uncommitted changes.
+ */
 export async function resolveGithubPublishState(
   root: string,
   options: StateOptions = {},
@@ -110,7 +113,7 @@ export async function resolveGithubPublishState(
   if ((await git('rev-parse', '--is-inside-work-tree')) !== 'true') {
     throw new Error('Publishing requires a Git workspace. Initialize Git and try again.');
   }
-  const localBranch = branchNameOf(await ask(git, 'symbolic-ref', '--quiet', 'HEAD'));
+  const localBranch = branchNameOf(await gitOrEmpty(git, 'symbolic-ref', '--quiet', 'HEAD'));
   if (!localBranch || localBranch === 'HEAD') {
     throw new Error('Check out a local branch before publishing.');
   }
@@ -121,7 +124,7 @@ export async function resolveGithubPublishState(
       'The worktree branch tracks a differently named remote branch. Push it to a matching GitHub branch before publishing.',
     );
   }
-  const remoteUrl = await ask(git, 'remote', 'get-url', remote);
+  const remoteUrl = await gitOrEmpty(git, 'remote', 'get-url', remote);
   const repositoryFullName = parseGitHubRepositoryFullName(remoteUrl);
   if (!repositoryFullName || !FULL_NAME.test(repositoryFullName)) {
     throw new Error('Publishing requires a GitHub remote for the tracked upstream branch.');

@@ -1,10 +1,10 @@
 import type { HidingRule } from '../../../../../base/node/hidden-file';
 
-/** What a guest of this computer sees of a checkout, and gives to others. */
+/** What a collaborator may see of a checkout on this computer, and share from it. */
 export interface GuestView {
   hides: HidingRule;
-  /** Once a file is committed, others can read it. */
+  /** Returns whether the collaborator may commit a file, which lets others read it. */
   mayCommit: (path: string) => boolean;
-  /** The commit that he may pull or merge. */
+  /** The commit that the collaborator may pull or merge. */
   mayBring: string | null;
 }

@@ -3,20 +3,23 @@ import { topLevelOf } from '../../../../../base/node/git';
 
 const MOST_NAMES = 5;
 
-/** What was committed after a hook without anybody hearing of it yet, by checkout. */
-const untold = new Map<string, readonly string[]>();
+/**
+ * The files that were committed because they changed while hooks ran, by checkout. Each list is kept until the user is
+ * told.
+ */
+const unreported = new Map<string, readonly string[]>();
 const keyOf = (checkout: string) => canonicalPathKey(topLevelOf(checkout));
 
 export const noteHookChanges = (checkout: string, files: readonly string[]) =>
-  untold.set(keyOf(checkout), files);
+  unreported.set(keyOf(checkout), files);
 
 /**
- * A sentence about the files that have changed while hooks ran: nobody can tell what a hook has done from
- * what somebody was writing just then. Empty for none.
+ * Returns a sentence about the files that changed while hooks ran, or an empty text. It doesn't say that a hook has
+ * changed them, because someone else may have edited them at the same time.
  */
 export function tellOfHookChanges(checkout: string): string {
-  const files = untold.get(keyOf(checkout)) ?? [];
-  untold.delete(keyOf(checkout));
+  const files = unreported.get(keyOf(checkout)) ?? [];
+  unreported.delete(keyOf(checkout));
   if (files.length === 0) return '';
   const others = files.length - MOST_NAMES;
   const names = files.slice(0, MOST_NAMES).join(', ') + (others > 0 ? ` and ${others} more` : '');

@@ -29,7 +29,7 @@ beforeEach(async () => {
   await runGit(['init', '-q', '--bare', '-b', 'main', host], folder);
 });
 
-/** As a backup does it. */
+/** Creates a checkpoint and initializes the checkout, as a backup does. `meanwhile` runs between the two steps. */
 async function backUp(meanwhile = async () => {}): Promise<string | null> {
   const repositoryPath = join(folder, 'checkpoints/p.git');
   await ensureCheckpointRepository(repositoryPath);
@@ -49,7 +49,7 @@ async function backUp(meanwhile = async () => {}): Promise<string | null> {
   return initialized.commit;
 }
 
-/** A new project, whose first commit Vostrel has made. */
+/** Creates a project whose first commit was made by Vostrel. */
 async function makeProject(): Promise<void> {
   await prepareStarterBaseline(project);
   await ensureStarterBaseline(project);
@@ -57,7 +57,7 @@ async function makeProject(): Promise<void> {
 }
 
 describe('the first backup of a new project', () => {
-  it('gives it a main with its files, here and on the host', async () => {
+  it('commits its files to a main branch, and pushes that to the host', async () => {
     await makeProject();
     await write('a.txt');
     await write('.env', 'PASSWORD');
@@ -70,20 +70,20 @@ describe('the first backup of a new project', () => {
       'refs/remotes/origin/main',
     );
 
-    // From then on the history is the user's.
+    // From now on, only the user adds commits.
     await write('a.txt', 'changed');
     expect(await backUp()).toBe(main);
     expect(await git('status', '--porcelain')).toContain('M a.txt');
   });
 
-  it('adds nothing to a history that has all files', async () => {
+  it('adds no commit if the first one has all files', async () => {
     await makeProject();
     await backUp();
     expect(await log()).toEqual(['Initialize project starter']);
     expect(await onHost('log', '--format=%s', 'main')).toBe('Initialize project starter');
   });
 
-  it('begins the history of a folder without one', async () => {
+  it('makes the first commit in a folder without a repository', async () => {
     await write('a.txt');
     const main = await backUp();
     expect(await log()).toEqual(["Save the project's files"]);
@@ -92,7 +92,7 @@ describe('the first backup of a new project', () => {
   });
 
   it.each([false, true])(
-    'has nothing in it that the user ignores everywhere, also after a first commit: %s',
+    "leaves out files that the user's global ignore rules name (after a first commit: %s)",
     async (isBegun) => {
       await write('../ignore', 'notes.md\n');
       await git('init', '-q');
@@ -107,7 +107,7 @@ describe('the first backup of a new project', () => {
     },
   );
 
-  it('brings no content again that the first commit of a chat has', async () => {
+  it('copies no files that a chat has committed in the meantime', async () => {
     await git('init', '-q');
     for (const name of ['1.jpg', '2.jpg']) await write(name);
     await backUp(() => makeFirstCommit(project));
@@ -117,7 +117,7 @@ describe('the first backup of a new project', () => {
     expect(await git('status', '--porcelain')).toBe('');
   });
 
-  it('goes on after a break, and keeps what the user has committed meanwhile', async () => {
+  it('continues after the host was unavailable, and keeps commits that the user has made in the meantime', async () => {
     await makeProject();
     await write('a.txt');
     await rename(host, `${host}.away`);
@@ -140,7 +140,7 @@ describe('the first backup of a new project', () => {
     expect(await git('status', '--porcelain')).toBe('');
   });
 
-  it('brings the upstream back where the project was removed and opened again', async () => {
+  it('sets the upstream again if the project was removed and opened again', async () => {
     await makeProject();
     await write('a.txt');
     await backUp();
@@ -152,7 +152,7 @@ describe('the first backup of a new project', () => {
     await commitFile(part, 'b.txt', 'unfinished');
     await git('submodule', 'add', '-q', `${folder}/part.git`, 'part');
     await git('commit', '-qm', 'part');
-    // Git would push the submodule, too, or fail.
+    // With this setting, git would push the submodule as well, or fail.
     await git('config', 'submodule.recurse', 'true');
     await git('remote', 'remove', 'origin');
     await rename(host, `${host}.former`);
@@ -164,7 +164,7 @@ describe('the first backup of a new project', () => {
     expect(await onHost('ls-tree', '--name-only', 'main', 'part')).toBe('part');
   });
 
-  it('does so also where the removal could not reach the folder', async () => {
+  it("sets the upstream again even if the removed project's folder still had the former remote", async () => {
     await makeProject();
     await write('a.txt');
     await backUp();
@@ -179,7 +179,7 @@ describe('the first backup of a new project', () => {
     expect(await onHost('show', 'main:a.txt')).toBe('a.txt');
   });
 
-  it('leaves a user alone who has an origin of his own by now', async () => {
+  it('sets no upstream if the user has added another origin', async () => {
     await makeProject();
     await write('a.txt');
     await backUp();
@@ -194,7 +194,7 @@ describe('the first backup of a new project', () => {
     await expect(git('rev-parse', '@{upstream}')).rejects.toThrow('no upstream');
   });
 
-  it('takes in what another computer has sent before', async () => {
+  it('merges what another computer has pushed, unless that would overwrite a file', async () => {
     await makeProject();
     const other = join(folder, 'other');
     await mkdir(other);
@@ -213,12 +213,12 @@ describe('the first backup of a new project', () => {
     expect(await onHost('rev-parse', 'main')).toBe(main);
   });
 
-  it('lets a chat that begins meanwhile begin with the new main', async () => {
+  it('makes a new chat wait for the new main branch', async () => {
     await makeProject();
     await write('a.txt');
     const services = { isProjectRootRegistered: () => true, registerProjectRoot: async () => {} };
     const backup = backUp();
-    // The host's address is written in the middle of it.
+    // The backup writes the host's address before it has finished the main branch.
     while (!(await read('.git/config')).includes(host)) await setTimeout(1);
     const chat = await createOrRepairWorktree(
       { originalProjectPath: project, carryFrom: project, createBranch: true },
@@ -233,8 +233,8 @@ describe('the first backup of a new project', () => {
   });
 });
 
-describe('a history that is not ours', () => {
-  it('is left alone, with its settings', async () => {
+describe("a project with the user's own commits", () => {
+  it('is left unchanged, including its settings', async () => {
     await makeRepository(project);
     const before = await read('.git/config');
     await expect(backUp()).rejects.toThrow('user-owned Git history');
@@ -244,7 +244,7 @@ describe('a history that is not ours', () => {
   it.each([
     ['on another branch', ['switch', '-qc', 'feature']],
     ['on none', ['switch', '-q', '--detach']],
-  ])('waits for main while the user works %s', async (_name, change) => {
+  ])('is not pushed while the user works %s', async (_name, change) => {
     await makeProject();
     await git(...change);
     await commitFile(project, 'feature.txt', 'mine');
@@ -255,7 +255,7 @@ describe('a history that is not ours', () => {
     expect(await onHost('for-each-ref')).toBe('');
   });
 
-  it('stays here when it has secrets', async () => {
+  it('is not pushed if a commit contains secrets', async () => {
     await makeProject();
     await git('config', 'vostrel.managed', 'true');
     await commitFile(project, '.env', 'PASSWORD');

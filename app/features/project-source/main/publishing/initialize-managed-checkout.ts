@@ -36,14 +36,14 @@ import {
 interface ManagedCheckout {
   root: string;
   projectId: string;
-  /** The repository of the project's checkpoints. */
+  /** The repository that contains the project's checkpoints. */
   checkpointRepository: string;
   checkpointSha: string;
   connection: ManagedGitConnection;
   gitPath?: string;
 }
 
-/** The project's history is the user's: Vostrel adds nothing to it by itself. */
+/** The error for a project whose commits are the user's own, so that Vostrel must not add any. */
 export class UserHistoryError extends Error {
   override readonly name = 'UserHistoryError';
 
@@ -53,33 +53,33 @@ export class UserHistoryError extends Error {
 }
 
 const MAIN = 'refs/heads/main';
-/** Whatever the user has set: submodules have homes of their own. */
-const ALONE = ['--quiet', '--no-recurse-submodules'];
-/** What stays on this computer need not be made smaller for the way: with photos and films that takes minutes. */
-const FROM_DISK = '--upload-pack=git -c core.compression=0 upload-pack';
-const AS_IT_COMES = ['-c', 'fetch.unpackLimit=1'];
+/** Options that leave submodules out, whatever the user's settings say, because they have remotes of their own. */
+const WITHOUT_SUBMODULES = ['--quiet', '--no-recurse-submodules'];
+/** Turns off compression for a fetch from the same computer, because it takes minutes for photos and videos. */
+const WITHOUT_COMPRESSION = '--upload-pack=git -c core.compression=0 upload-pack';
+const KEEP_PACK = ['-c', 'fetch.unpackLimit=1'];
 const SETUP_IDENTITY: GitIdentity = { name: 'Vostrel', email: 'setup@vostrel.invalid' };
-const AS_VOSTREL = Object.entries(SETUP_IDENTITY).flatMap(([part, value]) => [
+const VOSTREL_AS_AUTHOR = Object.entries(SETUP_IDENTITY).flatMap(([part, value]) => [
   '-c',
   `user.${part}=${value}`,
 ]);
 
 type Git = (args: readonly string[], options?: GitRunOptions) => Promise<string>;
 
-const ask = (git: Git, ...args: string[]) => git(args).catch(returnOnGitError(''));
+const gitOrEmpty = (git: Git, ...args: string[]) => git(args).catch(returnOnGitError(''));
 const isAncestor = (git: Git, one: string, other: string) =>
   isConfirmedByGit(git(['merge-base', '--is-ancestor', one, other]));
-const headOf = (git: Git) => ask(git, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
+const headOf = (git: Git) => gitOrEmpty(git, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
 
 /**
- * Moves main; the folder's files stay as they are. Git's list of files comes first: whatever ends
- * this in between, the next commit holds what is in the folder.
+ * Moves the main branch to another commit, without changing the folder's files. Updates the index first: if this is
+ * interrupted, the next commit still contains what is in the folder.
  */
 async function moveMain(git: Git, commit: string, before: string): Promise<void> {
-  // What it knows of the files stays, so that git need not read them all again.
+  // `--reset` keeps what the index knows about the files, so that git needn't read them all again.
   await git(['read-tree', '--reset', commit]).catch(() => git(['read-tree', commit]));
   try {
-    // Fails when somebody else has moved it.
+    // Fails if the branch was moved in the meantime.
     await git(['update-ref', MAIN, commit, before]);
   } catch (error) {
     if (before) await git(['reset', '--mixed', '--quiet']);
@@ -89,9 +89,9 @@ async function moveMain(git: Git, commit: string, before: string): Promise<void>
   await git(['update-index', '-q', '--refresh']).catch(() => {});
 }
 
-/** Whether a branch has nothing but what earlier tries of this setup have put there. */
-async function isOwnWork(git: Git, head: string, checkpoint: string): Promise<boolean> {
-  const baseline = await ask(git, 'config', '--get', 'vostrel.starterBaseline');
+/** Returns whether a branch contains only commits of this setup, including earlier attempts. */
+async function hasOnlySetupCommits(git: Git, head: string, checkpoint: string): Promise<boolean> {
+  const baseline = await gitOrEmpty(git, 'config', '--get', 'vostrel.starterBaseline');
   const known = [checkpoint, ...(baseline ? [baseline] : [])];
   const authors = await git(['log', '--format=%ae', head, '--not', ...known]);
   return authors.split('\n').every((author) => !author || author === SETUP_IDENTITY.email);
@@ -100,15 +100,15 @@ async function isOwnWork(git: Git, head: string, checkpoint: string): Promise<bo
 const treeOf = (git: Git, commit: string) => git(['rev-parse', `${commit}^{tree}`]);
 
 /**
- * Backups also have what the user ignores everywhere. He has never committed that: main gets a commit of its own
- * then, without it.
+ * Returns the checkpoint, or a new commit without the files that the user's global ignore rules name. Backups include
+ * these files, but the user has never committed them.
  */
-async function withoutIgnored(git: Git, head: string, checkpoint: string): Promise<string> {
-  // A first commit of the same files was made without it. Git would take long to find nothing there.
+async function removeIgnoredFiles(git: Git, head: string, checkpoint: string): Promise<string> {
+  // A first commit with the same files was made without ignored ones. This saves the check, which takes long.
   if (head && (await treeOf(git, head)) === (await treeOf(git, checkpoint))) return checkpoint;
-  const whole = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  const input = await git(['ls-tree', '-r', '-z', '--name-only', checkpoint], whole);
-  const check = git(['check-ignore', '-z', '--stdin'], { ...whole, input });
+  const unlimited = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
+  const input = await git(['ls-tree', '-r', '-z', '--name-only', checkpoint], unlimited);
+  const check = git(['check-ignore', '-z', '--stdin'], { ...unlimited, input });
   const ignored = await check.catch(returnOnGitError(''));
   if (!ignored) return checkpoint;
   const folder = await mkdtemp(join(tmpdir(), 'first-main-'));
@@ -119,30 +119,40 @@ async function withoutIgnored(git: Git, head: string, checkpoint: string): Promi
     const tree = await git(['write-tree'], { env });
     const message = await git(['log', '-1', '--format=%s', checkpoint]);
     const parents = head ? ['-p', head] : [];
-    return await git([...AS_VOSTREL, 'commit-tree', tree, ...parents, '-m', message]);
+    return await git([...VOSTREL_AS_AUTHOR, 'commit-tree', tree, ...parents, '-m', message]);
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
 }
 
-/** What main becomes, so that it holds both its own history and the checkpoint. */
+/** Returns the commit for the main branch that contains both its own history and the checkpoint. */
 async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promise<string> {
   const hasItsFiles = (await treeOf(git, head)) === (await treeOf(git, checkpoint));
   if (await isAncestor(git, head, checkpoint)) return hasItsFiles ? head : checkpoint;
   if (await isAncestor(git, checkpoint, head)) return head;
-  if ((await ask(git, 'config', '--get', 'vostrel.setupCheckpoint')) === head) {
-    if (await isOwnWork(git, head, checkpoint)) return checkpoint;
+  if ((await gitOrEmpty(git, 'config', '--get', 'vostrel.setupCheckpoint')) === head) {
+    if (await hasOnlySetupCommits(git, head, checkpoint)) return checkpoint;
     if (hasItsFiles) return head;
   }
   const parents = ['-p', head, '-p', checkpoint];
   const message = 'Reconcile managed setup retry';
-  return git([...AS_VOSTREL, 'commit-tree', `${checkpoint}^{tree}`, ...parents, '-m', message]);
+  return git([
+    ...VOSTREL_AS_AUTHOR,
+    'commit-tree',
+    `${checkpoint}^{tree}`,
+    ...parents,
+    '-m',
+    message,
+  ]);
 }
 
-/** False where that would take the user away from another branch, or main away from its commits. */
-async function isOnMain(git: Git, head: string): Promise<boolean> {
-  const branch = await ask(git, 'symbolic-ref', '--quiet', 'HEAD');
-  const main = await ask(git, 'rev-parse', '--verify', '--quiet', MAIN);
+/**
+ * Checks out the main branch, and creates it if it doesn't exist. Returns false if no branch is checked out, or if the
+ * main branch is at another commit.
+ */
+async function switchToMain(git: Git, head: string): Promise<boolean> {
+  const branch = await gitOrEmpty(git, 'symbolic-ref', '--quiet', 'HEAD');
+  const main = await gitOrEmpty(git, 'rev-parse', '--verify', '--quiet', MAIN);
   if (!branch || (main && main !== head)) return false;
   if (!head || branch === MAIN) return true;
   if (!main) await git(['branch', 'main', head]);
@@ -151,14 +161,15 @@ async function isOnMain(git: Git, head: string): Promise<boolean> {
 }
 
 /**
- * A chat may have made a first commit of the same files meanwhile. With the checkpoint's own commit the
- * project has all of it then, and git need not bring the content again.
+ * Copies only the checkpoint's commit if a chat has made a first commit of the same files in the meantime. Git then
+ * needn't fetch their content again.
  */
-async function bringCommit(git: Git, head: string, store: string, checkpoint: string) {
+async function copyCheckpointCommit(git: Git, head: string, store: string, checkpoint: string) {
   const read = ['--git-dir', store, 'cat-file', 'commit', checkpoint];
   const input = await git(read, { preserveOutput: true });
-  const isAlone = input.startsWith(`tree ${await treeOf(git, head)}\nauthor `);
-  if (isAlone) await git(['hash-object', '-w', '-t', 'commit', '--stdin'], { input });
+  const isFirstCommitOfSameFiles = input.startsWith(`tree ${await treeOf(git, head)}\nauthor `);
+  if (isFirstCommitOfSameFiles)
+    await git(['hash-object', '-w', '-t', 'commit', '--stdin'], { input });
 }
 
 async function setUpMain(
@@ -166,16 +177,24 @@ async function setUpMain(
   head: string,
   { root, checkpointRepository, checkpointSha }: ManagedCheckout,
 ): Promise<string> {
-  if (head) await bringCommit(git, head, checkpointRepository, checkpointSha);
-  // Git tidies up another time: an agent may be waiting for its files.
-  const fetch = [...AS_IT_COMES, 'fetch', ...ALONE, '--no-tags', '--no-auto-gc', FROM_DISK];
+  if (head) await copyCheckpointCommit(git, head, checkpointRepository, checkpointSha);
+  // Without garbage collection, because an agent may be waiting for its files.
+  const fetch = [
+    ...KEEP_PACK,
+    'fetch',
+    ...WITHOUT_SUBMODULES,
+    '--no-tags',
+    '--no-auto-gc',
+    WITHOUT_COMPRESSION,
+  ];
   await git([...fetch, checkpointRepository, checkpointSha], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
   if ((await git(['rev-parse', 'FETCH_HEAD'])) !== checkpointSha) {
     throw new Error('Managed Git setup could not verify the initial checkpoint.');
   }
-  const checkpoint = await withoutIgnored(git, head, checkpointSha);
+  const checkpoint = await removeIgnoredFiles(git, head, checkpointSha);
   const main = head ? await joinCheckpoint(git, head, checkpoint) : checkpoint;
-  // The checkpoint has read the same files. A list that git has already is never replaced.
+  // The checkpoint's index describes the same files. This fails if the checkout already has an index, which is never
+  // replaced.
   const index = join(gitFolderOf(root) ?? '', 'index');
   if (!head) await link(join(checkpointRepository, 'index'), index).catch(() => {});
   if (main !== head) await moveMain(git, main, head);
@@ -191,7 +210,7 @@ async function readHostMain(git: Git, url: string): Promise<string | null> {
   return commit;
 }
 
-/** Takes in what another computer has pushed; answers the main that has both. */
+/** Merges what another computer has pushed, and returns the main branch's new commit. */
 async function mergeHostMain(
   root: string,
   git: Git,
@@ -199,22 +218,24 @@ async function mergeHostMain(
   remote: string,
   url: string,
 ): Promise<string> {
-  const there = await readHostMain(git, url);
-  if (!there || there === main || (await isAncestor(git, there, main))) return main;
+  const hostMain = await readHostMain(git, url);
+  if (!hostMain || hostMain === main || (await isAncestor(git, hostMain, main))) return main;
   const target = `+${MAIN}:refs/remotes/${remote}/main`;
-  await git(['fetch', ...ALONE, '--no-tags', url, target], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
-  await assertNoUncommittedWorkLost(root, there);
-  const isRelated = await isConfirmedByGit(git(['merge-base', there, main]));
+  await git(['fetch', ...WITHOUT_SUBMODULES, '--no-tags', url, target], {
+    timeoutMs: GIT_HOOK_TIMEOUT_MS,
+  });
+  await assertNoUncommittedWorkLost(root, hostMain);
+  const isRelated = await isConfirmedByGit(git(['merge-base', hostMain, main]));
   const flags = isRelated ? [] : ['--allow-unrelated-histories'];
   try {
     await git([
-      ...AS_VOSTREL,
+      ...VOSTREL_AS_AUTHOR,
       'merge',
       '--ff',
       '--no-edit',
       '--no-overwrite-ignore',
       ...flags,
-      there,
+      hostMain,
     ]);
   } catch (error) {
     await git(['merge', '--abort']).catch(() => {});
@@ -223,7 +244,10 @@ async function mergeHostMain(
   return headOf(git);
 }
 
-/** A history with secrets stays here; the checkpoints, which have none, are sent all the same. */
+/**
+ * Returns whether commits that the remote lacks contain files with secrets. Such a history isn't pushed; checkpoints
+ * are still sent, because they leave these files out.
+ */
 async function holdsSecrets(git: Git, commit: string, remote: string): Promise<boolean> {
   const list = ['log', '--format=', '--name-only', '--root', '-c', '-z', '--diff-filter=d'];
   const paths = await git([...list, commit, '--not', `--remotes=${remote}`], {
@@ -239,8 +263,10 @@ async function pushMain(
   remote: string,
   { root, projectId, connection: { remoteUrl } }: ManagedCheckout,
 ): Promise<void> {
-  // It carries the whole project.
-  await git(['push', ...ALONE, remote, `${main}:${MAIN}`], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
+  // This push contains the whole project, so it gets more time.
+  await git(['push', ...WITHOUT_SUBMODULES, remote, `${main}:${MAIN}`], {
+    timeoutMs: GIT_HOOK_TIMEOUT_MS,
+  });
   if ((await readHostMain(git, remoteUrl)) !== main) {
     throw new Error(`Managed repository ${projectId} did not confirm its initial main branch.`);
   }
@@ -248,11 +274,11 @@ async function pushMain(
 }
 
 /**
- * A project that was removed, and is opened again, has a new repository. Where that does not get its main
- * now, the backup goes on, and the next one tries again.
+ * Pushes the main branch to the new repository that a project gets when it is removed and opened again. If that fails,
+ * the backup continues, and the next one tries again.
  */
 async function sendMainAgain(git: Git, remote: string, checkout: ManagedCheckout): Promise<void> {
-  const main = await ask(git, 'rev-parse', '--verify', '--quiet', MAIN);
+  const main = await gitOrEmpty(git, 'rev-parse', '--verify', '--quiet', MAIN);
   if (!main) return;
   try {
     if (await readHostMain(git, checkout.connection.remoteUrl)) {
@@ -266,17 +292,17 @@ async function sendMainAgain(git: Git, remote: string, checkout: ManagedCheckout
 }
 
 interface Setup {
-  /** The commit that was checked out before; empty for none. */
+  /** The commit that was checked out before, or an empty text. */
   head: string;
   remote: string;
-  /** The commit that the host is to have as its main; null when there is nothing to send. */
+  /** The commit to push to the host's main branch, or null if there is nothing to push. */
   main: string | null;
-  /** The user's own `git pull` finds no remote, and he has no origin of his own. */
+  /** Whether the main branch has lost its upstream, so that the user's own `git pull` would fail. */
   isCutOff?: boolean;
 }
 
-/** Where nothing was left to do, with the text of the settings: git reads them again once they change. */
-const settled = new Map<string, { facts: string; setup: Setup }>();
+/** The checkouts whose setup is complete, with the text of their settings. They are checked again when that changes. */
+const completed = new Map<string, { facts: string; setup: Setup }>();
 
 async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise<Setup> {
   const { connection, gitPath } = checkout;
@@ -285,7 +311,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
   const readText = () => readFile(join(root, '.git/config'), 'utf8').catch(() => '');
   const text = await readText();
   const facts = JSON.stringify([text, connection]);
-  const known = settled.get(root);
+  const known = completed.get(root);
   const written = await readCurrentBranch(root);
   if (written && known?.facts === facts) return { ...known.setup, head: written.commit };
   const [settings, head] = hasRepository
@@ -293,7 +319,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
     : [[], ''];
   const setting = (name: string) => findSettingValue(settings, name);
   const isManaged = setting('vostrel.managed') === 'true';
-  // Of the user's own commits none is there yet, or Vostrel may go on with them.
+  // Vostrel may only continue its own first commit, or a project that it already manages.
   if (head && !isManaged && head !== setting('vostrel.starterbaseline')) {
     throw new UserHistoryError();
   }
@@ -303,7 +329,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
     const isNext = formerUrl(settings, connection.remoteUrl) !== null;
     const isCutOff = remote === 'origin' && (isNext || !setting('branch.main.remote'));
     const setup = { head, remote, main: null, isCutOff };
-    if (text && !isCutOff && (await readText()) === text) settled.set(root, { facts, setup });
+    if (text && !isCutOff && (await readText()) === text) completed.set(root, { facts, setup });
     return setup;
   }
 
@@ -313,13 +339,13 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
   }
   const remote = await configureManagedRemote(root, connection, gitPath);
   await removeLegacyManagedHooks(root, gitPath);
-  const canSetUp = await isOnMain(git, head);
+  const canSetUp = await switchToMain(git, head);
   return { head, remote, main: canSetUp ? await setUpMain(git, head, checkout) : null };
 }
 
 const setups = new SharedFlights<Setup | null>();
 
-/** Whoever begins a branch in a new project waits for the main that it gets. */
+/** Waits until a new project's main branch is set up, so that other branches can begin there. */
 export async function whenMainIsSetUp(root: string): Promise<void> {
   const key = canonicalPathKey(root);
   if (setups.isUnderWay(key)) await setups.run(key, async () => null).catch(() => {});
@@ -327,22 +353,22 @@ export async function whenMainIsSetUp(root: string): Promise<void> {
 
 const sendings = new SharedFlights<void>();
 
-/** Whoever publishes from a new project goes on with the main that the host gets. */
+/** Waits until a new project's main branch was pushed, so that publishing can continue from there. */
 export async function whenMainIsSent(root: string): Promise<void> {
   const key = canonicalPathKey(root);
   if (sendings.isUnderWay(key)) await sendings.run(key, async () => {}).catch(() => {});
 }
 
 export interface InitializedCheckout {
-  /** The one that is checked out, if there is one. */
+  /** The commit that is checked out, if there is one. */
   commit: string | null;
-  /** Brings main to the host. That takes long in a large project: the caller holds no lock. */
+  /** Pushes the main branch. Call it without holding a lock, because it takes long in a large project. */
   sendMain: () => Promise<void>;
 }
 
 /**
- * Makes a project a checkout of Vostrel Git, whose main begins with the first checkpoint. Done once;
- * afterwards it only keeps the connection right. The caller holds the project's git lock.
+ * Turns a project into a checkout of Vostrel Git, whose main branch begins with the first checkpoint. Later calls only
+ * update the connection. The caller must hold the project's git lock.
  */
 export async function initializeManagedCheckout(
   checkout: ManagedCheckout,
@@ -365,7 +391,7 @@ export async function initializeManagedCheckout(
       await pushMain(git, main, remote, checkout);
       await withProjectGitLock(root, async () => {
         await git(['config', 'vostrel.initialized', 'true']);
-        await ask(git, 'config', '--unset-all', 'vostrel.setupCheckpoint');
+        await gitOrEmpty(git, 'config', '--unset-all', 'vostrel.setupCheckpoint');
       });
     };
     const sendMain = () => sendings.run(key, () => withoutGitHooks(send));

@@ -21,7 +21,7 @@ import { readFileIfPresent } from '../../../../../base/node/private-file';
 
 const FOLDERS_AT_ONCE = 16;
 
-/** Where the submodules of a checkout lie, as its `.gitmodules` says. */
+/** Lists the paths of a checkout's submodules, as named in `.gitmodules`. */
 export async function listSubmodules(root: string, run: GitRunOptions = {}): Promise<string[]> {
   if (!existsSync(join(root, '.gitmodules'))) return [];
   const ask = [
@@ -38,21 +38,24 @@ export async function listSubmodules(root: string, run: GitRunOptions = {}): Pro
   return parseGitSettings(listing).map(({ value }) => value);
 }
 
-/** False for a repository that was committed as a mere pointer, which nobody can follow. */
+/**
+ * Returns whether a path is inside a submodule. A repository that was committed without an entry in `.gitmodules`
+ * doesn't count, because nobody can fetch it.
+ */
 export const isInSubmodule = async (root: string, path: string): Promise<boolean> =>
   (await listSubmodules(root)).some((known) => `${path}/`.startsWith(`${known}/`));
 
-/** The paths that are about to become pointers to a commit of another repository. */
-async function listNewPointers(root: string, run: GitRunOptions): Promise<string[]> {
+/** Lists the paths for which git has newly staged the commit of another repository, instead of files. */
+async function listNewGitlinks(root: string, run: GitRunOptions): Promise<string[]> {
   const list = ['diff', '--cached', '--raw', '--no-renames', '--diff-filter=AT', '-z'];
   const records = await listWithGit(list, root, run);
-  return records.filter((_, place) => place % 2 === 1 && / 160000 /.test(records[place - 1] ?? ''));
+  return records.filter((_, index) => index % 2 === 1 && / 160000 /.test(records[index - 1] ?? ''));
 }
 
 export const refusalOfInnerRepository = (path: string): string =>
   `“${path}” is a Git repository of its own, and its files would be missing from the commit. Move ${path}/.git elsewhere to keep them in this project, add it as a submodule, or name it in .gitignore. Then try again.`;
 
-/** Whether a folder among the files is another checkout of their own repository. */
+/** Returns whether a folder is another worktree of the same repository. */
 async function isOwnWorktree(root: string, path: string): Promise<boolean> {
   if (!hasGitEntry(join(root, path))) return false;
   const common = [root, join(root, path)].map(async (folder) =>
@@ -62,11 +65,14 @@ async function isOwnWorktree(root: string, path: string): Promise<boolean> {
   return isSameFolder(own, inner);
 }
 
-/** Nobody looks further down for them. */
-const DEEPEST = 2;
+/** The number of folder levels that are searched for nested repositories. */
+const MAX_DEPTH = 2;
 const isLookedInto = (name: string) => !name.startsWith('.') && name !== 'node_modules';
 
-/** The repositories of their own that lie in a folder: no other checkout of it gets their files. */
+/**
+ * Lists the nested repositories in a folder, except for submodules and worktrees. Other checkouts don't get their
+ * files.
+ */
 export async function listInnerRepositories(root: string): Promise<string[]> {
   const submodules = await listSubmodules(root);
   const listIn = async (above: string, depth: number): Promise<string[]> => {
@@ -74,7 +80,7 @@ export async function listInnerRepositories(root: string): Promise<string[]> {
     const folders = entries.filter((entry) => entry.isDirectory() && isLookedInto(entry.name));
     const found = await mapWithConcurrency(FOLDERS_AT_ONCE, folders, async ({ name }) => {
       const path = above ? `${above}/${name}` : name;
-      if (!hasGitEntry(join(root, path))) return depth < DEEPEST ? listIn(path, depth + 1) : [];
+      if (!hasGitEntry(join(root, path))) return depth < MAX_DEPTH ? listIn(path, depth + 1) : [];
       return submodules.includes(path) || (await isOwnWorktree(root, path)) ? [] : [path];
     });
     return found.flat();
@@ -82,48 +88,51 @@ export async function listInnerRepositories(root: string): Promise<string[]> {
   return (await listIn('', 1)).sort();
 }
 
-/** By what git overlooks another checkout among the files, and how that is told from the user's own rules. */
-const rulesFor = (path: string) => [
+/** Returns the lines that make git ignore a nested worktree. The comment tells them apart from the user's own rules. */
+const ignoreLinesFor = (path: string) => [
   `# A worktree of this repository: ${path}`,
   `${ignoreRuleFor(path)}/`,
 ];
 
-/** Where a worktree was, there may be files of the project by now. */
-async function forgetFormerWorktrees(root: string): Promise<void> {
+/** Stops ignoring the folders of former worktrees that contain files of the project now. */
+async function removeOutdatedIgnoreLines(root: string): Promise<void> {
   const file = join(await commonGitFolderOf(gitFolderOf(root) ?? root), 'info/exclude');
   const text = (await readFileIfPresent(file)) ?? '';
   let kept = text;
   for (const [, name = ''] of text.matchAll(/^# A worktree of this repository: (.+)$/gm)) {
-    // The rules hold for all checkouts, and most have nothing there.
+    // All checkouts share these rules, and most have no such folder.
     const isTaken = isFolder(join(root, name)) && !(await isOwnWorktree(root, name));
-    if (isTaken) kept = kept.replace(`${rulesFor(name).join('\n')}\n`, '');
+    if (isTaken) kept = kept.replace(`${ignoreLinesFor(name).join('\n')}\n`, '');
   }
   if (kept !== text) await writeFileAtomically(file, kept, 0o644);
 }
 
 /**
- * Why a commit must wait for its user: of a repository that lies among the files, git would note no more
- * than which commit it is at, and nobody else would ever have its files.
+ * Returns why a commit isn't possible if it would include a nested repository, otherwise null. Git would only record
+ * that repository's current commit, and nobody else would get its files. Nested worktrees of the same repository are
+ * excluded from the commit instead.
  */
 export async function findInnerRepository(
   root: string,
   run: GitRunOptions,
   stagedOnly = false,
 ): Promise<string | null> {
-  await forgetFormerWorktrees(root);
-  const pointers = await listNewPointers(root, run);
-  const submodules = pointers.length > 0 ? await listSubmodules(root, run) : [];
-  const others = stagedOnly
+  await removeOutdatedIgnoreLines(root);
+  const gitlinks = await listNewGitlinks(root, run);
+  const submodules = gitlinks.length > 0 ? await listSubmodules(root, run) : [];
+  const untracked = stagedOnly
     ? []
     : await listWithGit(['ls-files', '--others', '--exclude-standard', '-z'], root, run);
-  const unknown = pointers.filter((path) => !submodules.includes(path));
-  const inner = others.filter((path) => path.endsWith('/')).map((path) => path.slice(0, -1));
-  for (const path of [...unknown, ...inner]) {
+  const unlistedGitlinks = gitlinks.filter((path) => !submodules.includes(path));
+  const untrackedRepositories = untracked
+    .filter((path) => path.endsWith('/'))
+    .map((path) => path.slice(0, -1));
+  for (const path of [...unlistedGitlinks, ...untrackedRepositories]) {
     if (!(await isOwnWorktree(root, path))) return refusalOfInnerRepository(path);
-    // What is done there has a branch of its own.
-    await excludeFromGit(root, rulesFor(path), run);
+    // Changes in a worktree are committed on its own branch.
+    await excludeFromGit(root, ignoreLinesFor(path), run);
     const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', '--', path];
-    if (unknown.includes(path)) await runGit(unstage, root, run);
+    if (unlistedGitlinks.includes(path)) await runGit(unstage, root, run);
   }
   return null;
 }

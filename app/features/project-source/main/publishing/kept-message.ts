@@ -3,15 +3,15 @@ import type { GitPublishState } from '../../contract/publish-state';
 import type { GitCommitOptions, GitCommitResult } from './commit';
 
 interface KeptMessage {
-  /** What the commit was to hold, and to follow. */
+  /** Identifies the branch, its last commit and the files for which the message was drafted. */
   about: string;
   message: string;
 }
 
-/** One for each checkout, for as long as the application runs. */
+/** The last drafted message of each checkout, until it is committed or the application ends. */
 const kept = new Map<string, KeptMessage>();
 
-/** The names of all that a commit would hold. */
+/** Lists the names of all files that a commit would contain. */
 async function listFiles(checkout: string, stagedOnly: boolean): Promise<string[]> {
   const list = (...args: string[]) => listWithGit([...args, '-z'], checkout);
   if (stagedOnly) return list('diff', '--cached', '--no-renames', '--name-only');
@@ -21,8 +21,8 @@ async function listFiles(checkout: string, stagedOnly: boolean): Promise<string[
 }
 
 /**
- * Commits with a drafted message. When the commit is refused, such as by a hook, the message stays for
- * the next try with the same files: they are as they were but for what the refusal was about.
+ * Commits with a drafted message. If the commit is refused, for example by a hook, the message is used again for the
+ * next attempt with the same files.
  */
 export async function commitWithDraft(
   checkout: string,
@@ -31,10 +31,10 @@ export async function commitWithDraft(
   commit: (message: string) => Promise<GitCommitResult>,
   { stagedOnly = false, guest }: Pick<GitCommitOptions, 'stagedOnly' | 'guest'> = {},
 ): Promise<GitCommitResult> {
-  // Nor does a model read them.
+  // Files with secrets are left out before the draft, so that no model reads them.
   return withoutSecrets(checkout, async () => {
     const files = await listFiles(checkout, stagedOnly);
-    // Others may read less of the changes than the user, and so of what was said of them.
+    // A collaborator may see fewer of the changes than the user, and must not get a message about the others.
     const about = [stagedOnly, guest !== undefined, branch, localHeadSha, ...files].join('\0');
     const before = kept.get(checkout);
     const message = before?.about === about ? before.message : await draft();

@@ -10,7 +10,7 @@ import {
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 import type { CheckoutSetting } from './managed-remote';
 
-/** Git in the checkout; it answers what git printed, or fails. */
+/** Runs git in the checkout, and returns its output. Fails if git does. */
 export type GitRunner = (args: readonly string[]) => Promise<string>;
 
 const OLD_HOOKS = ['pre-commit', 'pre-push'];
@@ -18,7 +18,9 @@ const MARK = 'Vostrel Git refused a potentially sensitive path:';
 
 const realPathOf = (path: string) => realpath(path).catch(() => null);
 
-/** Takes away the hooks that earlier versions put into a folder of their own. */
+/**
+ * Removes the hooks that earlier versions have put into a folder of their own, and the setting that names this folder.
+ */
 async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<void> {
   for (const name of OLD_HOOKS) {
     const hook = join(folder, name);
@@ -35,19 +37,19 @@ async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<vo
   try {
     await git([...setting, '--fixed-value', '--unset-all', 'core.hooksPath', folder]);
   } catch (error) {
-    // Somebody else may have done it.
+    // Another process may have removed the setting in the meantime.
     if (await isInUse()) throw error;
   }
 }
 
 export async function removeLegacyHooks(checkout: string, git: GitRunner): Promise<void> {
   const gitFolder = gitFolderOf(checkout);
-  // Without a repository, or with one that is gone, git says so itself.
+  // If there is no repository, the next git command reports that.
   const common = gitFolder && (await realPathOf(await commonGitFolderOf(gitFolder)));
   if (common) await removeManagedGitHooks(join(common, 'vostrel-hooks'), git);
 }
 
-/** The folder with a project's whole repository, which must lie in the project's main folder. */
+/** Returns the folder with a project's whole repository. Fails if that isn't in the project's main worktree. */
 async function findOwnGitFolder(root: string, git: GitRunner): Promise<string> {
   const own = join(root, '.git');
   const hasOwn = (await lstat(own).catch(() => null))?.isDirectory();
@@ -72,13 +74,15 @@ async function findOwnGitFolder(root: string, git: GitRunner): Promise<string> {
   return common;
 }
 
-/** Removes the old hooks from a checkout of Vostrel Git, unless its settings, as they were read, name none. */
+/**
+ * Removes the old hooks from a checkout of Vostrel Git. Does nothing if the given settings name no folder for hooks.
+ */
 export async function removeLegacyManagedHooks(
   folder: string,
   gitPath = resolvedGitPath,
   settings?: readonly CheckoutSetting[],
 ): Promise<void> {
-  // Git is also told by the application to leave all hooks alone.
+  // Only local settings count, because the application itself turns hooks off with the same setting.
   const hasHooks = settings?.some(({ isLocal, key }) => isLocal && key === 'core.hookspath');
   if (hasHooks === false) return;
   const root = await realpath(folder);

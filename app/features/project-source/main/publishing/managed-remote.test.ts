@@ -26,7 +26,7 @@ beforeEach(async () => {
 });
 
 describe('the remote of a project on Vostrel Git', () => {
-  it('has all that git needs to reach this host, and changes nothing for others', async () => {
+  it('has all settings that git needs to reach this host, and changes none for other hosts', async () => {
     expect(await configure()).toBe('origin');
     const of = (name: string, url: string) =>
       git('config', '--get-urlmatch', name, url).catch(() => null);
@@ -39,12 +39,12 @@ describe('the remote of a project on Vostrel Git', () => {
     expect(await git('config', 'vostrel.repository')).toBe('01/proj_0123456789ab');
   });
 
-  it('is written once, and again only where somebody has changed it', async () => {
+  it('is only written again if its settings were changed', async () => {
     await configure();
     const path = join(root, '.git/config');
     const [text, { ino }] = await Promise.all([readFile(path, 'utf8'), stat(path)]);
     await configure();
-    // Git replaces the file with each change.
+    // Git creates a new file whenever it changes a setting.
     expect((await stat(path)).ino).toBe(ino);
 
     await git('config', '--add', `credential.${remoteUrl}.helper`, 'store');
@@ -53,7 +53,7 @@ describe('the remote of a project on Vostrel Git', () => {
     expect((await readFile(path, 'utf8')).split('\n').sort()).toEqual(text.split('\n').sort());
   });
 
-  it('finds its helper again in the folder of a new version, and leaves other projects alone', async () => {
+  it('gets the new path of its credential helper after an update, and other projects stay unchanged', async () => {
     const helperIn = (folder: string) => `!f() { exec '${folder}/helper.js' "$@"; }; f`;
     await configureManagedRemote(root, { ...connection, credentialHelper: helperIn('/old') });
     await renewCredentialHelper(root, helperIn('/new'));
@@ -75,7 +75,7 @@ describe('the remote of a project on Vostrel Git', () => {
     [['https://github.com/a/b.git', 'https://example.com/b'], 'vostrel-managed'],
     [[`${remoteUrl}/`], 'origin'],
     [[remoteUrl.replace('4711', '4712')], 'vostrel'],
-  ])('leaves the remotes %s to the user', async (urls, expected) => {
+  ])('replaces none of the remotes %s that lead elsewhere', async (urls, expected) => {
     const names = ['origin', 'vostrel'];
     for (const [place, url] of urls.entries()) await git('remote', 'add', names[place] ?? '', url);
     expect(await configure()).toBe(expected);
@@ -84,7 +84,7 @@ describe('the remote of a project on Vostrel Git', () => {
   it.each([
     ['a project that was removed and opened again', remoteUrl.replaceAll('01', '02')],
     ['a host that has moved', remoteUrl.replace('4711', '4712')],
-  ])('is still the same remote for %s', async (_name, next) => {
+  ])('keeps its name and gets the new address for %s', async (_name, next) => {
     await configure();
     const moved = { ...connection, remoteUrl: next };
     expect(await configureManagedRemote(root, moved)).toBe('origin');
@@ -92,7 +92,7 @@ describe('the remote of a project on Vostrel Git', () => {
     expect(await git('config', '--list')).not.toContain(remoteUrl);
   });
 
-  it('goes with its project, and leaves all else as it was', async () => {
+  it('is removed with its project, and all other settings stay', async () => {
     await git('remote', 'add', 'origin', 'https://example.com/a');
     await git('config', 'credential.https://example.com.helper', 'store');
     const settings = async () => (await git('config', '--local', '--list')).split('\n').sort();
@@ -108,7 +108,7 @@ describe('the remote of a project on Vostrel Git', () => {
     expect(await readManagedCheckout(root)).toBeNull();
   });
 
-  it("is never taken for the user's own, wherever its setup was cut off", async () => {
+  it("is never mistaken for the user's own, even if its setup was interrupted", async () => {
     const { stdout } = await runProgram('sh', ['-c', 'command -v git'], { env: process.env });
     const gitPath = join(root, '.git/limited');
     const left = `${gitPath}-left`;
@@ -124,7 +124,7 @@ echo $((left - 1)) > '${left}'; exec ${stdout.toString().trim()} "$@"`;
     expect(await git('config', 'vostrel.managed')).toBe('true');
   });
 
-  it('needs a free name', async () => {
+  it('is not added if all of its possible names are taken', async () => {
     for (const name of ['origin', 'vostrel', 'vostrel-managed']) {
       await git('remote', 'add', name, 'https://example.com/a');
     }

@@ -12,37 +12,40 @@ import {
 } from '../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 
-/** How a project's checkout reaches its repository on Vostrel Git. */
+/** The connection between a project's checkout and its repository on Vostrel Git. */
 export interface ManagedGitConnection {
   remoteUrl: string;
-  /** What git runs to sign in; empty when something else signs it in. */
+  /** The command with which git gets its credentials; empty if it gets them in another way. */
   credentialHelper: string;
-  /** The file with the host's own certificate, for a host on this computer. */
+  /** The path of the host's own certificate, if the host is on this computer. */
   certificate?: string | null;
 }
 
-/** In order of preference: the user may have a remote already. */
+/** The possible names of the remote, in order of preference. The user may already have remotes with these names. */
 const REMOTE_NAMES = ['origin', 'vostrel', 'vostrel-managed'];
 
 export interface CheckoutSetting extends GitSetting {
-  /** It stands in the repository's own file. */
+  /** Whether the setting is in the repository's own settings file. */
   isLocal: boolean;
 }
 
-/** All settings that git finds in this folder, each as it lists them. */
+/** Lists all git settings that apply in this folder. */
 export async function readCheckoutSettings(
   root: string,
   gitPath = resolvedGitPath,
 ): Promise<CheckoutSetting[]> {
   const list = ['config', '--list', '--null', '--show-scope'];
   const parts = (await runGit(list, root, { gitPath, preserveOutput: true })).split('\0');
-  return parts.flatMap((part, place) => {
-    const [setting] = place % 2 === 0 ? parseGitSettings(parts[place + 1] ?? '') : [];
+  return parts.flatMap((part, index) => {
+    const [setting] = index % 2 === 0 ? parseGitSettings(parts[index + 1] ?? '') : [];
     return setting ? [{ isLocal: part === 'local', ...setting }] : [];
   });
 }
 
-/** The repository that the checkout had before: its project was removed, or the host has moved. */
+/**
+ * Returns the former URL of the checkout's repository if it has changed, because the project was removed and opened
+ * again or because the host has moved. Otherwise returns null.
+ */
 export function formerUrl(settings: readonly CheckoutSetting[], remoteUrl: string): string | null {
   const url = findSettingValue(settings, 'vostrel.remoteurl');
   return url && !sameRemote(url, remoteUrl) ? url : null;
@@ -59,14 +62,14 @@ function chooseRemoteName(settings: readonly CheckoutSetting[], remoteUrl: strin
   return name;
 }
 
-/** Each setting with all its values; none of them concerns any other host. */
+/** Returns the settings for the remote, each with all its values. None of them affects other hosts. */
 function managedSettings(
   remote: string,
   { remoteUrl, credentialHelper, certificate }: ManagedGitConnection,
 ): [key: string, values: string[]][] {
   const { origin, pathname } = new URL(remoteUrl);
   return [
-    // First: a remote of which it isn't known whose it is would be the user's own.
+    // This comes first: without it, an unfinished remote would be mistaken for the user's own.
     ['vostrel.repository', [pathname.replace(/^\/+/, '').replace(/\.git\/?$/, '')]],
     ['vostrel.remote', [remote]],
     ['vostrel.remoteUrl', [remoteUrl]],
@@ -75,21 +78,21 @@ function managedSettings(
     [`credential.${remoteUrl}.helper`, helpersOf(credentialHelper)],
     [`credential.${remoteUrl}.useHttpPath`, ['true']],
     [`http.${origin}/.sslVerify`, ['true']],
-    // No proxy reaches this computer for itself.
+    // A host on this computer can't be reached through a proxy.
     [`http.${origin}/.sslCAInfo`, certificate ? [certificate] : []],
     [`http.${origin}/.proxy`, certificate ? [''] : []],
-    // Last: then all else is there.
+    // This comes last, because it says that all other settings are there.
     ['vostrel.managed', ['true']],
   ];
 }
 
-/** As git lists it: only what stands between the first and the last dot keeps its letters. */
+/** Returns a key as git lists it: the parts before the first dot and after the last one are in lower case. */
 const listedKey = (key: string) =>
   key.replace(/^[^.]+|[^.]+$/g, (part) => part.toLocaleLowerCase('en'));
 
 type Git = (...args: string[]) => Promise<string>;
 
-/** Leaves alone what is right already. */
+/** Sets all values of a local setting, unless they are already right. */
 async function setLocally(
   git: Git,
   present: readonly CheckoutSetting[],
@@ -98,7 +101,7 @@ async function setLocally(
 ): Promise<void> {
   const found = present.filter((one) => one.isLocal && one.key === listedKey(key));
   const isRight =
-    found.length === values.length && found.every(({ value }, place) => value === values[place]);
+    found.length === values.length && found.every(({ value }, index) => value === values[index]);
   if (isRight) return;
   const [first, ...others] = values;
   if (first === undefined) await git('config', '--local', '--unset-all', key);
@@ -106,18 +109,18 @@ async function setLocally(
   for (const value of others) await git('config', '--local', '--add', key, value);
 }
 
-/** The empty one keeps the user's own helpers out. */
+/** Returns the values of the setting for credential helpers. The empty one turns off the user's own helpers. */
 const helpersOf = (credentialHelper: string) => (credentialHelper ? ['', credentialHelper] : ['']);
 
 /**
- * Git starts the helper by its path, which is gone where a new version lies in another folder: the user's own
- * `git pull` would fail until the project is backed up again.
+ * Updates the path of the credential helper if a new version of the application is in another folder. Otherwise the
+ * user's own `git pull` would fail until the next backup.
  */
 export async function renewCredentialHelper(root: string, credentialHelper: string): Promise<void> {
   const gitFolder = gitFolderOf(root);
   const config = gitFolder && join(await commonGitFolderOf(gitFolder), 'config');
   const text = (config && (await readFileIfPresent(config))) || '';
-  // Git writes it down as it is, but for its quotation marks.
+  // Git only changes the quotation marks when it writes the command, so this compares the parts between them.
   const isRight = credentialHelper.split('"').every((part) => text.includes(part));
   if (isRight || !text.includes('[vostrel]')) return;
   const settings = await readCheckoutSettings(root);
@@ -128,8 +131,8 @@ export async function renewCredentialHelper(root: string, credentialHelper: stri
 }
 
 /**
- * Makes the checkout know its repository on Vostrel Git, and how to sign in there. Settings that are
- * right already are left alone. Answers the remote's name.
+ * Adds the remote for a project's repository on Vostrel Git, with its credentials, and returns the remote's name.
+ * Settings that are already right aren't written again.
  */
 export async function configureManagedRemote(
   root: string,
@@ -146,7 +149,7 @@ export async function configureManagedRemote(
   const former = formerUrl(present, connection.remoteUrl);
   if (former) {
     await git('config', '--remove-section', `credential.${former}`).catch(() => {});
-    // The next repository may have no main yet, which the user's own `git pull` would ask for.
+    // The new repository may not have a main branch yet, and the user's own `git pull` would fail.
     if (findSettingValue(present, 'branch.main.remote') === remote) {
       await git('config', '--unset-all', 'branch.main.remote');
     }
@@ -154,7 +157,7 @@ export async function configureManagedRemote(
   return remote;
 }
 
-/** Lets the user's own `git pull` bring in what is merged, unless he has set the branch up himself. */
+/** Sets the upstream of a branch, so that the user's own `git pull` gets merged work. Keeps an existing upstream. */
 export async function followRemote(
   git: (args: readonly string[]) => Promise<string>,
   remote: string,
@@ -166,14 +169,14 @@ export async function followRemote(
 }
 
 /**
- * Takes the address, the certificate and the sign-in of a project's repository out of its checkout,
- * which stays one that is backed up when it is opened again. The caller holds its git lock.
+ * Removes the address, the certificate and the credentials of a project's repository from its checkout. The checkout
+ * stays marked as managed, so that it is backed up if it is opened again. The caller must hold its git lock.
  */
 export async function releaseManagedRemote(root: string, projectId: string): Promise<void> {
   const settings = (await readCheckoutSettings(root)).filter(({ isLocal }) => isLocal);
   const setting = (name: string) => findSettingValue(settings, name);
   const [remote, url] = [setting('vostrel.remote'), setting('vostrel.remoteurl')];
-  // The folder may be another project's by now.
+  // The folder may belong to another project by now.
   const isOurs = `${setting('vostrel.repository')}.git` === forgeRepositoryPath(projectId);
   if (!isOurs || !remote || !url) return;
   const git = (...args: string[]) => runGit(args, root);
@@ -182,7 +185,7 @@ export async function releaseManagedRemote(root: string, projectId: string): Pro
   for (const section of [`credential.${url}`, `http.${new URL(url).origin}/`]) {
     if (has(section)) await git('config', '--local', '--remove-section', section);
   }
-  // Last: until then they tell whose the others are.
+  // These come last, because they identify the settings above if this is interrupted.
   for (const name of ['remoteUrl', 'remote', 'repository']) {
     await git('config', '--local', '--unset-all', `vostrel.${name}`);
   }

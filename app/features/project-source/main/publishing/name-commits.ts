@@ -1,4 +1,4 @@
-/** In a sentence nobody reads more. */
+/** The maximum number of commits that a sentence names. */
 export const MOST_NAMED = 3;
 
 export function nameCommits(commits: readonly { subject: string }[]): string {

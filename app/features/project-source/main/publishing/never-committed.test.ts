@@ -7,7 +7,7 @@ import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../proje
 import { readGitDiffList } from '../workspace/diffs/git-diffs';
 import { readGitPublishState } from './publish-state';
 
-it('shows staged secrets until a commit has left them out, and a merge waits for nothing', async () => {
+it('shows staged files with secrets as changes until a commit has left them out', async () => {
   const folder = await makeFolder(onTestFinished);
   await makeRepository(folder);
   await setGitIdentity(folder);
@@ -26,7 +26,7 @@ it('shows staged secrets until a commit has left them out, and a merge waits for
   expect(await git('status', '--short')).toBe('A  .env.test');
   expect(await shown()).toEqual([[], []]);
 
-  // What the project has itself is committed as ever.
+  // An environment file that the project already tracks is still shown.
   await writeFile(join(folder, '.env.production'), 'PUBLIC=2');
   await git('add', '-A');
   expect(await shown()).toEqual([['.env.production'], ['.env.production']]);

@@ -6,12 +6,12 @@ import {
 } from '../../../../../base/node/git';
 import { listCarriedSubmodules } from './open-submodule';
 
-/** In the long form of git's status, a new file that is staged. */
+/** Matches a newly added and staged file in the output of `git status --porcelain=v2`. */
 const ADDED = /^1 A. (?:\S+ ){6}(.+)$/s;
 
 /**
- * Of what a status tells all that lies open for good: what came to a chat with its submodules, and files with
- * secrets that are still staged after a commit has left them out.
+ * Lists those changes of a git status that no commit will ever include: submodules with nothing but carried changes,
+ * and files with secrets that are still staged after a commit has left them out.
  */
 export async function listNeverCommitted(
   root: string,

@@ -8,7 +8,7 @@ import { takeOverState } from '../workspace/worktrees/take-over-state';
 import { assertNoOpenSubmodule } from './open-submodule';
 import { readGitPublishState, readStateForCommit } from './publish-state';
 
-it("lets only a chat's own files in a submodule stand in the way, and not those that came along", async () => {
+it('reports uncommitted changes in a submodule only if the chat has made them, and not if they were carried', async () => {
   const home = await makeFolder(onTestFinished);
   const [project, library] = [join(home, 'shop'), join(home, 'library')];
   for (const folder of [project, library]) {
@@ -36,7 +36,7 @@ it("lets only a chat's own files in a submodule stand in the way, and not those 
   expect(await runGit(['status', '--porcelain'], join(chat, 'lib'))).toMatch(/readme.*new/s);
   expect((await readStateForCommit(chat)).changedFiles).toEqual([]);
   await assertNoOpenSubmodule(chat);
-  // A change that is shown has to be committed before a merge.
+  // Users must commit all changes that are shown before they can merge, so carried ones aren't shown.
   const shown = async () => [
     (await readGitPublishState(chat)).changedFiles,
     (await readGitDiffList(chat, 'unstaged', [chat])).files.map(({ path }) => path),
@@ -47,7 +47,7 @@ it("lets only a chat's own files in a submodule stand in the way, and not those 
   expect((await readStateForCommit(chat)).changedFiles).toEqual(['lib']);
   expect(await shown()).toEqual([['lib'], ['lib']]);
   await expect(assertNoOpenSubmodule(chat)).rejects.toThrow(refusal);
-  // It is still a chat's where another one goes on with it.
+  // They still count as a chat's changes when another chat continues with them.
   await expect(assertNoOpenSubmodule(await openChat(chat, 'next'))).rejects.toThrow(refusal);
   await runGit(['commit', '-qam', 'Done'], join(chat, 'lib'));
   await assertNoOpenSubmodule(chat);

@@ -12,46 +12,49 @@ import {
 import { listOpenVersions } from './commit-snapshot';
 
 /**
- * A submodule with files that are new or changed, in the long form of git's status: what has become of it in
- * the index and in the folder, whether it is at another commit, and its name.
+ * Matches a submodule with new or changed files in the output of `git status --porcelain=v2`. Captures its state in the
+ * index and in the folder, whether it is at another commit, and its path.
  */
-const OPEN_SUBMODULE = /^1 (..) S(.)(?:M.|.U) (?:\S+ ){5}(.+)$/s;
+const CHANGED_SUBMODULE = /^1 (..) S(.)(?:M.|.U) (?:\S+ ){5}(.+)$/s;
 
-const noteIn = (submodule: string): string =>
+const pathOfNote = (submodule: string): string =>
   join(gitFolderOf(submodule) ?? join(submodule, '.git'), 'carried-files');
 
-/** Notes what lies open in a chat's fresh copy of a submodule: it is its user's, and half done. */
+/**
+ * Records the carried changes in a chat's new copy of a submodule. They are the user's unfinished work, not the chat's.
+ */
 export async function noteCarriedFiles(source: string, copy: string): Promise<void> {
   const gitFolder = gitFolderOf(source) ?? source;
-  // What lies open in another chat's copy is that chat's, but for what came along there.
+  // The source is another chat's copy. Of its changes, only those that were carried there are the user's.
   if ((await commonGitFolderOf(gitFolder)) !== gitFolder) {
-    await copyFile(noteIn(source), noteIn(copy)).catch(() => {});
+    await copyFile(pathOfNote(source), pathOfNote(copy)).catch(() => {});
     return;
   }
   const versions = await listOpenVersions(copy);
-  if (versions.length > 0) await writeFileAtomically(noteIn(copy), JSON.stringify(versions), 0o600);
+  if (versions.length > 0)
+    await writeFileAtomically(pathOfNote(copy), JSON.stringify(versions), 0o600);
 }
 
-/** Whether nothing lies open in a submodule but what came along: no commit of the chat could take that. */
+/** Returns whether all uncommitted changes of a submodule are carried ones, which the chat must not commit. */
 async function hasOnlyCarried(submodule: string, run: GitRunOptions): Promise<boolean> {
-  const note = await readFile(noteIn(submodule), 'utf8').catch(() => null);
+  const note = await readFile(pathOfNote(submodule), 'utf8').catch(() => null);
   if (!note) return false;
   const carried = new Map<string, string>(JSON.parse(note));
-  const open = await listOpenVersions(submodule);
-  if (open.some(([name, version]) => carried.get(name) !== version)) return false;
+  const uncommitted = await listOpenVersions(submodule);
+  if (uncommitted.some(([name, version]) => carried.get(name) !== version)) return false;
   return (await findOpenSubmodule(submodule, run)) === null;
 }
 
-/** The submodules of which a status tells only since files came along there. */
+/** Lists the submodules that a git status contains only because of carried changes. */
 export async function listCarriedSubmodules(
   root: string,
   status: string,
   run: GitRunOptions,
 ): Promise<string[]> {
   const found: string[] = [];
-  // Most projects have none.
+  // Most projects have no changed submodules, so this avoids splitting the whole text.
   for (const record of / S.(?:M.|.U) /.test(status) ? splitAtNul(status) : []) {
-    const [, codes, commit, name = ''] = OPEN_SUBMODULE.exec(record) ?? [];
+    const [, codes, commit, name = ''] = CHANGED_SUBMODULE.exec(record) ?? [];
     const isOnlyOpen = codes === '.M' && commit === '.';
     if (isOnlyOpen && (await hasOnlyCarried(join(root, name), run))) found.push(name);
   }
@@ -61,13 +64,13 @@ export async function listCarriedSubmodules(
 async function findOpenSubmodule(root: string, run: GitRunOptions): Promise<string | null> {
   const status = ['--no-optional-locks', 'status', '--porcelain=v2', '--no-renames', '-z'];
   for (const record of await listWithGit(status, root, run)) {
-    const [, , , name] = OPEN_SUBMODULE.exec(record) ?? [];
+    const [, , , name] = CHANGED_SUBMODULE.exec(record) ?? [];
     if (name && !(await hasOnlyCarried(join(root, name), run))) return name;
   }
   return null;
 }
 
-/** Fails where a submodule has changes of its own, which no commit around it can take. */
+/** Fails if the chat has uncommitted changes inside a submodule, which a commit of the project can't include. */
 export async function assertNoOpenSubmodule(root: string, gitPath = resolvedGitPath) {
   const submodule = await findOpenSubmodule(root, { gitPath });
   if (!submodule) return;

@@ -2,7 +2,7 @@ import { sameRemote } from '../../../../../base/common/forge-remote';
 import { findSettingValue } from '../../../../../base/node/git';
 import { readCheckoutSettings } from './managed-remote';
 
-/** Whether what is committed here can get to another host than Vostrel Git, which is on this computer. */
+/** Returns whether the checkout has a remote other than Vostrel Git, which is on this computer. */
 export async function hasOtherHost(root: string): Promise<boolean> {
   const settings = await readCheckoutSettings(root);
   const isManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
@@ -12,7 +12,10 @@ export async function hasOtherHost(root: string): Promise<boolean> {
   );
 }
 
-/** A project that is to be kept on GitHub may get its repository there only later. */
+/**
+ * Returns whether commits can leave this computer. That includes projects that will be stored on GitHub, but have no
+ * repository there yet.
+ */
 export const leavesComputer = async (
   root: string,
   readProvider: () => Promise<string | null | undefined>,

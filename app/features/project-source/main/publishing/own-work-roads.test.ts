@@ -47,8 +47,8 @@ beforeAll(async () => {
 });
 afterAll(() => desk.close());
 
-/** What he has said. Whoever was told of his commits and files may agree to both. */
-interface Yes {
+/** What the user has agreed to send: his own commits, his own files, or both. */
+interface Consent {
   sendsOwnCommits?: boolean;
   ownFiles?: OwnFilesAnswer;
 }
@@ -63,7 +63,9 @@ const MOVED = 'private-moved thoughts of nobody else';
 
 type HostKind = 'GitHub' | 'GitHub without the repository' | 'another host';
 
-/** A project with a chat that has done some work, while its user has private things in all places. */
+/**
+ * Creates a project with a chat that has changed some files. The user has private content everywhere in the project.
+ */
 async function openChat(kind: HostKind) {
   count += 1;
   const name = `shop-${count}`;
@@ -164,7 +166,7 @@ async function openChat(kind: HostKind) {
     run,
     askHost,
     services,
-    /** Of his things those that the host has, in whatever object. */
+    /** Lists the user's private content that any object in the host's repository contains. */
     async listLeaked(): Promise<string[]> {
       if (!isFolder(repository)) return [];
       const everything = ['--git-dir=.', 'cat-file', '--batch-all-objects', '--batch'];
@@ -178,11 +180,11 @@ async function openChat(kind: HostKind) {
 }
 
 type Chat = Awaited<ReturnType<typeof openChat>>;
-type Road = (chat: Chat, yes: Yes) => Promise<Outcome>;
+type SendingMethod = (chat: Chat, consent: Consent) => Promise<Outcome>;
 
 const action =
-  (operation: GitOperation): Road =>
-  async ({ chat, services }, yes) => {
+  (operation: GitOperation): SendingMethod =>
+  async ({ chat, services }, consent) => {
     const result = await runGitActionForProject(
       {
         operation,
@@ -194,7 +196,7 @@ const action =
         latestUserText: null,
         modelSelection: null,
         isSent: async () => true,
-        ...yes,
+        ...consent,
       },
       services,
     );
@@ -203,11 +205,11 @@ const action =
       : { isDone: false, said: result.error, asked: result.ownFiles };
   };
 
-/** The owner of the chat is asked, and answers for all of it. */
+/** Runs an action as a collaborator. The host's user is asked about all commits and files at once. */
 const byMember =
-  (operation: GitOperation): Road =>
-  async ({ askHost, name, run }, yes) => {
-    askHost.mockResolvedValue(Boolean(yes.ownFiles));
+  (operation: GitOperation): SendingMethod =>
+  async ({ askHost, name, run }, consent) => {
+    askHost.mockResolvedValue(Boolean(consent.ownFiles));
     const bound = { sourceStorageProvider: 'github', authorizedRepository: `ada/${name}` };
     const result: Record<string, unknown> = await run('git.action', { operation, ...bound }, true);
     const named = askHost.mock.lastCall?.[0].target.split('\n');
@@ -215,19 +217,19 @@ const byMember =
     return { isDone: result.success === true, said: String(result.error ?? ''), asked };
   };
 
-const ROADS: Record<string, Road> = {
+const SENDING_METHODS: Record<string, SendingMethod> = {
   'Commit and push': action('push'),
   'Create pull request': action('create-pr'),
   "a member's “Commit and push”": byMember('push'),
   "a member's “Create pull request”": byMember('create-pr'),
-  'Sync GitHub': ({ chat, name }, yes) =>
+  'Sync GitHub': ({ chat, name }, consent) =>
     syncGithubRepository(chat, {
       commands,
       knownRepository: null,
       repositoryName: name,
       assertCurrent() {},
       draftMessage: async () => 'Drafted',
-      ...yes,
+      ...consent,
     }).then(
       () => ({ isDone: true, said: '' }),
       (error) => ({
@@ -236,10 +238,10 @@ const ROADS: Record<string, Road> = {
         asked: error instanceof UnaskedFiles ? error.question.ownFiles : undefined,
       }),
     ),
-  /** The question before it names all of his, and “Publish” is his yes. */
-  async Publish(place, yes) {
+  /** The question before publishing names all of the user's commits and files, and “Publish” agrees to send them. */
+  async Publish(place, consent) {
     const options = desk.publisherOptions([place.chat, place.project]);
-    if (!yes.ownFiles) {
+    if (!consent.ownFiles) {
       const isSent = (path: string) => publishesToGitHub(place.id, path, options);
       const outlook = await outlookOfPublish(place.chat, 'main', { ...options, isSent });
       if (!outlook.success) return { isDone: false, said: outlook.error };
@@ -268,25 +270,29 @@ const ROADS: Record<string, Road> = {
 };
 
 const BY_AGENT = "the agent's publish";
-const PUSHES = ['Commit and push', "a member's “Commit and push”"];
-const WITHOUT_REMOTE = ['Sync GitHub', 'Publish', BY_AGENT];
-const ALL: [HostKind, string, Road][] = Object.entries(ROADS).flatMap(([name, road]) => [
-  ['GitHub', name, road] as [HostKind, string, Road],
-  ...(WITHOUT_REMOTE.includes(name)
-    ? [['GitHub without the repository', name, road] as [HostKind, string, Road]]
-    : []),
-  ...(PUSHES.includes(name) ? [['another host', name, road] as [HostKind, string, Road]] : []),
-]);
+const PUSH_METHODS = ['Commit and push', "a member's “Commit and push”"];
+const METHODS_WITHOUT_REMOTE = ['Sync GitHub', 'Publish', BY_AGENT];
+const ALL: [HostKind, string, SendingMethod][] = Object.entries(SENDING_METHODS).flatMap(
+  ([name, road]) => [
+    ['GitHub', name, road] as [HostKind, string, SendingMethod],
+    ...(METHODS_WITHOUT_REMOTE.includes(name)
+      ? [['GitHub without the repository', name, road] as [HostKind, string, SendingMethod]]
+      : []),
+    ...(PUSH_METHODS.includes(name)
+      ? [['another host', name, road] as [HostKind, string, SendingMethod]]
+      : []),
+  ],
+);
 
 const OWN = ['elsewhere.md', 'lib', 'reworked.md', 'staged.md', 'untracked.md'];
 
-describe.concurrent('what is only its user’s', () => {
-  it.each(ALL)('gets to %s by “%s” only with his yes', async (kind, name, take) => {
+describe.concurrent("the user's private work", () => {
+  it.each(ALL)('reaches %s by “%s” only if the user agrees', async (kind, name, take) => {
     const place = await openChat(kind);
     const takesAll = { sendsOwnCommits: true, ownFiles: { names: OWN, takesAlong: true } };
     let rebase = '';
-    for (const yes of [{}, takesAll]) {
-      const { isDone, said } = await take(place, yes);
+    for (const consent of [{}, takesAll]) {
+      const { isDone, said } = await take(place, consent);
       const [, ...found] =
         /taken back on your main: “(.+?)”.* (git rebase --onto .+)$/.exec(said) ?? [];
       expect([isDone, said, found[0]]).toEqual([false, said, 'key.md']);
@@ -294,9 +300,9 @@ describe.concurrent('what is only its user’s', () => {
     }
     expect(await place.listLeaked()).toEqual([]);
 
-    // The chat goes on without it, as it was told.
+    // Removes the private commit from the chat's branch with the command that the message suggests.
     await runGit(rebase.split(' ').slice(1), place.chat);
-    // What its agent commits anew stays his.
+    // A private commit stays private if the agent makes it again.
     await runGit(['reset', '-q', '--soft', 'HEAD^'], place.chat);
     await runGit(['commit', '-qm', 'Anew'], place.chat);
     const first = await take(place, {});
@@ -319,8 +325,8 @@ describe.concurrent('what is only its user’s', () => {
     expect(staged.split('\n')).toContain('.env.development');
   });
 
-  it.each(Object.entries(ROADS))(
-    'gets to GitHub by “%s” only with his yes where the agent has committed it',
+  it.each(Object.entries(SENDING_METHODS))(
+    'reaches GitHub by “%s” only if the user agrees, even if the agent has committed it',
     async (name, take) => {
       const place = await openChat('GitHub');
       const git = (...args: string[]) => runGit(args, place.chat);
@@ -331,8 +337,8 @@ describe.concurrent('what is only its user’s', () => {
       expect(await take(place, {})).toMatchObject({ isDone: false });
       expect(await place.listLeaked()).toEqual([]);
       if (name === BY_AGENT) return;
-      const yes = { sendsOwnCommits: true, ownFiles: { names: [], takesAlong: true } };
-      expect(await take(place, yes)).toMatchObject({ isDone: true });
+      const consent = { sendsOwnCommits: true, ownFiles: { names: [], takesAlong: true } };
+      expect(await take(place, consent)).toMatchObject({ isDone: true });
       const sent = ['committed', 'moved', 'reworked', 'staged', 'submodule', 'untracked'];
       expect(await place.listLeaked()).toEqual(sent);
     },

@@ -6,7 +6,7 @@ import { plainMessage } from './plain-message';
 it.each([
   [['Add a shop', 'Note: it is open'], 'Save it'],
   [['feat: add a shop', 'fix(shop)!: open it', 'Merge of hand'], 'chore: save it'],
-])('is written as the commits %j', async (subjects, expected) => {
+])('begins with a type if most earlier commits do: %j', async (subjects, expected) => {
   const root = await makeFolder(onTestFinished);
   await makeRepository(root);
   await setGitIdentity(root);

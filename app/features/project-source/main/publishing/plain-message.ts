@@ -4,8 +4,8 @@ const LAST_COMMITS = 10;
 const HAS_TYPE = /^[a-z]+(?:\([^)]+\))?!?: \S/;
 
 /**
- * What a commit is called without a model, or when nobody asked for one. Where the project's commits begin
- * with their type, a hook may refuse any other.
+ * Adds the type “chore” to a commit message that no model has written, if most of the project's recent commits begin
+ * with a type. A hook may refuse other messages.
  */
 export async function plainMessage(root: string, message: string): Promise<string> {
   const log = ['log', '--no-merges', '--format=%s', `--max-count=${LAST_COMMITS}`];
@@ -13,7 +13,7 @@ export async function plainMessage(root: string, message: string): Promise<strin
     .split('\n')
     .filter(Boolean);
   const typed = subjects.filter((subject) => HAS_TYPE.test(subject));
-  const isUsual = typed.length > 0 && typed.length >= subjects.length / 2;
-  if (!isUsual) return message;
+  const hasMostlyTyped = typed.length > 0 && typed.length >= subjects.length / 2;
+  if (!hasMostlyTyped) return message;
   return `chore: ${message.charAt(0).toLowerCase()}${message.slice(1)}`;
 }

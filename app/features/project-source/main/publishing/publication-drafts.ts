@@ -5,7 +5,7 @@ const ROOM_FOR_NOTE = 96;
 const LEAST_EXCERPT = 512;
 const OMISSION_NOTE = '\n[Remaining file diff omitted]\n';
 
-/** One file's diff without its end; a long header gives way to the first change. */
+/** Shortens the diff of one file. Leaves out a long header, so that the first change is included. */
 function shortenSection(section: string, allowance: number): string {
   if (section.length <= allowance) return section;
   const firstHunk = section.indexOf('\n@@');
@@ -14,7 +14,7 @@ function shortenSection(section: string, allowance: number): string {
   return text.slice(0, Math.max(0, allowance - OMISSION_NOTE.length)) + OMISSION_NOTE;
 }
 
-/** Representative excerpts of a diff that is too long for whoever has to read it. */
+/** Shortens a diff that is longer than the limit to excerpts from files all over it. */
 export function shortenPublicationDiff(diff: string, limit = USUAL_LIMIT): string {
   if (diff.length <= limit) return diff;
   if (limit <= ROOM_FOR_NOTE) return diff.slice(0, limit);
@@ -27,16 +27,16 @@ export function shortenPublicationDiff(diff: string, limit = USUAL_LIMIT): strin
       ? `\n[Representative excerpts: ${kept} of ${count} files; ${count - kept} file diffs omitted]\n`
       : '';
   const allowance = Math.floor((limit - note.length) / kept);
-  const excerpts = Array.from({ length: kept }, (_, place) => {
-    const chosen = kept === 1 ? 0 : Math.floor((place * (count - 1)) / (kept - 1));
+  const excerpts = Array.from({ length: kept }, (_, index) => {
+    const chosen = kept === 1 ? 0 : Math.floor((index * (count - 1)) / (kept - 1));
     return shortenSection(sections[chosen] ?? '', allowance);
   });
   return excerpts.join('') + note;
 }
 
-/** What a branch has done, for a text about it. */
+/** The changes of a branch, from which a text about it is drafted. */
 export interface PublicationBranchChanges {
-  /** Subjects, the newest first. */
+  /** The subjects of the commits, newest first. */
   commits: string[];
   changed_files: string[];
   diffstat: string;
@@ -47,11 +47,15 @@ const MOST_COMMITS = 100;
 const MOST_FILES = 500;
 const LONGEST_DIFFSTAT = 2000;
 
-/** What the base has as other commits is no news any more. */
+/**
+ * Work of the branch that its base already contains as other commits, so that a text about the branch leaves it out.
+ */
 export interface KnownWork {
-  /** The last commit of it. */
+  /** The last commit of this work. */
   last: string;
-  /** Between what the news lie; when left out, since the branch has left the base. */
+  /**
+   * The revisions between which git compares the remaining changes; by default, those since the branch left its base.
+   */
   range?: readonly string[];
 }
 
@@ -66,7 +70,7 @@ export async function readPublicationBranchChanges(
     git(['log', '--format=%s', `${baseRef}..HEAD`, ...newer]),
     git(['diff', '--name-only', ...range]),
     git(['diff', '--no-color', '--stat', ...range]),
-    // One that is too long to be read has to do with its statistics.
+    // If the diff is too long to be read, its statistics are used instead.
     git(['diff', '--no-color', '--no-ext-diff', '--no-textconv', ...range]).catch(() => ''),
   ]);
   const linesOf = (text: string, most: number) => text.split('\n').filter(Boolean).slice(0, most);
@@ -78,7 +82,7 @@ export async function readPublicationBranchChanges(
   };
 }
 
-/** Drafts a commit message from a diff of bearable length, before which something else may be said. */
+/** Drafts a commit message from a shortened diff. The model reads the preface first. */
 export async function draftPublicationCommit<Request extends { diff: string }>(
   request: Request,
   generate: (request: Request) => Promise<{ message: string }>,

@@ -3,7 +3,7 @@ import type { GitRunner } from './legacy-hooks';
 import type { PullRequestText } from './pull-request-text';
 import { readRemoteHead } from './remote-head';
 
-/** How it begins that a pull request would propose nothing. */
+/** The beginning of the error for a pull request that would contain no changes. */
 export const NOTHING_TO_PROPOSE = 'No branch changes found';
 export const COMMIT_FIRST = 'Commit and push this branch before opening the PR.';
 export const BRANCH_MOVED =
@@ -11,18 +11,18 @@ export const BRANCH_MOVED =
 
 interface PublishPullRequest<Result> {
   branch: string;
-  /** Where the branch has to be already; absent: "origin". */
+  /** The remote that must already have the branch; “origin” by default. */
   remote?: string;
-  /** The commit that the branch was just seen to have there. */
+  /** The branch's commit on the remote, as it was just read. */
   sent: string;
   git: GitRunner;
   readCheckout: () => Promise<GitPublishState>;
   draft: () => Promise<PullRequestText>;
-  /** Looks at what is there, and answers the step that writes. */
+  /** Reads the current pull requests, and returns the function that writes the new text. */
   prepareWrite: (text: PullRequestText, head: string) => Promise<() => Promise<Result>>;
 }
 
-/** Drafts the text, and writes only if the branch is still what the text speaks of. */
+/** Drafts the text of a pull request, and writes it only if the branch hasn't changed in the meantime. */
 export async function publishPrWithDraft<Result>({
   branch,
   remote = 'origin',
@@ -32,7 +32,7 @@ export async function publishPrWithDraft<Result>({
   draft,
   prepareWrite,
 }: PublishPullRequest<Result>): Promise<Result> {
-  /** The commit that is checked out, proposed and sent; null when these are not one and the same. */
+  /** Returns the checked-out commit if the remote has it, too, and nothing is uncommitted. Otherwise returns null. */
   const readHead = async (remoteHead: string | Promise<string>): Promise<string | null> => {
     const [state, there] = await Promise.all([readCheckout(), remoteHead]);
     const head = state.localHeadSha;

@@ -20,7 +20,7 @@ import { statusRecordsInPieces } from './status-records';
 
 const NOTHING: ReadonlySet<string> = new Set();
 
-/** Reads the long form of `git status`, bit by bit: thousands of files may have changed at once. */
+/** Parses the output of `git status --porcelain=v2` in pieces, because thousands of files may have changed. */
 function* publishStateInPieces(
   output: string,
   leftOut: ReadonlySet<string>,
@@ -71,18 +71,19 @@ function* publishStateInPieces(
 export const parsePorcelainV2Status = (output: string): GitPublishState =>
   runWithoutPauses(publishStateInPieces(output, NOTHING));
 
-/** For a panel, which waits for it. */
+/** The time limit for panels, which wait for the state. */
 const PANEL_TIMEOUT_MS = 10_000;
 
 interface StateReadOptions extends Pick<GitRunOptions, 'gitPath' | 'signal' | 'timeoutMs'> {
-  /** What is not committed in a submodule is no change of the checkout. */
+  /** Ignores uncommitted changes inside submodules. */
   withoutSubmoduleFiles?: boolean;
-  /** Nor are new files with secrets, which no commit takes along. */
+  /** Ignores new files with secrets as well, because no commit includes them. */
   isForCommit?: boolean;
 }
 
 /**
- * Never changes the repository, nor keeps others from doing so. What lies open for good is no change.
+ * Reads the branch and the uncommitted changes of a checkout, without changing or locking the repository. Leaves out
+ * changes that no commit will ever include.
  */
 export async function readGitPublishState(
   checkout: string,
@@ -120,8 +121,8 @@ export async function readGitPublishState(
 }
 
 /**
- * The publish state for whoever commits or sends it: in a large project git may need longer than a panel waits. What
- * a merge has left behind in submodules is no change to be committed.
+ * Reads the publish state before a commit or a push. In a large project, git may need longer than a panel waits. Also
+ * updates the submodules that a merge has left at their former commit, because that is no change to commit.
  */
 export async function readStateForCommit(
   checkout: string,
@@ -130,7 +131,7 @@ export async function readStateForCommit(
   const read = () => readGitPublishState(checkout, { ...options, timeoutMs, isForCommit: true });
   const state = await read();
   if (!state.hasUnstagedChanges) return state;
-  // Where that fails, the commit says why.
+  // If the update fails, the commit reports the reason.
   const hasMoved = await updateOutdatedSubmodules(topLevelOf(checkout), options).catch(() => false);
   return hasMoved ? read() : state;
 }

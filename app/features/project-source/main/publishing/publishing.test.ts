@@ -11,7 +11,7 @@ import { parsePorcelainV2Status, readGitPublishState } from './publish-state';
 import { type GitPushTarget, pushGitBranch } from './push';
 import { explainBranchPush } from './push-failure';
 
-// The time that a program may take is counted here then, where a test can let it pass.
+// Without a program launcher, this process measures the time that a program takes, and a test can simulate it.
 vi.mock('../../../../../base/node/program-launcher', () => ({ getProgramLauncher: () => null }));
 
 let folder: string;
@@ -27,7 +27,7 @@ beforeEach(async () => {
   await setGitIdentity(project);
 });
 
-/** Runs something in which git waits for minutes, as a script says that is made of these words. */
+/** Calls `run`, and simulates that git waits for nine minutes in it. `prepare` gets the shell script that waits. */
 async function whileGitWaits<Result>(
   prepare: (script: string) => Promise<unknown>,
   run: () => Promise<Result>,
@@ -41,7 +41,7 @@ async function whileGitWaits<Result>(
   const running = run();
   while (!existsSync(begun)) {
     await setImmediate();
-    // On a busy machine long lists are read in pieces, with a moment for others between them.
+    // On a busy machine, long lists are read in pieces, with a timer between them.
     vi.advanceTimersByTime(0);
   }
   vi.advanceTimersByTime(9 * 60_000);
@@ -50,7 +50,7 @@ async function whileGitWaits<Result>(
 }
 
 describe('the publish state', () => {
-  it('counts each path in each state once', async () => {
+  it('counts each path once for each of its states', async () => {
     for (const name of ['a b.txt', 'c.txt', '"quoted".txt']) await commitFile(project, name, name);
     await git('mv', 'a b.txt', 'moved to.txt');
     await write('c.txt', 'staged');
@@ -90,7 +90,7 @@ describe('the publish state', () => {
       '# branch.head main\n1 .M N... 1 1 1 a b "gr\\303\\274n \\"x\\".txt"\n? plain.txt\n',
       { branch: 'main', changedFiles: ['grün "x".txt', 'plain.txt'] },
     ],
-  ])('reads %j', (output, expected) => {
+  ])('is parsed from %j', (output, expected) => {
     expect(parsePorcelainV2Status(output)).toMatchObject(expected);
   });
 });
@@ -99,7 +99,7 @@ describe('a commit', () => {
   const commit = (message: string, options?: GitCommitOptions) =>
     createGitCommit(project, message, options);
 
-  it('waits for files that take long to be read, as those of gigabytes', async () => {
+  it('waits for minutes while git reads a large file', async () => {
     await write('large.bin');
     const made = whileGitWaits(
       async (script) => {
@@ -111,7 +111,7 @@ describe('a commit', () => {
     expect(await made).toMatchObject({ success: true });
   });
 
-  it('holds all changes, or exactly the named ones', async () => {
+  it('contains all changes, or exactly the named files', async () => {
     expect(await commit('  ')).toMatchObject({ error: expect.stringContaining('is required') });
     expect(await commit('Nothing')).toEqual({
       success: false,
@@ -134,7 +134,7 @@ describe('a commit', () => {
     expect(await git('status', '--porcelain')).toBe('');
   });
 
-  it('is by the person that git knows, or that somebody names', async () => {
+  it("has the author from git's settings, or else the one that the caller finds", async () => {
     vi.stubEnv('GIT_CONFIG_GLOBAL', '/dev/null');
     onTestFinished(() => void vi.unstubAllEnvs());
     await git('config', '--unset', 'user.email');
@@ -148,7 +148,7 @@ describe('a commit', () => {
     expect(await git('log', '-1', '--format=%an %ae')).toBe('Ada a@b');
   });
 
-  it('waits for the end of a conflict, and for the first commit of a starter', async () => {
+  it('fails during a merge conflict, and returns the first commit of a starter if nothing else has changed', async () => {
     await git('checkout', '-qb', 'other');
     await commitFile(project, 'a', 'one');
     await git('checkout', '-q', 'main');
@@ -160,7 +160,7 @@ describe('a commit', () => {
     await expect(commit('A', { ensureStarterBaseline })).rejects.toThrow('File conflicts must be');
   });
 
-  it('takes away the hooks of earlier versions, and keeps all others', async () => {
+  it('removes the hooks of earlier versions, and keeps all others', async () => {
     const hooks = join(project, '.git/vostrel-hooks');
     await mkdir(hooks);
     const old = '#!/bin/sh\necho "Vostrel Git refused a potentially sensitive path: x"\nexit 1\n';
@@ -179,7 +179,7 @@ describe('a commit', () => {
     await expect(commit('B')).rejects.toThrow('No commits on Sunday');
   });
 
-  it('leaves for the next one what somebody changes meanwhile', async () => {
+  it('leaves out changes that are made while it runs', async () => {
     const signer = join(project, '.git/signer');
     const signature = '-----BEGIN PGP SIGNATURE-----\n-----END PGP SIGNATURE-----';
     const script = `#!/bin/sh
@@ -196,7 +196,7 @@ echo '${signature}'`;
     expect(await git('status', '--porcelain')).toBe('M readme.md');
   });
 
-  it('leaves staged what was staged when a hook refuses it', async () => {
+  it('restores what was staged if a hook refuses it', async () => {
     const hook = join(project, '.git/hooks/pre-commit');
     await writeFile(hook, '#!/bin/sh\nexit 1\n', { mode: 0o755 });
     await write('a.txt', 'chosen');
@@ -207,7 +207,7 @@ echo '${signature}'`;
     expect(await git('status', '--porcelain')).toBe('AM a.txt\n?? b.txt');
     expect(await git('show', ':a.txt')).toBe('chosen');
 
-    // Cancelled after the commit, which is there.
+    // The commit is kept if the user cancels after it was made.
     await rm(hook);
     const isThere = join(folder, 'is-there');
     const later = `#!/bin/sh\n: > '${isThere}'\nsleep 600\n`;
@@ -232,7 +232,7 @@ describe('a push', () => {
     await runGit(['init', '-q', '--bare', remote], folder);
   });
 
-  it('goes to where the branch belongs', async () => {
+  it('goes to “origin”, and fails without a remote, a branch or a commit', async () => {
     expect(await pushGitBranch(project)).toMatchObject({
       error: expect.stringContaining('origin'),
     });
@@ -249,7 +249,7 @@ describe('a push', () => {
   });
 
   it.each(['matching', 'nothing'])(
-    'takes no other branch along where git is set to push %s',
+    'sends no other branch if git is set to push %s',
     async (kind) => {
       await git('remote', 'add', 'origin', remote);
       await git('push', '-q', 'origin', 'main');
@@ -263,14 +263,14 @@ describe('a push', () => {
       expect(await remoteHead('work')).toBe(await git('rev-parse', 'work'));
       expect(await remoteHead('main')).toBe(before);
 
-      // Nor does it go to a place that the user does not see as this branch's own.
+      // It doesn't go to a branch with another name either.
       await git('branch', '-m', 'mine');
       await expect(pushGitBranch(project)).rejects.toThrow('does not match');
       await expect(remoteHead('mine')).rejects.toThrow();
     },
   );
 
-  it('takes neither tags nor branches of the user’s along with a chat’s, whatever he has set for his own', async () => {
+  it("sends no tags and no other branches from a chat's worktree, whatever the user's settings say", async () => {
     await git('remote', 'add', 'origin', remote);
     await git('tag', '-a', 'mine', '-m', 'not to be seen');
     const chat = join(`${project}-vostrel-worktrees`, 'chat');
@@ -284,7 +284,7 @@ describe('a push', () => {
     expect(await runGit(list, remote)).toBe(`refs/heads/chat ${await git('rev-parse', 'chat')}`);
   });
 
-  it('never goes from a branch to the trunk where it began, or to another that it follows', async () => {
+  it('never goes to the main branch where the branch began, or to a branch with another name', async () => {
     await git('remote', 'add', 'origin', remote);
     await git('push', '-q', '-u', 'origin', 'main');
     const before = await git('rev-parse', 'main');
@@ -306,7 +306,7 @@ describe('a push', () => {
     await expect(inWay).rejects.toThrow('a branch work, which leaves no room for work/more');
   });
 
-  it('is remembered in a clone of a single branch', async () => {
+  it('sets the upstream in a clone of a single branch', async () => {
     await git('remote', 'add', '-t', 'main', 'origin', remote);
     await git('checkout', '-qb', 'work');
     expect(await pushGitBranch(project)).toMatchObject({ success: true });
@@ -319,7 +319,7 @@ describe('a push', () => {
     await git('fetch', '-q');
   });
 
-  it.each(['first', 'next', 'pinned'])('waits for a slow hook (%s)', async (kind) => {
+  it.each(['first', 'next', 'pinned'])('waits for minutes while a hook runs (%s)', async (kind) => {
     await git('remote', 'add', 'origin', remote);
     if (kind === 'next') await git('push', '-q', '-u', 'origin', 'main');
     await commitFile(project, 'a', 'a');
@@ -340,7 +340,7 @@ describe('a push', () => {
     sha: await git('rev-parse', 'HEAD'),
   });
 
-  it('tells a hook the name of the remote, by which it knows what is there already', async () => {
+  it('tells a hook the name of the remote, from which the hook finds out what is already there', async () => {
     await git('remote', 'add', 'managed', remote);
     const hook = '#!/bin/sh\necho "$1" >> told\n';
     await writeFile(join(project, '.git/hooks/pre-push'), hook, { mode: 0o755 });
@@ -355,7 +355,7 @@ describe('a push', () => {
     expect(told).toMatch(/^managed\nvostrel-publish-\S+\n$/);
   });
 
-  it('to a pinned target needs no commits that the checkout itself lacks', async () => {
+  it('to a given target works in a shallow clone', async () => {
     for (const text of ['old', 'new']) await commitFile(project, 'a', text);
     const shallow = join(folder, 'shallow');
     await runGit(['clone', '-q', '--depth=1', `file://${project}`, shallow], folder);
@@ -366,52 +366,58 @@ describe('a push', () => {
     });
   });
 
-  it.each([false, true])('to a pinned target is proven (strict: %s)', async (strictRemoteUrl) => {
-    const temporary = join(folder, 'temporary');
-    await mkdir(temporary);
-    vi.stubEnv('TMPDIR', temporary);
-    onTestFinished(() => void vi.unstubAllEnvs());
-    const stale = await target();
-    await commitFile(project, 'a', 'a');
-    const push = async (pushed: GitPushTarget, setUpstream?: boolean) =>
-      pushGitBranch(project, { target: pushed, strictRemoteUrl, setUpstream });
-    expect(await push(stale)).toMatchObject({ error: expect.stringContaining('branch changed') });
-    const fresh = await target();
-    expect(await push(fresh, false)).toEqual({ success: true, upstreamSet: false });
-    expect(await git('rev-parse', 'refs/remotes/managed/published')).toBe(fresh.sha);
-    await expect(git('config', 'branch.main.remote')).rejects.toThrow();
-    expect(await push(fresh)).toEqual({ success: true, upstreamSet: true });
-    expect(await git('config', 'branch.main.merge')).toBe('refs/heads/published');
-    expect(await remoteHead('published')).toBe(fresh.sha);
-    expect(await git('config', '--list')).not.toContain('vostrel-publish-');
+  it.each([false, true])(
+    'to a given target checks that the commit has arrived (strict: %s)',
+    async (strictRemoteUrl) => {
+      const temporary = join(folder, 'temporary');
+      await mkdir(temporary);
+      vi.stubEnv('TMPDIR', temporary);
+      onTestFinished(() => void vi.unstubAllEnvs());
+      const stale = await target();
+      await commitFile(project, 'a', 'a');
+      const push = async (pushed: GitPushTarget, setUpstream?: boolean) =>
+        pushGitBranch(project, { target: pushed, strictRemoteUrl, setUpstream });
+      expect(await push(stale)).toMatchObject({ error: expect.stringContaining('branch changed') });
+      const fresh = await target();
+      expect(await push(fresh, false)).toEqual({ success: true, upstreamSet: false });
+      expect(await git('rev-parse', 'refs/remotes/managed/published')).toBe(fresh.sha);
+      await expect(git('config', 'branch.main.remote')).rejects.toThrow();
+      expect(await push(fresh)).toEqual({ success: true, upstreamSet: true });
+      expect(await git('config', 'branch.main.merge')).toBe('refs/heads/published');
+      expect(await remoteHead('published')).toBe(fresh.sha);
+      expect(await git('config', '--list')).not.toContain('vostrel-publish-');
 
-    await writeFile(join(remote, 'hooks/pre-receive'), '#!/bin/sh\necho "Closed" >&2\nexit 1\n', {
-      mode: 0o755,
-    });
-    await commitFile(project, 'b', 'b');
-    await expect(push(await target())).rejects.toMatchObject({
-      phase: 'push',
-      message: expect.stringContaining('Closed'),
-    });
-    expect(await readdir(temporary)).toEqual([]);
-  });
+      await writeFile(join(remote, 'hooks/pre-receive'), '#!/bin/sh\necho "Closed" >&2\nexit 1\n', {
+        mode: 0o755,
+      });
+      await commitFile(project, 'b', 'b');
+      await expect(push(await target())).rejects.toMatchObject({
+        phase: 'push',
+        message: expect.stringContaining('Closed'),
+      });
+      expect(await readdir(temporary)).toEqual([]);
+    },
+  );
 
-  it.each(['insteadOf', 'pushInsteadOf'])('is not led elsewhere by a rule (%s)', async (rule) => {
-    const other = join(folder, 'other.git');
-    await runGit(['init', '-q', '--bare', other], folder);
-    await git('config', `url.${other}.${rule}`, remote);
-    expect(
-      await pushGitBranch(project, { target: await target(), strictRemoteUrl: true }),
-    ).toMatchObject({ error: 'Git URL rules changed the authorized managed destination.' });
-    for (const place of [remote, other]) {
-      expect(await runGit(['--git-dir=.', 'for-each-ref'], place)).toBe('');
-    }
-  });
+  it.each(['insteadOf', 'pushInsteadOf'])(
+    "fails if a rule in git's settings would change its address (%s)",
+    async (rule) => {
+      const other = join(folder, 'other.git');
+      await runGit(['init', '-q', '--bare', other], folder);
+      await git('config', `url.${other}.${rule}`, remote);
+      expect(
+        await pushGitBranch(project, { target: await target(), strictRemoteUrl: true }),
+      ).toMatchObject({ error: 'Git URL rules changed the authorized managed destination.' });
+      for (const place of [remote, other]) {
+        expect(await runGit(['--git-dir=.', 'for-each-ref'], place)).toBe('');
+      }
+    },
+  );
 });
 
 it.each([
   ['src/a b.ts', 'src/a b.ts'],
   ['ü"\\\n', '"\\303\\274\\"\\\\\\012"'],
-])('the header of a diff writes %j', (path, written) => {
+])('quotes the path %j as git does in the header of a diff', (path, written) => {
   expect(quoteGitDiffPath(path)).toBe(written);
 });

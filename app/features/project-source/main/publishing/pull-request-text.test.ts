@@ -5,20 +5,20 @@ const evidence = { branch_diff_summary: '+a', latest_user_text: 'Add a shop' };
 const write = (title: string, body: string) =>
   draftPublicationPr(evidence, async () => ({ title, body }));
 
-describe('a later draft replaces', () => {
-  it('what nobody has touched', async () => {
+describe("a later draft of a pull request's text", () => {
+  it('replaces a text that the user has not changed', async () => {
     const [first, next] = [await write('A', 'first'), await write('B', 'next')];
     expect(generatedPrTextUpdate(first, next)).toEqual(next);
     expect(generatedPrTextUpdate(next, next)).toEqual({});
   });
 
-  it('no word of the user', async () => {
+  it('keeps the title or the description if the user has changed it', async () => {
     const [first, next] = [await write('A', 'first'), await write('B', 'next')];
     expect(generatedPrTextUpdate({ title: 'Mine', body: 'mine' }, next)).toEqual({});
 
     const own = generatedPrTextUpdate({ ...first, title: 'Mine' }, next);
     expect(own).toEqual({ body: expect.stringMatching(/^next\n\n<!-- .* title=- /) });
-    // Also not when it is called as before again.
+    // The title also stays if the user gives it back its former text.
     const later = { title: 'A', body: own.body ?? '' };
     expect(generatedPrTextUpdate(later, await write('C', 'last'))).not.toHaveProperty('title');
 
@@ -30,7 +30,7 @@ describe('a later draft replaces', () => {
   });
 });
 
-it('drafts only what was left empty, from what is there', async () => {
+it('drafts only the parts that are empty, and fails without any changes', async () => {
   const generate = vi.fn(async () => ({ title: ' Drafted ', body: ' Why ' }));
   const draft = (supplied: object, about = evidence) =>
     draftPublicationPr(about, generate, supplied);

@@ -8,7 +8,10 @@ export interface PullRequestText {
 
 const digestOf = (text: string) => createHash('sha256').update(text).digest('hex');
 
-/** Ends each body that nobody has written, so that a later draft knows what it may replace. */
+/**
+ * The comment at the end of each generated description. Its hashes show whether the user has changed the text since,
+ * and a “-” stands for a title by the user.
+ */
 const MARKER = /\n\n<!-- vostrel-generated-pr:v1 title=([0-9a-f]{64}|-) body=([0-9a-f]{64}) -->$/;
 const marked = (body: string, title: string, digest = digestOf(body)) =>
   `${body}\n\n<!-- vostrel-generated-pr:v1 title=${title} body=${digest} -->`;
@@ -18,7 +21,9 @@ function readMarked(body: string) {
   return marker && title && digest ? { text: body.slice(0, -marker.length), title, digest } : null;
 }
 
-/** What of an open pull request may be written anew: only what still stands as it was drafted. */
+/**
+ * Returns the new title and description for an open pull request, as far as the user hasn't changed the former ones.
+ */
 export function generatedPrTextUpdate(
   { title, body }: PullRequestText,
   next: PullRequestText,
@@ -29,7 +34,7 @@ export function generatedPrTextUpdate(
   const isBodyOurs = written.digest === digestOf(written.text);
   const newTitle = isTitleOurs && next.title !== title ? next.title : null;
   const drafted = readMarked(next.body.trim());
-  // The user's own title stays the user's.
+  // The new marker must not claim the user's own title as generated.
   const nextBody =
     drafted && !isTitleOurs ? marked(drafted.text, '-', drafted.digest) : next.body.trim();
   const newBody = isBodyOurs && nextBody !== body.trim() ? nextBody : null;
@@ -41,7 +46,7 @@ export function generatedPrTextUpdate(
   };
 }
 
-/** What a model is told of the branch. */
+/** The information about a branch that a model gets. */
 interface PullRequestEvidence {
   branch_diff_summary?: string;
   working_tree_diff?: string;
@@ -51,7 +56,7 @@ interface PullRequestEvidence {
 export interface SuppliedText {
   title?: string | null;
   body?: string | null;
-  /** A model has written them before. */
+  /** Whether a model has written the title and the description. */
   generatedText?: boolean;
   verificationSummary?: string;
   verificationWarning?: string;
@@ -59,16 +64,16 @@ export interface SuppliedText {
 
 const LONGEST_USER_TEXT = 8000;
 
-function whatTheUserSaid(said: string | null, summary = ''): string {
+function addVerificationSummary(userText: string | null, summary = ''): string {
   const note = summary
     ? `Observed focused verification for this work: ${summary}`.slice(0, LONGEST_USER_TEXT)
     : '';
   const room = LONGEST_USER_TEXT - (note ? note.length + 2 : 0);
-  const text = (said ?? '').slice(0, Math.max(0, room));
+  const text = (userText ?? '').slice(0, Math.max(0, room));
   return [text, note].filter(Boolean).join('\n\n');
 }
 
-/** Fills what was left empty, and marks what nobody has written. */
+/** Drafts the title or the description if they are empty, and marks the description if it is generated. */
 export async function draftPublicationPr<Request extends PullRequestEvidence>(
   request: Request,
   generate: (request: Request) => Promise<PullRequestText>,
@@ -87,7 +92,7 @@ export async function draftPublicationPr<Request extends PullRequestEvidence>(
     }
     const drafted = await generate({
       ...request,
-      latest_user_text: whatTheUserSaid(latest_user_text, supplied.verificationSummary),
+      latest_user_text: addVerificationSummary(latest_user_text, supplied.verificationSummary),
       branch_diff_summary: shortenPublicationDiff(branch_diff_summary),
       working_tree_diff: shortenPublicationDiff(working_tree_diff),
     });

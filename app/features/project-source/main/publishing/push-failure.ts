@@ -2,7 +2,9 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { PublishPreparationError } from './github-publish-state';
 import { GitBranchSyncError } from './push';
 
-/** How git says that the other side has newer commits, that it has rules, or that it is out of reach. */
+/**
+ * Match git's errors for newer commits on the remote, for a protected branch, and for a remote that can't be reached.
+ */
 export const HAS_NEWER_COMMITS =
   /non-fast-forward|fetch first|cannot lock ref .* is at|reference already exists|failed to push some refs[\s\S]*behind/i;
 export const IS_PROTECTED = /GH006|GH013|protected branch|repository rule violations/i;
@@ -10,14 +12,14 @@ export const IS_UNREACHABLE =
   /timed out|timeout|could not resolve|unable to access|could not connect|connection.*(?:reset|refused)/i;
 
 /**
- * How git and `gh` say that the connection to a remote broke, or that there was none. Vostrel Git gives no
- * credential until the agent runtime is back at the cloud service.
+ * Matches the errors of git and `gh` for a lost or missing connection. Vostrel Git provides no credentials while the
+ * agent runtime has no connection to the cloud service.
  */
 const IS_CUT_OFF =
   /no credential for this repository: AUTHENTICATION_REQUIRED|error connecting to api|(?:Get|Post) "https:\/\/api\.|(?:unable to access|RPC failed|ssh:)[\s\S]*(?:not resolve|(?:not|n't|to) connect|timed out|connection (?:refused|reset)|recv (?:error|failure)|send failure|empty reply|SYSCALL|unexpected eof)/i;
 
-/** What may pass by itself; the first that fits counts. */
-const TROUBLES: [pattern: RegExp, text: string][] = [
+/** Temporary failures with their messages for the user. The first match counts. */
+const TEMPORARY_FAILURES: [pattern: RegExp, text: string][] = [
   [IS_CUT_OFF, 'The remote could not be reached. Check your connection, then try again.'],
   [
     /(?:API|secondary) rate limit|returned error: 429|^HTTP 429|\(HTTP 429\)$/,
@@ -29,41 +31,44 @@ const TROUBLES: [pattern: RegExp, text: string][] = [
   ],
 ];
 
-/** In the user's words, what keeps a remote from answering; null where git or `gh` say something else. */
-export const explainTrouble = (words: string): string | null =>
-  TROUBLES.find(([pattern]) => pattern.test(words))?.[1] ?? null;
+/** Returns the message for a remote that is temporarily unavailable, or null for any other error. */
+export const explainTrouble = (output: string): string | null =>
+  TEMPORARY_FAILURES.find(([pattern]) => pattern.test(output))?.[1] ?? null;
 
-/** Git itself says no more when a hook has ended the push; what the hook has said stands before. */
+/** Matches the error after a hook has refused the push. Git adds nothing to it, and the hook's output comes first. */
 const IS_REFUSED_BY_HOOK =
   /^(?![\s\S]*(?: ! \[|fatal:|RPC failed|remote:))([\s\S]*)error: failed to push some refs/;
 
-/** Git would ask for it, where there was a terminal. */
+/** Matches the error for missing credentials, for which git would ask in a terminal. */
 const NEEDS_SIGN_IN = /(?:could not read (?:Username|Password)|Authentication failed) for '(.+)'/;
 
-/** Credentials of the GitHub App are for one address, and git follows no other with them. */
+/** Matches the error for a redirect. Credentials of the GitHub App are for one address, so git doesn't follow it. */
 const HAS_MOVED = /unable to access '(.+?)\/?': The requested URL returned error: 30[1278]/;
 
 const IS_GONE = /repository '(.+)' not found|Repository with the name '(.+)'/;
 
-/** Hosts say the same of a repository that nobody has, and of one that is not for this user. */
-export function explainMissingRepository(words: string): string | null {
-  const [, moved] = HAS_MOVED.exec(words) ?? [];
+/**
+ * Returns the message for a repository that has moved or wasn't found, or null for any other error. Hosts don't reveal
+ * whether a repository is missing or the user has no access.
+ */
+export function explainMissingRepository(output: string): string | null {
+  const [, moved] = HAS_MOVED.exec(output) ?? [];
   if (moved) {
     return `${moved} has moved. Run git remote set-url origin with its new address, then try again.`;
   }
-  const [, address, name] = IS_GONE.exec(words) ?? [];
+  const [, address, name] = IS_GONE.exec(output) ?? [];
   const missing = address ?? name;
   return missing
     ? `There is no repository ${missing} that you can see. If it has moved, run git remote set-url origin with its new address.`
     : null;
 }
 
-/** GitHub says before what its rules want instead. */
+/** Matches the lines before the error in which GitHub says what its rules require. */
 const WANTED_BY_RULES = /^remote: (?:error: |- )(?!GH0)(.+?)\s*$/gm;
 
 const MAY_NOT_PUSH = /Permission to (\S+?)(?:\.git)? denied to (\S+?)\.?\s/;
 
-/** So GitHub says that its App may only read there, or that nobody can push any more. */
+/** GitHub's errors for an archived repository, and for a user or GitHub App with read access only. */
 const IS_READ_ONLY: [pattern: RegExp, text: string][] = [
   [
     /archived so it is read-only/,
@@ -75,15 +80,15 @@ const IS_READ_ONLY: [pattern: RegExp, text: string][] = [
   ],
 ];
 
-/** A branch that was renamed since, or that began at another: git leaves open where it belongs. */
+/** Matches the error for a branch whose upstream has another name, so that git doesn't know which one to push to. */
 const FOLLOWS_ANOTHER = /does not match\s+the name of your current branch[\s\S]*?HEAD:(\S+)/;
 
-/** How git says which branch, such as "a", leaves no room for one named "a/b". */
+/** Matches the error for a new branch such as “a/b” if the remote has a branch “a”, and captures that name. */
 export const IS_NAMED_LIKE_A_FOLDER = /'refs\/heads\/([^']+)' exists; cannot create/;
 
 const MOST_LINES = 20;
 
-/** The end of what a hook has printed before it refused. */
+/** Returns the last lines that a hook has printed before it refused the push. */
 function printedByHook(error: unknown): string {
   let printed = error;
   while (printed instanceof Error) printed = printed.cause;
@@ -94,58 +99,61 @@ function printedByHook(error: unknown): string {
 
 export const PUSH_REFUSED = 'A hook of this project refused the push.';
 
-/** Null where it was no hook. Asked first: a hook's words can be about anything. */
+/**
+ * Returns the message for a push that a hook has refused, or null for any other error. Call this before other checks,
+ * because a hook's output can contain any text.
+ */
 export function explainHook(error: unknown): string | null {
-  const hook = IS_REFUSED_BY_HOOK.exec(messageOf(error));
-  if (!hook) return null;
-  const said = [printedByHook(error), hook[1]?.trim()].filter(Boolean).join('\n');
-  return `${PUSH_REFUSED} ${said || 'Push in a terminal to see why.'}`;
+  const refusal = IS_REFUSED_BY_HOOK.exec(messageOf(error));
+  if (!refusal) return null;
+  const output = [printedByHook(error), refusal[1]?.trim()].filter(Boolean).join('\n');
+  return `${PUSH_REFUSED} ${output || 'Push in a terminal to see why.'}`;
 }
 
-/** For whoever pushes a chat's branch, which others can change there as well. */
+/** Returns an error handler for pushes of a chat's branch. It throws an error that tells the user what to do. */
 export const explainBranchPush = (branch: string) => (error: unknown) => {
   const refusal = explainHook(error);
   if (refusal) throw new Error(refusal);
-  const words = messageOf(error);
-  const known = explainTrouble(words) ?? explainMissingRepository(words);
+  const output = messageOf(error);
+  const known = explainTrouble(output) ?? explainMissingRepository(output);
   if (known) throw new Error(known);
-  const [, address] = NEEDS_SIGN_IN.exec(words) ?? [];
+  const [, address] = NEEDS_SIGN_IN.exec(output) ?? [];
   if (address) {
     throw new Error(
       `Git has no sign-in for ${address} that it can use here. Run git push in a terminal once, with a credential helper of git that remembers it.`,
     );
   }
-  const [, repository, user] = MAY_NOT_PUSH.exec(words) ?? [];
+  const [, repository, user] = MAY_NOT_PUSH.exec(output) ?? [];
   if (repository) {
     throw new Error(
       `${user} may not push to ${repository}. Ask its owner for write access, or let origin lead to a fork of your own.`,
     );
   }
-  const [, readOnly] = IS_READ_ONLY.find(([pattern]) => pattern.test(words)) ?? [];
+  const [, readOnly] = IS_READ_ONLY.find(([pattern]) => pattern.test(output)) ?? [];
   if (readOnly) throw new Error(readOnly);
-  if (IS_PROTECTED.test(words)) {
-    const wanted = [...words.matchAll(WANTED_BY_RULES)].map(([, rule]) => rule);
+  if (IS_PROTECTED.test(output)) {
+    const wanted = [...output.matchAll(WANTED_BY_RULES)].map(([, rule]) => rule);
     throw new Error(['The rules of the repository refuse this push.', ...wanted].join(' '));
   }
-  const [, followed] = FOLLOWS_ANOTHER.exec(words) ?? [];
+  const [, followed] = FOLLOWS_ANOTHER.exec(output) ?? [];
   if (followed) {
     throw new Error(
       `${branch} follows ${followed} on the remote. Ask the agent to push it there, or under its own name.`,
     );
   }
-  const [, taken] = IS_NAMED_LIKE_A_FOLDER.exec(words) ?? [];
+  const [, taken] = IS_NAMED_LIKE_A_FOLDER.exec(output) ?? [];
   if (taken) {
     throw new Error(
       `The remote has a branch ${taken}, which leaves no room for ${branch}. Rename or delete it there, then try again.`,
     );
   }
-  if (!HAS_NEWER_COMMITS.test(words)) throw error;
+  if (!HAS_NEWER_COMMITS.test(output)) throw error;
   throw new Error(
     `The remote has commits of ${branch} that are missing here. Ask the agent to merge them, then try again.`,
   );
 };
 
-/** Git's own words, told in the user's; the first that fits counts. */
+/** Git's errors with their codes and messages for the user. The first match counts. */
 const KNOWN: [pattern: RegExp, code: string, text: string][] = [
   [
     HAS_NEWER_COMMITS,
@@ -169,16 +177,16 @@ const KNOWN: [pattern: RegExp, code: string, text: string][] = [
   ],
 ];
 
-/** Why a push failed, in words that the user can act on. */
+/** Turns the error of a push into one that tells the user what to do. */
 export function publishSyncError(
   error: unknown,
   host: 'GitHub' | 'Vostrel Git' = 'GitHub',
 ): PublishPreparationError {
   if (error instanceof PublishPreparationError) return error;
-  const tell = (code: string, text: string) =>
+  const createError = (code: string, text: string) =>
     new PublishPreparationError(code, text.replace(/\bGitHub\b/g, host));
   if (error instanceof GitBranchSyncError && error.phase === 'verify') {
-    return tell(
+    return createError(
       'GITHUB_PUSH_VERIFICATION_FAILED',
       'Changes were uploaded to GitHub, but local upload verification failed. Click Publish to retry verification.',
     );
@@ -189,5 +197,5 @@ export function publishSyncError(
     'GITHUB_PUSH_FAILED',
     'Git could not synchronize this branch with GitHub. Your changes are saved locally. Check Git push from this workspace for details.',
   ];
-  return tell(code, text);
+  return createError(code, text);
 }

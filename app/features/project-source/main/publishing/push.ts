@@ -22,26 +22,26 @@ import { TRUNKS } from './github-publish-state';
 import { removeLegacyHooks } from './legacy-hooks';
 import { readStateForCommit } from './publish-state';
 
-/** One commit for one branch of one address, and the local branch that it must come from. */
+/** A commit to push to one branch at one address, and the local branch where it must be. */
 export interface GitPushTarget {
   url: string;
-  /** The name under which the checkout remembers where its branch went. */
+  /** The remote that the checkout records as the branch's upstream. */
   remote: string;
   branch: string;
   sha: string;
   localBranch: string;
-  /** The commit there that the branch has replaced; any other stays. */
+  /** The commit on the remote that this push may replace. The push fails if the branch is at any other commit. */
   replaces?: string;
 }
 
 interface GitPushOptions extends GitRunOptions {
   target?: GitPushTarget;
-  /** Refuses to go wherever git's settings would send the push instead. */
+  /** Refuses the push if git's settings would send it to another address. */
   strictRemoteUrl?: boolean;
   setUpstream?: boolean;
-  /** The caller looks by himself whether the target has arrived. */
+  /** Doesn't check that the commit has arrived, because the caller does. */
   isSeenLater?: boolean;
-  /** Signs git in to a strict target; without it the user's own sign-in serves. */
+  /** Returns the credentials for a strict target. Without it, git uses the user's own. */
   resolveTransport?: (url: string) => Promise<{ url: string; env: NodeJS.ProcessEnv }>;
 }
 
@@ -52,7 +52,7 @@ export class GitBranchSyncError extends Error {
   override readonly name = 'GitBranchSyncError';
 
   constructor(
-    /** Whether the push itself failed, or the proof that it arrived. */
+    /** Whether the push itself has failed, or the check that the commit has arrived. */
     readonly phase: 'push' | 'verify',
     cause: unknown,
   ) {
@@ -62,7 +62,7 @@ export class GitBranchSyncError extends Error {
 
 export type Git = (args: readonly string[], options?: GitRunOptions) => Promise<string>;
 
-/** Of git's commands here, this one alone runs a hook of the project. */
+/** Pushes with a long time limit, because this is the only command here that runs a hook of the project. */
 const pushWith = (git: Git, args: readonly string[], { env, timeoutMs }: GitPushOptions) =>
   git(['push', ...args], { timeoutMs: timeoutMs ?? GIT_HOOK_TIMEOUT_MS, ...(env && { env }) });
 
@@ -72,8 +72,8 @@ interface RenamedRemote {
 }
 
 /**
- * With a remote's branches under another name of it, too: a hook such as that of Git LFS knows by them what is
- * there already, and would else look through the whole history.
+ * Adds a remote's branches under its temporary name. Hooks such as that of Git LFS use them to find out what the remote
+ * already has, and would otherwise search the whole history.
  */
 function withRefsOf(refs: string, { remote, name }: RenamedRemote): string {
   const known = `refs/remotes/${remote}/`;
@@ -83,8 +83,8 @@ function withRefsOf(refs: string, { remote, name }: RenamedRemote): string {
 }
 
 /**
- * The checkout as it is now, which commands with the copy's environment go on to see. A remote can have another
- * name there.
+ * Copies the settings and refs of a checkout, so that later changes don't affect commands with the copy's environment.
+ * A remote's branches can also be copied under another name.
  */
 export async function freezeCheckout(
   git: Git,
@@ -105,11 +105,11 @@ export async function freezeCheckout(
   return { listing, frozen: await frozenGitTransport(listing, env, source) };
 }
 
-/** Whether git reads from the address itself. */
+/** Returns whether git reads from this address, and not from another one that its settings name instead. */
 export const isReadAddressKept = async (git: Git, env: NodeJS.ProcessEnv, url: string) =>
   (await git(['ls-remote', '--get-url', url], { env })) === url;
 
-/** The same, for writing too. */
+/** Returns whether git reads from and writes to this address, and not to another one that its settings name instead. */
 async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, url: string) {
   if (!(await isReadAddressKept(git, env, url))) return false;
   return parseGitSettings(listing).every(
@@ -117,8 +117,11 @@ async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, 
   );
 }
 
-/** The remote's own name where it leads to the same place: hooks know by it what is there already. */
-async function findKnownName(
+/**
+ * Returns the remote's own name if it leads to the same address, otherwise null. Hooks use the name to find out what
+ * the remote already has.
+ */
+async function findRemoteName(
   git: Git,
   env: NodeJS.ProcessEnv,
   { remote, url }: GitPushTarget,
@@ -149,7 +152,7 @@ async function verifyArrival(
   if (strictRemoteUrl) await git(['update-ref', tracking, sha]);
 }
 
-/** Pushes exactly the target, and answers only when the remote has shown it. */
+/** Pushes exactly the given commit, and waits until the remote has confirmed it. */
 async function pushToTarget(
   git: Git,
   state: GitPublishState,
@@ -164,7 +167,7 @@ async function pushToTarget(
   const plain = { url, env: given ?? process.env };
   const transport =
     strictRemoteUrl && !given && resolveTransport ? await resolveTransport(url) : plain;
-  // The remote has a name only for these commands: nothing is written into the settings.
+  // The remote has this name only for the following commands. It isn't written to the settings.
   const pinned = `vostrel-publish-${randomUUID()}`;
   let env = withGitSettings(transport.env, [{ key: `remote.${pinned}.url`, value: transport.url }]);
 
@@ -182,8 +185,8 @@ async function pushToTarget(
     }
     const flags = ['--no-follow-tags', '--recurse-submodules=no'];
     if (replaces) flags.push(`--force-with-lease=refs/heads/${branch}:${replaces}`);
-    const known = strictRemoteUrl ? null : await findKnownName(git, env, target);
-    const pushed = [...flags, '--', known ?? pinned, `${sha}:refs/heads/${branch}`];
+    const remoteName = strictRemoteUrl ? null : await findRemoteName(git, env, target);
+    const pushed = [...flags, '--', remoteName ?? pinned, `${sha}:refs/heads/${branch}`];
     await pushWith(git, pushed, { ...options, env }).catch((error) => {
       throw new GitBranchSyncError('push', error);
     });
@@ -203,8 +206,11 @@ async function pushToTarget(
   }
 }
 
-/** By `matching` git would push all branches that the remote knows, by `nothing` none. */
-async function onlyThisBranch(
+/**
+ * Returns an environment in which git pushes only the current branch. If `push.default` is “matching”, git pushes all
+ * branches that the remote has, too; if it is “nothing”, it pushes none.
+ */
+async function pushOnlyThisBranch(
   rule: string,
   checkout: string,
   { env, gitPath = resolvedGitPath }: GitPushOptions,
@@ -214,16 +220,22 @@ async function onlyThisBranch(
   return withGitSettings(signedIn, [{ key: 'push.default', value: 'simple' }]);
 }
 
-/** The place that a remote's own rule names for the branch: by itself, git would push all others that it names. */
-async function whereSent(git: Git, branch: string): Promise<string[]> {
+/**
+ * Returns the arguments for pushing a branch to where a rule of its remote sends it. Without them, git would push all
+ * other branches of the rule as well.
+ */
+async function getPushArguments(git: Git, branch: string): Promise<string[]> {
   const ref = `refs/heads/${branch}`;
   const format = '--format=%(push:remotename) %(push:remoteref)';
-  const [remote = '', place] = (await git(['for-each-ref', format, ref])).split(' ');
-  return place ? [remote, `${ref}:${place}`] : [];
+  const [remote = '', destination] = (await git(['for-each-ref', format, ref])).split(' ');
+  return destination ? [remote, `${ref}:${destination}`] : [];
 }
 
-/** It follows the trunk where it began, as git has it when told no better, and must not go there. */
-async function followsTrunk(git: Git, branch: string): Promise<boolean> {
+/**
+ * Returns whether a branch has the main branch as its upstream only because it began there, which is git's default. It
+ * must not be pushed there.
+ */
+async function tracksMainBranch(git: Git, branch: string): Promise<boolean> {
   if (TRUNKS.includes(branch)) return false;
   const format = '--format=%(push:remotename) %(upstream:remotename) %(upstream:remoteref)';
   const followed = await git(['for-each-ref', format, `refs/heads/${branch}`]);
@@ -231,10 +243,10 @@ async function followsTrunk(git: Git, branch: string): Promise<boolean> {
 }
 
 /**
- * A clone of a single branch, as people make of large repositories, would not know where it has pushed
- * another. With a star, later fetches don't fail once the branch is gone there.
+ * Records where a branch was pushed. A clone of a single branch, which is common for large repositories, doesn't know
+ * that by itself. The star in the rule keeps later fetches from failing after the branch was deleted there.
  */
-async function followPushedBranch(git: Git, { branch, localHeadSha }: GitPublishState) {
+async function trackPushedBranch(git: Git, { branch, localHeadSha }: GitPublishState) {
   if (await git(['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`])) return;
   const tracked = `refs/remotes/origin/${branch}`;
   const followed = `+refs/heads/${branch}*:${tracked}*`;
@@ -242,7 +254,7 @@ async function followPushedBranch(git: Git, { branch, localHeadSha }: GitPublish
   await git(['update-ref', tracked, localHeadSha ?? '']);
 }
 
-/** Pushes the branch that is checked out. The caller holds the checkout's lock. */
+/** Pushes the branch that is checked out. The caller must hold the checkout's lock. */
 export async function pushGitBranch(
   checkout: string,
   options: GitPushOptions = {},
@@ -261,20 +273,20 @@ export async function pushGitBranch(
     };
   }
   if (target) return pushToTarget(git, state, target, options);
-  // With a chat's work go no tags of the user's own, whatever he has set for himself.
+  // A chat's push doesn't include the user's own tags, whatever the settings say.
   const flags = isChatWorktree(checkout) ? ['--no-follow-tags'] : [];
   const rule = await git(['config', 'push.default']).catch(returnOnGitError('simple'));
   const isUsersRule = ['upstream', 'tracking', 'current'].includes(rule);
-  if (state.hasUpstream && (isUsersRule || !(await followsTrunk(git, state.branch)))) {
-    const found = { ...options, env: await onlyThisBranch(rule, checkout, options) };
-    await pushWith(git, [...flags, ...(await whereSent(git, state.branch))], found);
+  if (state.hasUpstream && (isUsersRule || !(await tracksMainBranch(git, state.branch)))) {
+    const found = { ...options, env: await pushOnlyThisBranch(rule, checkout, options) };
+    await pushWith(git, [...flags, ...(await getPushArguments(git, state.branch))], found);
     return { success: true, upstreamSet: false };
   }
   if (!(await git(['remote'])).split('\n').includes('origin')) {
     return createIpcFailure('No remote named origin is configured for this repo.');
   }
-  // In full: a tag can have the same name.
+  // The full name is necessary, because a tag can have the same name.
   await pushWith(git, [...flags, '-u', 'origin', `refs/heads/${state.branch}`], options);
-  await followPushedBranch(git, state);
+  await trackPushedBranch(git, state);
   return { success: true, upstreamSet: true };
 }

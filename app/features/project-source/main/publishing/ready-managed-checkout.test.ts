@@ -14,7 +14,7 @@ const connection = {
   credentialHelper: '!helper',
 };
 
-it('readies the repository of a worktree, and keeps backups from its branches', async () => {
+it('connects the repository of a worktree, and keeps backups from changing its branches', async () => {
   const folder = await makeFolder(onTestFinished);
   const [project, chat] = [join(folder, 'shop'), join(folder, 'chat')];
   const git = (...args: string[]) => runGit(args, project);
@@ -44,7 +44,7 @@ it('readies the repository of a worktree, and keeps backups from its branches', 
   expect(await git('log', '--all', '--format=%H %D')).toBe(history);
 });
 
-it('changes nothing in a folder without a repository', async () => {
+it('fails in a folder without a repository', async () => {
   const folder = await makeFolder(onTestFinished);
   await expect(readyManagedCheckout(folder, connection)).rejects.toThrow('needs a git repository');
 });

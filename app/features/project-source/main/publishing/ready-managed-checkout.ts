@@ -14,16 +14,15 @@ import {
 } from './managed-remote';
 
 interface ReadyCheckout {
-  /** The project's own folder, of which the checkout may be a worktree. */
+  /** The project folder, of which the checkout may be a worktree. */
   projectFolder: string;
   /** The name of the remote that leads to Vostrel Git. */
   remote: string;
 }
 
 /**
- * Lets a project's repository have its pull requests and publications on Vostrel Git, whatever
- * history it has. It takes the git lock of the project's own folder: call it before you take a lock
- * of a checkout.
+ * Connects a project's repository to Vostrel Git for pull requests and publishing, whatever history it has. This takes
+ * the git lock of the project folder, so call it before you lock a checkout.
  */
 export async function readyManagedCheckout(
   checkout: string,
@@ -35,7 +34,7 @@ export async function readyManagedCheckout(
 
   const ready = await withProjectGitLock(projectFolder, async () => {
     const settings = await readCheckoutSettings(projectFolder, gitPath);
-    // First, or the next backup takes the branches for its own and moves them.
+    // This comes first: otherwise the next backup would set up the main branch and move it.
     if (findSettingValue(settings, 'vostrel.initialized') !== 'true') {
       await runGit(['config', '--local', 'vostrel.initialized', 'true'], projectFolder, {
         gitPath,

@@ -1,6 +1,6 @@
 import type { GitRunner } from './legacy-hooks';
 
-/** The commits that branches have on a remote; empty where one isn't there. */
+/** Returns the commits of branches on a remote, with an empty text for each missing one. */
 export async function readRemoteHeads(
   git: GitRunner,
   remote: string,
@@ -8,7 +8,7 @@ export async function readRemoteHeads(
 ): Promise<string[]> {
   const refs = branches.map((branch) => `refs/heads/${branch}`);
   const listed = (await git(['ls-remote', '--heads', remote, ...refs])).split('\n');
-  // Git also lists longer names that end alike.
+  // Git also lists longer names with the same end.
   return refs.map((ref) => listed.find((line) => line.endsWith(`\t${ref}`))?.split('\t')[0] ?? '');
 }
 

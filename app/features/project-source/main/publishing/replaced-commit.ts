@@ -10,13 +10,13 @@ import { PublishPreparationError } from './github-publish-state';
 import { HAS_NEWER_COMMITS } from './push-failure';
 import { readRemoteHead } from './remote-head';
 
-/** How git names a step that made a commit here; others only go to one that was there already. */
+/** Matches the reflog entries of steps that created a commit. Other steps only move to an existing one. */
 export const HAS_MADE =
   /^(?:commit|revert|cherry-pick|am|[^:]*\((?:pick|reword|edit|squash|fixup|continue)\))(?:: (?!fast-forward$)| \()/;
 
 /**
- * The commit that a remote has of a branch, once an amend or a rebase has put another in its place here.
- * None if that would take away what others have pushed, even when it was pulled here before.
+ * Returns a branch's commit on the remote if it was replaced here by an amend or a rebase. Returns undefined if a push
+ * would remove commits that others have made, even if they were pulled here before.
  */
 export async function findReplacedCommit(
   root: string,
@@ -27,20 +27,21 @@ export async function findReplacedCommit(
   if (!sent || (await isConfirmedByGit(runGit(['merge-base', '--is-ancestor', sent, ref], root))))
     return;
   const read = async (...args: string[]) => (await runGit(args, root)).split('\n').filter(Boolean);
-  const stepsOf = (ref: string) => read('log', '--walk-reflogs', '--format=%H %gs', ref, '--');
+  const readReflog = (ref: string) => read('log', '--walk-reflogs', '--format=%H %gs', ref, '--');
   try {
-    const own = await stepsOf(ref);
+    const own = await readReflog(ref);
     if (!own.some((step) => step.startsWith(sent))) return;
     const made = new Set<string>();
-    // A chat may ask about the branch that its user has in his own folder.
+    // The branch may be checked out in the user's project folder, and not in this worktree.
     const isHere = (await readCurrentBranch(root))?.ref === ref;
-    for (const step of [...own, ...(await stepsOf(isHere ? 'HEAD' : 'main-worktree/HEAD'))]) {
-      const [commit = '', deed = ''] = step.split(/ (.*)/);
-      if (HAS_MADE.test(deed)) made.add(commit);
+    for (const step of [...own, ...(await readReflog(isHere ? 'HEAD' : 'main-worktree/HEAD'))]) {
+      const [commit = '', action = ''] = step.split(/ (.*)/);
+      if (HAS_MADE.test(action)) made.add(commit);
     }
-    // What is here under another name, or on another branch there, stays.
+    // Leaves out commits that have an equivalent here, or that are on another remote branch, because they wouldn't be
+    // lost.
     const kept = ['--no-merges', '--cherry-pick', '--right-only', `${ref}...${sent}`];
-    // So does what its user had when the chat began; he may have amended that since.
+    // Also leaves out the commits that the user had when the chat began. He may have amended them since.
     const begun = isChatWorktree(root) ? await readFirstCommit(root) : '';
     const elsewhere = [`--exclude=*/${branch}`, '--not', '--remotes', ...(begun ? [begun] : [])];
     const lost = await read('rev-list', ...kept, ...elsewhere);
@@ -51,8 +52,8 @@ export async function findReplacedCommit(
 }
 
 /**
- * What to do where a branch can't be pushed since it was amended or rebased, and the remote still has its
- * former commits: to pull them would bring them back. Null where others have pushed, too.
+ * Explains how to push a branch that was amended or rebased while the remote still has the former commits. Pulling them
+ * would bring them back. Returns null if the remote also has commits by others.
  */
 export async function explainRewrite(
   root: string,
@@ -66,7 +67,10 @@ export async function explainRewrite(
   return `${branch} was amended or rebased since it was pushed, and ${remote} still has its former commits. To replace them there, run ${command} in your project folder.`;
 }
 
-/** For a push that was refused: fails with that explanation where it holds, and else as the push did. */
+/**
+ * Returns an error handler for a refused push. If the branch was amended or rebased, it throws an error that explains
+ * what to do, otherwise the original one.
+ */
 export const explainRefusedPush =
   (
     root: string,

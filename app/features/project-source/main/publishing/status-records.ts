@@ -2,7 +2,9 @@ import { type PausableWork, runWithoutPauses } from '../../../../../base/common/
 
 const ESCAPED: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
-/** The path as it is on the disk; between double quotes git escapes what is not plain text. */
+/**
+ * Returns a path as it is on the disk. Git puts paths with special characters between quotation marks and escapes them.
+ */
 function unquote(path: string): string {
   if (!/^".*"$/s.test(path)) return path;
   const parts = path.slice(1, -1).match(/\\[0-7]{3}|\\.|[^\\]+/gs) ?? [];
@@ -17,14 +19,14 @@ function unquote(path: string): string {
 
 export interface StatusRecord {
   kind: 'changed' | 'untracked' | 'conflicted';
-  /** What a change has done to the file in the index, and then in the folder: a letter, or "." for nothing. */
+  /** Two characters for the change in the index and the one in the folder: a letter, or “.” for no change. */
   codes: string;
   path: string;
-  /** Where it was moved from, whichever side has moved it. */
+  /** The former path of a moved file, whether the move is staged or not. */
   oldPath?: string;
 }
 
-/** By how it begins: the kind of a record, and how many fields stand before its path. */
+/** The kind of a record and the number of fields before its path, by the record's first two characters. */
 const RECORDS: Record<string, [StatusRecord['kind'], number]> = {
   '1 ': ['changed', 8],
   '2 ': ['changed', 9],
@@ -32,7 +34,7 @@ const RECORDS: Record<string, [StatusRecord['kind'], number]> = {
   'u ': ['conflicted', 10],
 };
 
-/** What follows so many fields, with all its blanks. */
+/** Returns everything after the given number of fields, including spaces. */
 function afterFields(record: string, count: number): string {
   let start = 0;
   for (let field = 0; field < count; field += 1) {
@@ -48,10 +50,10 @@ interface StatusRecords {
   files: StatusRecord[];
 }
 
-/** So many records are read at a stretch. */
+/** The number of records that are parsed before a pause. */
 const PIECE_RECORDS = 2000;
 
-/** Reads the long form of `git status`, whose records end with a zero byte or with their line. */
+/** Parses the output of `git status --porcelain=v2` in pieces. Its records end with NUL bytes or with line breaks. */
 export function* statusRecordsInPieces(output: string): PausableWork<StatusRecords> {
   const isLines = !output.includes('\0');
   const headers = new Map<string, string>();
@@ -62,13 +64,13 @@ export function* statusRecordsInPieces(output: string): PausableWork<StatusRecor
     if (++count % PIECE_RECORDS === 0) yield;
     const [, name, value = ''] = /^# (\S+)(.*)/s.exec(record) ?? [];
     if (name) headers.set(name, value.trim());
-    const form = RECORDS[record.slice(0, 2)];
-    if (!form) continue;
-    const [kind, before] = form;
-    const written = afterFields(record, before);
+    const format = RECORDS[record.slice(0, 2)];
+    if (!format) continue;
+    const [kind, fieldsBefore] = format;
+    const rest = afterFields(record, fieldsBefore);
     const [path = '', oldPath] = isLines
-      ? written.split('\t').map(unquote)
-      : [written, record.startsWith('2') ? records.next().value : undefined];
+      ? rest.split('\t').map(unquote)
+      : [rest, record.startsWith('2') ? records.next().value : undefined];
     if (path) files.push({ kind, codes: record.slice(2, 4), path, oldPath });
   }
   return { headers, files };

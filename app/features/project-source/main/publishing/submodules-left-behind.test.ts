@@ -15,10 +15,10 @@ const inLibrary = (...args: string[]) => runGit(args, join(chat, 'lib'));
 const named = (commit = 'HEAD') => inChat('rev-parse', `${commit}:lib`);
 const commit = () => commitWorkspaceChanges(chat, 'Work');
 
-/** Git's log counts in seconds. */
+/** Waits for more than a second, because the times in git's reflog are in seconds. */
 const later = () => new Promise((resolve) => setTimeout(resolve, 1100));
 
-/** A chat has a submodule of which main gets a newer version. */
+/** Creates a chat with a submodule, and then updates the submodule on the main branch. */
 beforeEach(async () => {
   const folder = await makeFolder(onTestFinished);
   const source = join(folder, 'library');
@@ -39,7 +39,7 @@ beforeEach(async () => {
   await later();
 });
 
-it('lets no commit take back the newer submodule that a merge has brought', async () => {
+it('updates a submodule after a merge, so that the next commit keeps its newer version', async () => {
   await inChat('merge', '-q', 'main');
   expect((await readStateForCommit(chat)).changedFiles).toEqual([]);
   expect(await inLibrary('rev-parse', 'HEAD')).toBe(await named('main'));
@@ -47,11 +47,11 @@ it('lets no commit take back the newer submodule that a merge has brought', asyn
   await inLibrary('checkout', '-q', 'HEAD^');
   await writeFile(join(chat, 'work.txt'), 'done');
   expect(await commit()).toMatchObject({ success: true });
-  // Somebody has put it there since.
+  // The older version is committed, because it was checked out again after the merge.
   expect(await named()).toBe(await named('main^'));
 });
 
-it('lets an agent end a merge with conflicts as it does', async () => {
+it("keeps a submodule's newer version if an agent resolves a merge conflict", async () => {
   await commitFile(chat, 'page.txt', 'other');
   await inChat('merge', '-q', 'main').catch(() => {});
   await writeFile(join(chat, 'page.txt'), 'both');
@@ -63,7 +63,7 @@ it('lets an agent end a merge with conflicts as it does', async () => {
   expect(await named()).toBe(await named('main'));
 });
 
-it("keeps a chat's own version, also one whose commit was taken back", async () => {
+it("keeps a chat's own version of a submodule, even if its commit was undone", async () => {
   await commitFile(join(chat, 'lib'), 'own.txt', 'own');
   const own = await inLibrary('rev-parse', 'HEAD');
   await commit();

@@ -14,15 +14,21 @@ import {
 import { listSubmodules } from './inner-repository';
 import { nameCommits } from './name-commits';
 
-/** A repository that somebody has committed by hand, or an agent with git itself. */
-async function tellOfBarePointer(root: string): Promise<string> {
-  const words = await runGit(['submodule', 'status'], root).then(() => '', messageOf);
-  const [, path] = /no submodule mapping found in \.gitmodules for path '(.+)'/.exec(words) ?? [];
+/**
+ * Returns a sentence about a nested repository that was committed without its files, or an empty text. An agent or the
+ * user can cause this by committing with git itself.
+ */
+async function describeNestedRepository(root: string): Promise<string> {
+  const output = await runGit(['submodule', 'status'], root).then(() => '', messageOf);
+  const [, path] = /no submodule mapping found in \.gitmodules for path '(.+)'/.exec(output) ?? [];
   if (!path) return '';
   return `“${path}” is a Git repository of its own and was committed without its files, so nobody else has them. To mend it, run git rm --cached ${quoteForShell(path)}, move ${path}/.git elsewhere and commit again.`;
 }
 
-/** What the user himself has committed in a submodule, and a chat has gone on from, as words of a sentence. */
+/**
+ * Returns the end of a sentence with the commits that the user has made in a submodule before the chat continued from
+ * there.
+ */
 async function nameOwnCommits(root: string, path: string, commit: string): Promise<string> {
   if (!isChatWorktree(root)) return '';
   const own = await runGit(['rev-parse', 'HEAD'], join(projectOfWorktree(root), path));
@@ -34,9 +40,8 @@ async function nameOwnCommits(root: string, path: string, commit: string): Promi
 }
 
 /**
- * What a merge names without bringing it along: repositories without an address, and commits of
- * submodules that their own origin does not have. Sentences for the user, who may or may not push there;
- * empty where others get everything.
+ * Returns sentences for the user about the parts of a merge that others can't fetch: nested repositories that aren't
+ * submodules, and commits that a submodule's remote lacks. The text is empty if others get everything.
  */
 export const tellWhatOthersLack = (root: string): Promise<string> =>
   findWhatOthersLack(root).catch((error) => {
@@ -45,7 +50,7 @@ export const tellWhatOthersLack = (root: string): Promise<string> =>
   });
 
 async function findWhatOthersLack(root: string): Promise<string> {
-  const notes = [await tellOfBarePointer(root)];
+  const notes = [await describeNestedRepository(root)];
   for (const path of await listSubmodules(root)) {
     const folder = join(root, path);
     if (!hasGitEntry(folder)) continue;

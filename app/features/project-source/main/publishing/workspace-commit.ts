@@ -18,12 +18,12 @@ import { describeCommitRefusal } from './commit-refusal';
 import { assertExactCommitScope } from './commit-scope';
 import { noteHookChanges } from './hook-changes';
 
-/** A clean-up may change tens of thousands of files. */
+/** Options for lists of tens of thousands of files, for example after a large folder was deleted. */
 export const LONG_LISTS = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
 
 const HOOK_MESSAGE = 'Apply what a hook of the project has changed';
 
-/** Outside a sparse checkout git adds files only when it is told to. */
+/** Returns the option without which git refuses to add files outside a sparse checkout. */
 export const sparseOption = async (
   checkout: string,
   run: GitRunOptions = {},
@@ -33,17 +33,17 @@ export const sparseOption = async (
   return isSparse === 'true' ? ['--sparse'] : [];
 };
 
-/** One commit of a checkout that can be committed. */
+/** Creates one commit of a checkout. The caller has checked that it can be committed. */
 export class WorkspaceCommit {
   constructor(
     private readonly checkout: string,
     private readonly message: string,
-    /** The settings that git lacks of its user. */
+    /** The `-c` options with the parts of the author that git's settings lack. */
     private readonly identity: readonly string[],
     private readonly options: GitCommitOptions,
   ) {}
 
-  /** The commit's id; null when there was nothing to commit. */
+  /** Creates the commit, and returns its ID. Returns null if there is nothing to commit. */
   async make(): Promise<string | null> {
     const { changedFiles: scope, stagedOnly, beforeCommit } = this.options;
     await correctCaseSetting(this.checkout, this.options);
@@ -55,12 +55,12 @@ export class WorkspaceCommit {
           return this.commitStaged();
         });
     if (!committed) return null;
-    // Whoever names the files, or the tree, wants no other.
+    // Callers that name the files or check the tree want no second commit.
     if (!scope && !beforeCommit) await this.commitHookChanges(committed, unstaged);
     return this.readHead();
   }
 
-  /** For what runs hooks, or reads files that can have gigabytes. */
+  /** Options for commands that run hooks or may read gigabytes. */
   private get patient(): GitRunOptions {
     return { ...this.options, timeoutMs: this.options.timeoutMs ?? GIT_HOOK_TIMEOUT_MS };
   }
@@ -96,18 +96,18 @@ export class WorkspaceCommit {
 
   private async stagePaths(paths: readonly string[]): Promise<void> {
     const sparse = await sparseOption(this.checkout, this.options);
-    // By way of the input: a command line holds only so many paths.
+    // The paths are sent as input, because the length of a command line is limited.
     const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
     const add = ['--literal-pathspecs', 'add', '-A', ...sparse, ...fromInput];
     const input = [...new Set(paths)].join('\0');
     await runGit(add, this.checkout, { ...this.patient, input });
   }
 
-  /** Answers the files of the commit; null when there are none. */
+  /** Commits what is staged, and returns these files. Returns null if there are none. */
   private async commitStaged(): Promise<string[] | null> {
     const staged = await this.listStaged();
     if (!staged.some(isPrivateEnvFile)) return this.commitThese(staged);
-    // They may have come while the message was drafted.
+    // The list is read again, because `withoutSecrets` has changed what is staged.
     const commit = async () => this.commitThese(await this.listStaged());
     return withoutSecrets(this.checkout, commit, this.options);
   }
@@ -133,10 +133,10 @@ export class WorkspaceCommit {
   private async commitIndex(message: string): Promise<void> {
     const head = await this.readHead();
     const empty = this.options.allowEmpty ? ['--allow-empty'] : [];
-    // Quiet: the list of a first commit's files can be longer than what may be read.
+    // Without `--quiet`, git lists all files of a first commit, which can be more output than is allowed.
     const commit = [...this.identity, 'commit', '--quiet', ...empty, '-m', message];
     await runGit(commit, this.checkout, this.patient).catch(async (error) => {
-      // What fails after the commit, such as a slow hook, has left it there.
+      // The commit may have been made before something else failed, for example a slow hook.
       throw (await this.readHead()) === head ? new Error(describeCommitRefusal(error)) : error;
     });
   }
@@ -147,12 +147,12 @@ export class WorkspaceCommit {
     return names.some((name) => name.includes('commit') && !name.endsWith('.sample'));
   }
 
-  /** Some hooks format files, and leave it to the user to stage them. */
+  /** Makes a second commit with what hooks have changed. Some hooks format files, but don't stage them. */
   private async commitHookChanges(
     committed: readonly string[],
     unstaged: readonly string[],
   ): Promise<void> {
-    // Else it was somebody who goes on working, such as an agent.
+    // Without a hook, someone else has made the changes, for example an agent that is still working.
     if (!(await this.hasHook())) return;
     const isOpen = new Set(unstaged);
     const wasWhole = new Set(committed.filter((path) => !isOpen.has(path)));
@@ -160,18 +160,18 @@ export class WorkspaceCommit {
     if (changed.length === 0) return;
     try {
       await this.stagePaths(changed);
-      // Another hook may have rules for the words, too, and has taken these.
+      // A hook may refuse this message, but it has accepted the user's own.
       await this.commitIndex(HOOK_MESSAGE).catch(() => this.commitIndex(this.message));
       noteHookChanges(this.checkout, changed);
     } catch (error) {
-      // What the user wanted is done: this may wait for the next time.
+      // The user's changes are committed, and the remaining ones can wait for the next commit.
       console.warn('[git] what a hook has changed is not committed:', messageOf(error));
     }
   }
 
-  /** When nothing comes of the commit, the user's own choice of what is staged stands again. */
+  /** Runs a commit. If it fails, restores what the user had staged before. */
   private async restoringStaged<Result>(commit: () => Promise<Result>): Promise<Result> {
-    // Whoever cancels the commit doesn't cancel this.
+    // These commands don't get the signal that cancels the commit, so that they can restore the index.
     const { env, gitPath } = this.options;
     const git = (...args: string[]) => runGit(args, this.checkout, { env, gitPath });
     const [head, tree] = [await this.readHead(git), await git('write-tree')];

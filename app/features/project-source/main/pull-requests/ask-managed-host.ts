@@ -33,14 +33,14 @@ type Request = Extract<
 
 const FORGE_PR_REQUEST_TIMEOUT_MS = 30_000;
 
-/** The same through the checkout's own session. */
+/** Sends a request through the checkout's repository session. */
 async function askClient(client: RepositoryClient, request: Request): Promise<unknown> {
   switch (request.action) {
     case 'find': {
       const { head, base, state } = request;
       const isOpen = state === 'open';
       const found = await client.list({ head, base, limit: 200, ...(isOpen && { state }) });
-      // For a session, merged ones are no closed ones.
+      // A session doesn't count merged pull requests as closed, so all are requested and filtered here.
       return isOpen ? found : found.filter((pr) => pr.state !== 'open');
     }
     case 'get':
@@ -65,7 +65,7 @@ async function askClient(client: RepositoryClient, request: Request): Promise<un
   }
 }
 
-/** Asks Vostrel's host for the pull requests of one checkout's project. */
+/** Sends requests about the pull requests of a checkout's project to Vostrel Git. */
 export class ManagedHostQuestions {
   constructor(
     readonly checkout: ManagedCheckout,
@@ -103,20 +103,20 @@ export class ManagedHostQuestions {
     throw new Error('Vostrel Git returned a different pull request.');
   }
 
-  /** The branch's own, or null. */
+  /** Returns the branch's newest pull request with this state, or null. */
   find = async (
     target: PullRequestTarget,
     state: 'open' | 'closed' = 'open',
   ): Promise<ProviderRecord | null> => (await this.list(target, state))[0] ?? null;
 
-  /** The newest that was merged, or null. */
+  /** Returns the branch's newest pull request that was merged, or null. */
   async findMerged(target: PullRequestTarget): Promise<PullRequestInfo | null> {
     const ended = await this.list(target, 'closed');
     const known = ended.map((pr) => infoOfManagedPr(pr, target.repository));
     return known.find(({ state }) => state === 'MERGED') ?? null;
   }
 
-  /** The newest first. */
+  /** Lists the branch's pull requests, starting with the newest. */
   private async list(
     target: PullRequestTarget,
     state: 'open' | 'closed',

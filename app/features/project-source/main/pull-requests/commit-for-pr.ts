@@ -15,21 +15,21 @@ import {
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
 import type { GeneratePullRequestDraft } from './pull-request-drafts';
 
-/** Who writes the texts that a user has left empty, and who commits. */
+/** The services that write missing texts and find the author of commits. */
 export interface PullRequestWriting extends Pick<GitCommitOptions, 'resolveIdentity'> {
   getAllowedProjectRoots: () => Iterable<AllowedRoot>;
   generateCommitDraft: GenerateCommitDraft;
   generatePullRequestDraft: GeneratePullRequestDraft;
 }
 
-/** What is there to be committed. */
+/** Returns the state of the checkout. Throws if a submodule has uncommitted changes. */
 export async function readStateForPr(root: string): Promise<GitPublishState> {
   const state = await readStateForCommit(root);
   if (state.hasChanges) await assertNoOpenSubmodule(root);
   return state;
 }
 
-/** Commits all that has changed: a pull request can't speak of anything else. */
+/** Commits all changes, because a pull request contains only committed work. */
 export async function commitForPr(
   root: string,
   state: GitPublishState,
@@ -45,7 +45,7 @@ export async function commitForPr(
     conversation_title: request.conversationTitle,
     model_selection: request.model_selection,
   };
-  // Without a model the work has to come home, too.
+  // If no model is available, the work is committed with a plain message.
   const plain = { message: request.conversationTitle?.trim() || PLAIN_MESSAGE };
   const generateCommitDraft: GenerateCommitDraft = (changes) =>
     drafts.generateCommitDraft(changes).catch(() => plain);

@@ -24,7 +24,7 @@ const textOf = ({ title, body }: ProviderRecord): PullRequestText => ({
   body: String(body ?? '').trim(),
 });
 
-/** Opens a pull request for the checkout's branch, or refreshes the one that is open. */
+/** Creates a pull request for the checkout's branch, or updates the open one. */
 export async function createManagedPr(
   host: ManagedHostQuestions,
   request: CreatePullRequest,
@@ -39,13 +39,13 @@ export async function createManagedPr(
     const merged = await host.findMerged(target);
     if (!merged) return;
     mergedHead = merged.headSha;
-    const isNews = merged.headSha !== (await managedGit(root, ['rev-parse', 'HEAD']));
-    if (!isNews && !(await host.find(target))) throw nothingToPropose(request);
+    const hasNewCommits = merged.headSha !== (await managedGit(root, ['rev-parse', 'HEAD']));
+    if (!hasNewCommits && !(await host.find(target))) throw nothingToPropose(request);
     const work = { merged, remote: checkout.remote, trunk: base };
     await joinMergedWork(root, work, writing.resolveIdentity);
   });
 
-  /** One that was made although the answer was lost counts as made. */
+  /** Creates a pull request. If that fails, looks for it anyway, because only the answer may have been lost. */
   const create = (text: PullRequestText) =>
     host.ask({ action: 'create', head: branch, base, ...text }).catch(async (error) => {
       const made = await host.find(target).catch(() => null);
@@ -53,12 +53,12 @@ export async function createManagedPr(
       throw error;
     });
 
-  const ours = (pr: unknown): ProviderRecord => {
+  const assertMatches = (pr: unknown): ProviderRecord => {
     if (matchesPr(pr, target) && pr.draft !== true) return pr;
     throw new Error('Vostrel Git returned a pull request for a different repository or branch.');
   };
 
-  /** The host may take a moment to notice a push. */
+  /** Reads the pull request until the host has noticed the push, which may take a moment. */
   const confirmHead = async (found: ProviderRecord, head: string): Promise<ProviderRecord> => {
     let pr = found;
     const isBehind = () => infoOfManagedPr(pr, repository).headSha !== head;
@@ -93,7 +93,7 @@ export async function createManagedPr(
     async prepareWrite({ title, body }, head) {
       const text = { title: title.trim(), body: body.trim() };
       const open = await host.find(target);
-      if (open) ours(open);
+      if (open) assertMatches(open);
       if (!open && !allowCreateAfterClosed && (await host.find(target, 'closed'))) {
         throw new Error(
           'A previous PR for this branch is closed. Create a new branch or explicitly allow another PR.',
@@ -101,7 +101,7 @@ export async function createManagedPr(
       }
       return async () => {
         const found = open ? await host.read(Number(open.number)) : await create(text);
-        let pr = await confirmHead(ours(found), head);
+        let pr = await confirmHead(assertMatches(found), head);
         const change = open ? generatedPrTextUpdate(textOf(pr), text) : {};
         const metadataUpdated = Object.keys(change).length > 0;
         const number = Number(pr.number);

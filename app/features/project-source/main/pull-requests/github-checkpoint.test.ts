@@ -12,7 +12,7 @@ const it = test.runIf(hasGh);
 
 let github: GitHub;
 let project: string;
-/** Where the chat works. */
+/** The worktree of the chat. */
 let folder: string;
 let branch: string;
 let run: (operationName: string, payload?: object) => Promise<HostAnswer>;
@@ -20,7 +20,7 @@ const push = () => runGit(['push', '-q', 'origin', branch], folder);
 const head = () => runGit(['rev-parse', 'HEAD'], folder);
 
 beforeAll(async () => {
-  // Some people have all programs write in colours, and `gh` then paints even JSON.
+  // Some users force colors in all programs, and `gh` then adds them even to JSON.
   vi.stubEnv('CLICOLOR_FORCE', '1');
   afterAll(() => vi.unstubAllEnvs());
   const opened = await openGitHubProject(afterAll);
@@ -37,7 +37,7 @@ const step = (action: string, payload = {}) =>
   run('github.pr.post_code', { ...bound, action, branch, number: 1, ...payload });
 const refusal = (text: string) => ({ error: expect.stringContaining(text) });
 
-it('keeps the findings of a review in one comment on GitHub', async () => {
+it('a code review keeps its findings in a single comment on GitHub', async () => {
   await commitFile(folder, 'work.txt', 'work');
   const first = await head();
   expect(await step('open')).toMatchObject(refusal('Commit and push all branch changes'));
@@ -48,7 +48,7 @@ it('keeps the findings of a review in one comment on GitHub', async () => {
     step('record_findings', { findings, reviewedSha: first, ...payload });
   expect(await record([])).toMatchObject({ skipped: true });
   expect(await record(['A name is wrong.'])).toMatchObject({ recorded: true, updated: false });
-  // More than fits, in a script whose letters take three bytes each.
+  // More text than GitHub accepts, with characters that take three bytes each.
   expect(await record(['語'.repeat(60_000)])).toMatchObject({ recorded: true, updated: true });
   const [{ comments = [] } = {}] = github.pullRequests;
   expect(comments).toHaveLength(1);
@@ -77,7 +77,7 @@ it('keeps the findings of a review in one comment on GitHub', async () => {
   );
 });
 
-it('needs no password in the settings of git where `gh` is signed in', async () => {
+it('a code review and pushes use the sign-in of `gh` if git has no password', async () => {
   const helper = 'credential.https://github.com.helper';
   await runGit(['config', '--global', '--unset-all', helper], folder);
   expect(await step('read_findings')).toMatchObject({ sha: await head() });
@@ -90,7 +90,7 @@ it('needs no password in the settings of git where `gh` is signed in', async () 
   expect(await github.read('ada/shop', 'rev-parse', branch)).toBe(await head());
 });
 
-it('brings the merge home, and lets the chat go on from there', async () => {
+it('merging a pull request on GitHub updates the project folder, from which the chat continues', async () => {
   const merge = { ...bound, number: 1, method: 'squash' };
   expect(await run('github.pr.merge', merge)).toMatchObject({ message: 'Merged PR #1.' });
   expect(await readFile(join(project, 'work.txt'), 'utf8')).toBe('work');

@@ -31,7 +31,7 @@ const NO_MATCH = 'The open normal PR no longer matches this branch.';
 const sideOf = (pr: ProviderRecord, name: 'head' | 'base') => (isRecord(pr[name]) ? pr[name] : {});
 const headOf = (pr: ProviderRecord) => String(sideOf(pr, 'head').sha ?? '');
 
-/** One step of a review whose pull request is on GitHub. */
+/** A single step of a code review whose pull request is on GitHub. */
 class GitHubCheckpoint {
   constructor(
     private readonly root: string,
@@ -114,8 +114,8 @@ class GitHubCheckpoint {
       await runGit(['merge-base', '--is-ancestor', reviewedSha, remoteHead], this.root);
     }
     return withProjectGitLock(this.root, async () => {
-      const now = await this.readState().catch(() => null);
-      if (now?.localHeadSha !== localHead || (await this.readRemoteHead()) !== remoteHead) {
+      const current = await this.readState().catch(() => null);
+      if (current?.localHeadSha !== localHead || (await this.readRemoteHead()) !== remoteHead) {
         throw new Error('The conversation branch moved before findings were recorded.');
       }
       this.assertTarget(await this.read(number), remoteHead, localHead);
@@ -168,7 +168,7 @@ class GitHubCheckpoint {
     return readRemoteHead(git, 'origin', this.request.branch);
   }
 
-  /** GitHub may take a moment to notice a push. */
+  /** Reads the pull request until a condition is met, because GitHub may take a moment to notice a push. */
   private async readUntil(
     number: number,
     isDone: (pr: ProviderRecord) => boolean,
@@ -181,7 +181,9 @@ class GitHubCheckpoint {
     return pr;
   }
 
-  /** Through the checkout's own session, or else by `gh`, whose answer is text. */
+  /**
+   * Sends a request through the checkout's repository session if there is one. Otherwise uses `gh`, which returns text.
+   */
   private async ask<Answer>(
     byClient: (client: RepositoryClient) => Promise<Answer>,
     args: string[],

@@ -32,7 +32,7 @@ async function commit(name: string): Promise<string> {
 const push = () => inChat('push', '-q', 'origin', 'HEAD');
 const refusal = (text: string) => ({ error: expect.stringContaining(text) });
 
-it('keeps the findings of a review in one comment of the pull request', async () => {
+it('a code review keeps its findings in a single comment on Vostrel Git', async () => {
   const first = await commit('work.txt');
   expect(await step('open')).toMatchObject(refusal('Commit and push'));
   await push();
@@ -45,7 +45,7 @@ it('keeps the findings of a review in one comment of the pull request', async ()
     step('record_findings', { number, reviewedSha: first, findings, ...payload });
   expect(await record([])).toMatchObject({ skipped: true });
   expect(await record(['A name is wrong.'])).toMatchObject({ recorded: true, updated: false });
-  // More than fits, in a script whose letters take three bytes each.
+  // More text than a comment can have, with characters that take three bytes each.
   expect(await record(['語'.repeat(60_000)])).toMatchObject({ recorded: true, updated: true });
   const read = await step('read_findings', { number });
   expect(read).toMatchObject({ sha: first, findings: expect.stringContaining('1. 語') });
@@ -73,7 +73,7 @@ it('keeps the findings of a review in one comment of the pull request', async ()
   );
 });
 
-it('reaches no other host than the one that is named', async () => {
+it('a code review uses only the host and the repository that are authorized', async () => {
   expect(await step('open', { sourceStorageProvider: 'github' })).toMatchObject(
     refusal('does not match the authorized provider'),
   );

@@ -23,7 +23,7 @@ async function readComments(host: ManagedHostQuestions, number: number): Promise
   return listed.filter((one) => isRecord(one) && typeof one.body === 'string');
 }
 
-/** Writes the one comment of the review, once, whatever becomes of the answer. */
+/** Creates or updates the comment of the review. Succeeds if the comment was written although the answer was lost. */
 async function writeComment(
   host: ManagedHostQuestions,
   number: number,
@@ -54,7 +54,7 @@ async function open(
   return { number, url, urlAliases, sha, repository, reused: existing, metadataUpdated };
 }
 
-/** One step of a review whose pull request Vostrel keeps. */
+/** Executes one step of a code review whose pull request is on Vostrel Git. */
 export async function runManagedCheckpoint(
   host: ManagedHostQuestions,
   request: Checkpoint,
@@ -103,9 +103,9 @@ export async function runManagedCheckpoint(
   if (request.findings.length === 0 && !marked) return { ...recorded, skipped: true };
 
   const body = findingsComment(request, remoteHead);
-  const now = await host.read(number);
+  const current = await host.read(number);
   const heads = previousSha ? [reviewedSha, remoteHead] : [reviewedSha];
-  if (!heads.some((commit) => isOpenAt(now, target, commit))) throw new Error(HEAD_CHANGED);
+  if (!heads.some((commit) => isOpenAt(current, target, commit))) throw new Error(HEAD_CHANGED);
   await writeComment(host, number, body, marked);
   return { ...recorded, updated: marked !== undefined };
 }

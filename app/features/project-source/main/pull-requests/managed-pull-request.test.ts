@@ -31,10 +31,13 @@ it.each<[string, unknown, boolean, boolean]>([
   ['a draft', { ...PR, draft: true }, true, false],
   ['no record', null, false, false],
   ['a record without its sides', { number: 7 }, false, false],
-])('knows %s', (_name, pr, matches, isOpen) => {
-  expect(matchesPr(pr, target)).toBe(matches);
-  expect(isOpenAt(pr, target, SHA)).toBe(isOpen);
-});
+])(
+  'matchesPr and isOpenAt tell whether a pull request is the expected one: %s',
+  (_name, pr, matches, isOpen) => {
+    expect(matchesPr(pr, target)).toBe(matches);
+    expect(isOpenAt(pr, target, SHA)).toBe(isOpen);
+  },
+);
 
 it.each<[string, object, string | null]>([
   ['can be merged', {}, null],
@@ -43,13 +46,16 @@ it.each<[string, object, string | null]>([
   ['conflicts', { mergeable: false }, 'conflicts with main'],
   ['lies elsewhere', { base: side('main', '02/other') }, 'does not belong'],
   ['has a longer commit id', { head: side('shop', repository, 'a'.repeat(64)) }, 'could not be'],
-])('says why a pull request that %s is kept back', (_name, change, reason) => {
-  const found = mergeObstacle({ ...PR, ...change }, repository);
-  if (reason) expect(found).toContain(reason);
-  else expect(found).toBeNull();
-});
+])(
+  'mergeObstacle returns the reason, if any, against merging a pull request that %s',
+  (_name, change, reason) => {
+    const found = mergeObstacle({ ...PR, ...change }, repository);
+    if (reason) expect(found).toContain(reason);
+    else expect(found).toBeNull();
+  },
+);
 
-it('speaks of it as of those on other hosts', () => {
+it('infoOfManagedPr converts a pull request to the format that is used for all hosts', () => {
   expect(infoOfManagedPr(PR, repository)).toEqual({
     number: 7,
     url: 'https://host/7',

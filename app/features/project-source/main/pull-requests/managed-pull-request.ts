@@ -4,7 +4,7 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 
-/** The branches between which a pull request has to lie, and where. */
+/** The repository and the branches that a pull request is expected to have. */
 export interface PullRequestTarget {
   repository: string;
   branch: string;
@@ -20,7 +20,7 @@ const sideOf = (pr: ProviderRecord, name: 'head' | 'base') => {
 const stateOf = ({ merged, merged_at, state }: ProviderRecord) =>
   merged === true || merged_at ? 'MERGED' : String(state).toUpperCase();
 
-/** Whether it is the one that is meant, and no other of the same number or branch. */
+/** Returns whether this is the expected pull request, and not another one with the same number or branch. */
 export function matchesPr(
   pr: unknown,
   { repository, branch, base }: PullRequestTarget,
@@ -31,7 +31,7 @@ export function matchesPr(
   return isHere && head.ref === branch && into.ref === base;
 }
 
-/** Whether it also proposes just this commit, for everybody to see. */
+/** Returns whether this is the expected pull request, and also open, not a draft, and at the given commit. */
 export const isOpenAt = (
   pr: unknown,
   target: PullRequestTarget,
@@ -42,7 +42,7 @@ export const isOpenAt = (
   pr.draft !== true &&
   sideOf(pr, 'head').sha === commit;
 
-/** Vostrel Git's pull request in the words of all places that keep some. */
+/** Converts a pull request from Vostrel Git to the format that is used for all hosts. */
 export function infoOfManagedPr(pr: ProviderRecord, repository: string): PullRequestInfo {
   const head = sideOf(pr, 'head');
   return {
@@ -61,7 +61,7 @@ export function infoOfManagedPr(pr: ProviderRecord, repository: string): PullReq
   };
 }
 
-/** Why the pull request can't be merged as it is; null when it can, or has been. */
+/** Returns why the pull request can't be merged, or null if it can be or already is. */
 export function mergeObstacle(pr: ProviderRecord, repository: string): string | null {
   const { baseBranch = '', headBranch = '', headSha, state } = infoOfManagedPr(pr, repository);
   if (!matchesPr(pr, { repository, branch: headBranch, base: baseBranch })) {

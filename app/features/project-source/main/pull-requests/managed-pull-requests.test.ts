@@ -23,7 +23,7 @@ let service: TestService;
 let owner: TestCaller;
 let project: HostedProject;
 let git: HostedProject['git'];
-/** For each request that follows, what goes wrong with it. */
+/** The fault to simulate for each of the next requests. */
 let faults: (Partial<Fault> | undefined)[] = [];
 let branch: string;
 let count = 0;
@@ -34,7 +34,7 @@ beforeAll(async () => {
   project = await openHostedProject(owner, 'shop');
   ({ git } = project);
   await manageCheckout(project);
-  // A project whose trunk has another name than most.
+  // Tests a default branch that isn't called main.
   await git('checkout', '--quiet', '-b', 'master');
   await project.commit('a.txt', 'first');
   await git('push', '--quiet', 'origin', 'master');
@@ -65,7 +65,7 @@ const optionsOf = ({ address }: TestService) => ({
   async connect(): Promise<never> {
     throw new Error('The checkout is ready.');
   },
-  /** Asked before each request. */
+  /** Called before each request. */
   async getAccessToken() {
     const fault = faults.shift();
     const place = { path: '/forge/pull-requests', times: 1 };
@@ -83,7 +83,7 @@ async function propose(file = `${branch}.txt`, text = 'new'): Promise<number> {
 
 const trunk = async () => (await git('ls-remote', 'origin', 'refs/heads/master')).split('\t')[0];
 
-describe('the pull request of a branch', () => {
+describe('pull requests on Vostrel Git', () => {
   let pullRequests: PullRequests;
   beforeAll(() => {
     pullRequests = createManagedPullRequests(optionsOf(service));
@@ -92,7 +92,7 @@ describe('the pull request of a branch', () => {
     pullRequests.lookUp(project.work, { branch, baseBranch });
   const merge = (number: number) => pullRequests.merge(project.work, { number, method: 'squash' });
 
-  it('is found, and merged once', async () => {
+  it('are found by their branch, and merged only once', async () => {
     expect(await lookUp()).toMatchObject({ success: true, pr: null, observation: 'none' });
     const number = await propose();
     expect(await lookUp()).toMatchObject({ pr: { number, state: 'OPEN', baseBranch: 'master' } });
@@ -113,7 +113,7 @@ describe('the pull request of a branch', () => {
     await expect(lookUp()).rejects.toThrow('The checked-out branch changed.');
   });
 
-  it('counts as merged when only the answer was lost', async () => {
+  it('count as merged if only the answer was lost', async () => {
     const number = await propose();
     faults = [undefined, undefined, { kind: 'drop-after' }];
     expect(await merge(number)).toMatchObject({ success: true, message: `Merged PR #${number}.` });
@@ -127,7 +127,7 @@ describe('the pull request of a branch', () => {
     expect(await trunk()).toBe(before);
   });
 
-  it('is refused with the reason when it conflicts', async () => {
+  it("can't be merged if they have conflicts, and the error says so", async () => {
     const number = await propose('a.txt', 'mine');
     await git('checkout', '--quiet', '-B', 'master', 'origin/master');
     await project.commit('a.txt', `theirs ${branch}`);
@@ -144,7 +144,7 @@ describe('the pull request of a branch', () => {
     expect(await trunk()).toBe(before);
   });
 
-  it('is none of a checkout that is kept elsewhere', async () => {
+  it("don't exist for a checkout that isn't stored there", async () => {
     await git('config', 'vostrel.managed', 'false');
     expect(await lookUp()).toMatchObject({ success: true, observation: 'none' });
     expect(await merge(1)).toMatchObject({ success: false });
@@ -160,7 +160,7 @@ const pr = (created: Awaited<ReturnType<PullRequests['create']>> | undefined): P
   throw new Error(`None was created: ${JSON.stringify(created)}`);
 };
 
-describe('creating', () => {
+describe('creating a pull request on Vostrel Git', () => {
   const open = (change: Partial<CreatePullRequest> = {}) =>
     createManagedPullRequests(optionsOf(service)).create(project.work, {
       commitMessage: null,
@@ -175,7 +175,7 @@ describe('creating', () => {
       ...change,
     });
 
-  it('leaves it to the user to commit and push where that is asked for', async () => {
+  it('fails with uncommitted changes if the request requires that everything has been pushed', async () => {
     const before = await git('rev-parse', 'HEAD');
     await writeFile(join(project.work, `${branch}.txt`), 'new');
     expect(await open({ requireAlreadyPushed: true })).toMatchObject({
@@ -185,7 +185,7 @@ describe('creating', () => {
     await git('clean', '-fdq');
   });
 
-  it('commits and pushes first, and refreshes the one that is open', async () => {
+  it('commits and pushes the changes, and updates an open pull request', async () => {
     await writeFile(join(project.work, `${branch}.txt`), 'new');
     const created = await open();
     expect(created).toMatchObject({ existing: false, pr: { title: 'A change', state: 'OPEN' } });
@@ -199,7 +199,7 @@ describe('creating', () => {
     });
   });
 
-  it('follows a branch whose commits were replaced here, and keeps those of others', async () => {
+  it('replaces commits that were amended here, but never those of other people', async () => {
     await project.commit(`${branch}.txt`, 'new');
     const { number } = pr(await open());
     await git('commit', '--quiet', '--amend', '--message', 'Better words');
@@ -215,7 +215,7 @@ describe('creating', () => {
     });
     expect(await git('ls-remote', 'origin', `refs/heads/${branch}`)).toContain(theirs);
 
-    // Also once they were pulled, and are taken back here.
+    // Commits of other people are also kept if they were pulled, and then removed here.
     await git('reset', '--quiet', '--hard', theirs);
     await project.commit('own.txt', 'own');
     const ours = await git('rev-parse', 'HEAD');
@@ -226,7 +226,7 @@ describe('creating', () => {
     expect(await git('ls-remote', 'origin', `refs/heads/${branch}`)).toContain(ours);
   });
 
-  it('keeps what the user has written there', async () => {
+  it('keeps a title and a description that the user has edited', async () => {
     await project.commit(`${branch}.txt`, 'new');
     const number = pr(await open()).number;
     const edit = { action: 'edit', number, title: 'My title' };
@@ -239,7 +239,7 @@ describe('creating', () => {
     expect(body).toMatchObject({ title: 'My title', body: 'My words' });
   });
 
-  it('is kept up to date where nothing is left of it', async () => {
+  it('updates an open pull request even if no changes are left', async () => {
     await project.commit(`${branch}.txt`, 'new');
     const { number } = pr(await open());
     await git('revert', '--no-edit', 'HEAD');
@@ -247,7 +247,7 @@ describe('creating', () => {
     expect(await open()).toMatchObject({ metadataUpdated: false, pr: { number, headSha } });
   });
 
-  it('is refused when an agent writes meanwhile', async () => {
+  it('fails if an agent changes files while the text is being written', async () => {
     await project.commit(`${branch}.txt`, 'new');
     vi.mocked(writing.generatePullRequestDraft).mockImplementationOnce(async () => {
       await writeFile(join(project.work, `${branch}.txt`), 'newer');
@@ -258,7 +258,7 @@ describe('creating', () => {
     expect(await open()).toMatchObject({ success: true, existing: false });
   });
 
-  it('waits for the agent, and says so to a user', async () => {
+  it('asks the user to wait until the agent has finished if files keep changing', async () => {
     const isProjectRootRegistered = () => true;
     const pullRequests = createManagedPullRequests(optionsOf(service));
     const gitContextService = new GitContextService({ isProjectRootRegistered, pullRequests });
@@ -286,7 +286,7 @@ describe('creating', () => {
     expect(await press()).toMatchObject({ success: true });
   });
 
-  it('says what a hook was about that refused the commit', async () => {
+  it('quotes the hook that refused the commit', async () => {
     const hook = join(project.work, '.git/hooks/pre-commit');
     await writeFile(hook, '#!/bin/sh\necho "Run the formatter first."\nexit 1\n', { mode: 0o755 });
     onTestFinished(() => rm(hook));
@@ -301,9 +301,9 @@ describe('creating', () => {
     ['echo "3 tests failed." >&2', '3 tests failed.'],
     ['echo "2 tests failed."', '2 tests failed.'],
     ['true', 'Push in a terminal to see why.'],
-    // What it runs can speak of anything.
+    // The output of a hook can be about anything.
     ['echo "FAIL: waits at an API rate limit" >&2', 'FAIL: waits at an API rate limit'],
-  ])('says that a hook refused the push, after "%s"', async (command, reason) => {
+  ])('quotes the hook that refused the push after "%s"', async (command, reason) => {
     const hook = join(project.work, '.git/hooks/pre-push');
     await writeFile(hook, `#!/bin/sh\n${command}\nexit 1\n`, { mode: 0o755 });
     onTestFinished(() => rm(hook));
@@ -314,7 +314,7 @@ describe('creating', () => {
     });
   });
 
-  it('lets Git LFS look only at what is new, and says that the host has no store for it', async () => {
+  it("lets Git LFS check only new files, and reports that the host doesn't support it", async () => {
     const hook = join(project.work, '.git/hooks/pre-push');
     const lines = [
       '#!/bin/sh',
@@ -334,7 +334,7 @@ describe('creating', () => {
     });
   });
 
-  it('names the submodule that has something left to commit', async () => {
+  it('names the submodule that has uncommitted changes', async () => {
     const inner = join(project.work, 'lib');
     onTestFinished(() => rm(inner, { recursive: true }));
     await git('clone', '--quiet', '.', 'lib');
@@ -351,13 +351,13 @@ describe('creating', () => {
     expect(await open()).toMatchObject({ success: true });
   });
 
-  it('happens once, however often it is asked for', async () => {
+  it('creates only one for simultaneous requests', async () => {
     await project.commit(`${branch}.txt`, 'new');
     const made = await Promise.all([open(), open()]);
     expect(made.map((one) => pr(one).number)).toEqual([pr(made[0]).number, pr(made[0]).number]);
   });
 
-  it("sends the user's own commits first, so that they are no part of it", async () => {
+  it("pushes the user's own commits on the base first, so that the pull request doesn't contain them", async () => {
     await git('checkout', '--quiet', '-B', 'master', 'origin/master');
     const own = await project.commit('own.txt', branch);
     await git('checkout', '--quiet', '-b', `${branch}-after`);
@@ -383,7 +383,7 @@ describe('creating', () => {
     expect(await trunk()).toBe(theirs);
   });
 
-  it('finds the one whose answer was lost', async () => {
+  it('finds the pull request if only the answer was lost', async () => {
     await project.commit(`${branch}.txt`, 'new');
     faults = [undefined, undefined, undefined, { kind: 'drop-after' }];
     expect(await open()).toMatchObject({ success: true, existing: false });
@@ -391,7 +391,7 @@ describe('creating', () => {
     expect((await project.ask(owner, found)).body.items).toHaveLength(1);
   });
 
-  it('asks before it opens another one for a branch', async () => {
+  it('asks before it creates another one for the same branch', async () => {
     const number = await propose();
     const { merge } = createManagedPullRequests(optionsOf(service));
     await merge(project.work, { number, method: 'squash' });
@@ -403,7 +403,7 @@ describe('creating', () => {
     expect(await open({ allowCreateAfterClosed: true })).toMatchObject({ success: true });
   });
 
-  it('goes on from a merged one, and brings back nothing that was changed since', async () => {
+  it('continues after a merged one without restoring what was changed since then', async () => {
     const file = `${branch}.txt`;
     const lines = (...changed: string[]) => [...changed, 'a', 'b', 'c', 'last', ''].join('\n');
     const number = await propose(file, lines('first'));
@@ -435,7 +435,7 @@ describe('creating', () => {
     );
     expect(await git('status', '--porcelain')).toBe('');
 
-    // Where the two do change the same, it is for the user to say.
+    // If both change the same lines, the user has to resolve the conflict.
     await createManagedPullRequests(optionsOf(service)).merge(project.work, {
       number: next.number,
       method: 'squash',
@@ -449,7 +449,7 @@ describe('creating', () => {
     expect(pr(await open({ allowCreateAfterClosed: true })).headSha).toBe(own);
   });
 
-  it('does so too when only the host has what was merged, and the branch is gone there', async () => {
+  it('continues after a merged one even if only the host had its commits, and its branch is gone', async () => {
     const file = `${branch}.txt`;
     await project.commit(file, 'first');
     const others = await git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'By somebody else');
@@ -477,7 +477,7 @@ describe('creating', () => {
     ['the trunk itself', { baseBranch: 'BRANCH' }, 'Create a feature branch'],
     ['an option', { baseBranch: '--all' }, 'A valid PR branch is required.'],
     ['another branch', { branch: 'other' }, 'The checked-out branch changed.'],
-  ])('refuses %s before anything is written', async (_name, change, error) => {
+  ])('refuses %s before anything is changed', async (_name, change, error) => {
     await writeFile(join(project.work, 'unsaved.txt'), 'new');
     const base = change.baseBranch === 'BRANCH' ? { baseBranch: branch } : change;
     expect(await open(base)).toMatchObject({ error: expect.stringContaining(error) });

@@ -20,7 +20,7 @@ import { filesOf, readDetails, readSummaries } from './pull-request-reads';
 
 interface ManagedPullRequestsOptions extends ManagedHostOptions {
   writing: PullRequestWriting;
-  /** How the project's checkout reaches the host; fails for projects that are kept elsewhere. */
+  /** Connects the project's checkout to Vostrel Git. Throws for projects that are stored elsewhere. */
   connect: (projectId: string, checkout: string) => Promise<ManagedGitConnection>;
 }
 
@@ -31,7 +31,7 @@ async function lookUp(
   const { repository, root } = host.checkout;
   const branch = await readExpectedBranch(root, expected);
   const target = { repository, branch, base: baseBranch || 'main' };
-  // Nobody proposes a branch to itself.
+  // A branch can't have a pull request into itself.
   const find = async (state: 'open' | 'closed') =>
     branch === target.base ? null : host.find(target, state);
   const pr = (await find('open')) ?? (await find('closed'));
@@ -58,7 +58,7 @@ async function readFiles(host: ManagedHostQuestions, number: number) {
 
 const failure = (error: unknown) => createIpcFailure(messageOf(error));
 
-/** The pull requests of checkouts whose code Vostrel keeps, or is to keep. */
+/** Creates the functions for pull requests of checkouts whose code is stored on Vostrel Git, or will be. */
 export function createManagedPullRequests(options: ManagedPullRequestsOptions): PullRequests {
   const openHost = async (checkout: string) => {
     const managed = await readManagedCheckout(checkout);
@@ -117,7 +117,7 @@ export function createManagedPullRequests(options: ManagedPullRequestsOptions): 
       try {
         const host = await openHost(checkout);
         const { baseBranch } = infoOfManagedPr(await host.read(number), host.checkout.repository);
-        // Where the two have parted, the merge still counts; only the folder can't follow by itself.
+        // If both sides have new commits, the merge succeeds, but the project folder can't be updated automatically.
         if (baseBranch) await sendBaseBranch(host.checkout, baseBranch);
         return await withProjectGitLock(checkout, () =>
           mergeManagedPr(host, { number, method, expectedHead }),

@@ -7,11 +7,11 @@ import { infoOfManagedPr, matchesPr, mergeObstacle } from './managed-pull-reques
 
 type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: string }>;
 
-/** Once the host is back, the window reads the pull request anew, and the project's folder follows. */
+/** When the host is available again, the window reads the pull request again, and the project folder is updated. */
 const ANSWER_LOST =
   'Vostrel Git was interrupted, and may have merged this PR. You will see here whether it did.';
 
-/** Merges the commit that the pull request has now, once, whatever becomes of the answer. */
+/** Merges the current commit of the pull request. Succeeds if it was merged although the answer was lost. */
 export async function mergeManagedPr(
   host: ManagedHostQuestions,
   { number, method, expectedHead }: MergePullRequest,

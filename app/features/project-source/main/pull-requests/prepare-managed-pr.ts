@@ -10,24 +10,24 @@ import { findReplacedCommit } from '../publishing/replaced-commit';
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
 import { commitForPr, type PullRequestWriting, readStateForPr } from './commit-for-pr';
 
-/** So Git LFS says that a host knows nothing of it. */
+/** Matches the error of Git LFS for a host that doesn't support it. */
 const LACKS_STORE = /not found: \S+\/info\/lfs\//;
 
 async function assertBranches(root: string, branch: string, base: string): Promise<void> {
   if ([branch, base].some((name) => !name || name.startsWith('-'))) {
     throw new Error('A valid PR branch is required.');
   }
-  // The other one is checked out.
+  // The other branch is checked out, so its name is valid.
   await managedGit(root, ['check-ref-format', '--branch', base]);
   if (branch === base) throw new Error('Create a feature branch before opening a PR.');
 }
 
-/** Commits and pushes what the pull request is to propose. Answers the commit that the remote has then. */
+/** Commits and pushes the work for a pull request. Returns the commit that the remote has then. */
 export async function prepareManagedPr(
   { remote, root }: ManagedCheckout,
   request: CreatePullRequest,
   writing: PullRequestWriting,
-  /** For a branch that may have had a pull request before, once all is committed. */
+  /** Called when everything is committed, for a branch whose earlier pull request may have been merged. */
   joinMerged: () => Promise<void>,
 ): Promise<string> {
   const { branch, baseBranch, requireAlreadyPushed } = request;

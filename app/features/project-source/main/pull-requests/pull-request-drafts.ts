@@ -11,7 +11,7 @@ interface PullRequestDraftRequest extends PublicationBranchChanges {
   latest_user_text: string | null;
   conversation_title: string | null;
   model_selection: ModelSelection | null;
-  /** Whose model pays, when it is not the user's own. */
+  /** The conversation whose funding pays for the model. */
   funding_conversation_id: string | null;
 }
 
@@ -23,8 +23,8 @@ export const nothingToPropose = ({ branch, baseBranch }: CreatePullRequest) =>
   new Error(`${NOTHING_TO_PROPOSE} to create a PR from ${branch} against ${baseBranch}.`);
 
 /**
- * The user's own text as it is; else a model says what the branch has done. An open pull request keeps its
- * text where nothing is left to be told, such as after a conflict that the other side has won.
+ * Returns the user's own text, or has a model describe the changes of the branch. If no changes are left, for example
+ * because a conflict was resolved in favor of the base, an open pull request keeps its text.
  */
 export async function draftPrText(
   request: CreatePullRequest,

@@ -10,7 +10,7 @@ import type {
   RepositoryPullRequestSummary,
 } from '../../contract/pull-requests';
 
-/** Both hosts answer in the same words. */
+/** The following functions read the fields of a pull request, which have the same names on both hosts. */
 
 const text = (value: unknown): string => nonEmptyText(value) ?? '';
 const textOrNull = (value: unknown): string | null => nonEmptyText(value) ?? null;
@@ -58,11 +58,11 @@ const detailsOf = (pr: ProviderRecord): RepositoryPullRequestDetails => ({
 const DETAILS_READS = 3;
 const DETAILS_PAUSE_MS = 250;
 
-/** The host is still finding out whether it can be merged. */
+/** Returns whether the host is still finding out if the pull request can be merged. */
 const isMergeabilityPending = (pr: ProviderRecord): boolean =>
   stateOf(pr) === 'open' && (typeof pr.mergeable !== 'boolean' || pr.mergeable_state === 'unknown');
 
-/** What is said of one, as soon as its host knows whether it can be merged, or soon after. */
+/** Reads the details of a pull request. Waits a moment if its host doesn't know yet whether it can be merged. */
 export async function readDetails(
   read: () => Promise<ProviderRecord>,
 ): Promise<RepositoryPullRequestDetails> {
@@ -97,7 +97,7 @@ export function filesOf(items: readonly unknown[]): RepositoryPullRequestFile[] 
 
 const AT_ONCE = 4;
 
-/** Reads several, each once; one that can't be read keeps the others from nobody. */
+/** Reads several pull requests, each only once. If one can't be read, the others are still returned. */
 export async function readSummaries(
   numbers: readonly number[],
   read: (number: number) => Promise<ProviderRecord>,

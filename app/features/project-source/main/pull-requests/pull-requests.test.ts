@@ -3,7 +3,7 @@ import { makeFolder, makeRepository } from '../project-fixture';
 import type { PullRequests } from '../workspace/observation/pull-requests';
 import { createPullRequests } from './pull-requests';
 
-it('says how the work comes home that its host merges later', async () => {
+it('merging a pull request tells the user to run git pull later if the host delays the merge', async () => {
   const host = {
     merge: async () => ({ success: true, pr: { state: 'OPEN' }, message: 'Submitted PR #7.' }),
   } as unknown as PullRequests;
@@ -16,7 +16,7 @@ it('says how the work comes home that its host merges later', async () => {
   });
 });
 
-it("tells a guest of the merge, and nothing of what the host's folder holds", async () => {
+it("merging a pull request tells a collaborator only whether the host's project folder was updated", async () => {
   const pr = { state: 'MERGED', baseBranch: 'main' };
   const host = {
     merge: async () => ({ success: true, pr, message: 'Merged PR #7.' }),

@@ -4,10 +4,10 @@ import { noteDueUpdate } from '../merged-work/due-updates';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
 import { HOSTED_ELSEWHERE, type PullRequests } from '../workspace/observation/pull-requests';
 
-/** Nobody here hears of it then. */
+/** Added to the message if a merge is pending, because the application isn't told when it is done. */
 const PULL_LATER = 'Once it is merged, run git pull in your project folder.';
 
-/** The pull requests of all checkouts, each on the host that keeps it. */
+/** Creates the functions for pull requests of all checkouts, which use the host that stores the code. */
 export function createPullRequests(hosts: {
   vostrel: PullRequests;
   github: PullRequests;
@@ -48,7 +48,7 @@ export function createPullRequests(hosts: {
       if (!base) return merged;
       const update = await updateProjectFolder(checkout, base);
       if (isForGuest) {
-        // The host hears why before the next chat begins.
+        // The user of this computer is told the reason before the next chat starts.
         if (!update.isUpdated) await noteDueUpdate(checkout, base);
         const notice = update.isUpdated ? '' : ' The host’s project folder was not updated.';
         return { ...merged, message: merged.message + notice };

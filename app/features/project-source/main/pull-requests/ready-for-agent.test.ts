@@ -2,7 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { readyForAgent } from './ready-for-agent';
 
-it('leaves a project alone that Vostrel Git does not know, until something is to go there', async () => {
+it('readyForAgent stores a project on Vostrel Git only when a command needs it', async () => {
   const folder = await makeFolder(onTestFinished);
   await makeRepository(folder);
   const connect = vi.fn().mockRejectedValue(new Error('Not now'));

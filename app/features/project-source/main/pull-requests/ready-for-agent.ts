@@ -9,7 +9,7 @@ import { checkedOutBranch } from '../workspace/branch-names';
 import { detectDefaultBranch } from '../workspace/default-branch';
 
 interface ReadyForAgentServices {
-  /** Null for a folder of no project. */
+  /** Returns null for a folder that belongs to no project. */
   projectId: (checkout: string) => Promise<string | null>;
   connect: (projectId: string, checkout: string) => Promise<ManagedGitConnection>;
 }
@@ -24,8 +24,9 @@ function baseOf(argv: readonly string[]): string | null {
 }
 
 /**
- * A new project gets its place on Vostrel Git with the first command of an agent that needs one, and
- * what he proposes is compared with the commits that the user has now. `args` hold the command line.
+ * Prepares a checkout for a command with which an agent uses Vostrel Git. A new project is stored there first. The
+ * user's commits on the base are pushed, so that they don't appear in the agent's pull request. `args` contains the
+ * command line.
  */
 export async function readyForAgent(
   checkout: string,
@@ -37,7 +38,7 @@ export async function readyForAgent(
     const argv = wordsOf(args);
     let managed = await readManagedCheckout(checkout);
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
-    // Without a command line it is his own git that wants to go there. To look changes nothing.
+    // Without a command line, git itself is about to connect to the host. Commands that only read need no preparation.
     if (args ? !isCreation : managed) return;
     let folder = checkout;
     if (!managed) {
@@ -51,7 +52,7 @@ export async function readyForAgent(
       baseOf(argv) ?? (await detectDefaultBranch(folder)) ?? (await checkedOutBranch(folder));
     if (managed && base) await sendBaseBranch(managed, base);
   } catch (error) {
-    // The command itself says what is wrong.
+    // The command itself reports the problem.
     console.warn('[repository] the project could not be readied:', messageOf(error));
   }
 }

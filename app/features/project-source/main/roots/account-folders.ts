@@ -9,21 +9,21 @@ import {
 import { createTrustFence } from './trust-fence';
 
 export interface AccountFoldersOptions extends DesktopProjectAuthorizationOptions {
-  /** After a start the user is greeted before there is a token; this settles when it has come. */
+  /** Waits until there is an access token. Right after a start, the user can already use the window without one. */
   restoreSignIn(): Promise<unknown>;
 }
 
 export interface AccountFolders {
   /**
-   * For each start of the agent runtime: all folders that it may work in. It fails as long as they have
-   * never been read as a whole, since an agent would deny having those that are missing.
+   * Returns all folders in which the agent runtime may work; called each time that it starts. Throws until the folders
+   * have been read completely once, because agents would claim that projects don't exist if some were missing.
    */
   load(): Promise<Iterable<string>>;
-  /** Waits until the signed-in account's folders have been read; false when nobody could read them. */
+  /** Waits until the signed-in account's folders have been read. Returns false if they couldn't be read. */
   areKnown(): Promise<boolean>;
 }
 
-/** The folders that the account has on this computer: right after a start they are still being read. */
+/** Loads the account's folders on this computer, and lets other code wait until they are known. */
 export function createAccountFolders(options: AccountFoldersOptions): AccountFolders {
   const { accountId, getAccessToken, restoreSignIn } = options;
   const loads = new SharedFlights<Iterable<string>>();
@@ -32,9 +32,9 @@ export function createAccountFolders(options: AccountFoldersOptions): AccountFol
 
   const readAll = async () => {
     const account = accountId(getAccessToken());
-    const isWhole = createTrustFence(options);
+    const isCurrent = createTrustFence(options);
     const paths = await loadInitialProjectPaths(options);
-    if (!paths || !isWhole()) throw new Error('The projects of this computer are changing.');
+    if (!paths || !isCurrent()) throw new Error('The projects of this computer are changing.');
     knownAccount = account;
     return paths;
   };
@@ -56,7 +56,10 @@ export function createAccountFolders(options: AccountFoldersOptions): AccountFol
   };
 }
 
-/** For channels that ask whether a folder is trusted: no call is refused for coming too early. */
+/**
+ * Returns a channel registry whose handlers wait until the account's folders are known. Otherwise, requests right after
+ * a start would be refused.
+ */
 export function onceFoldersAreKnown(
   channels: ChannelRegistry,
   { areKnown }: Pick<AccountFolders, 'areKnown'>,

@@ -8,8 +8,8 @@ import { overwriteOpenedFile } from '../files/overwrite-file';
 const LEGACY_LINE = '/.vostrel/';
 
 /**
- * Earlier versions wrote a line into each project's local exclude file. True when it is not, or no
- * longer, there.
+ * Removes the line that earlier versions have added to a project's local exclude file. Returns true if the line is gone
+ * or was never there.
  */
 export async function removeLegacyVostrelWorkspaceExclusion(projectPath: string): Promise<boolean> {
   const { code, stdout } = await runGitCommand(
@@ -21,7 +21,7 @@ export async function removeLegacyVostrelWorkspaceExclusion(projectPath: string)
   try {
     const handle = await open(resolve(projectPath, answer), constants.O_RDWR | NO_FOLLOW_FLAGS);
     try {
-      // One character a byte: the user's own lines may be in any encoding.
+      // Reads each byte as one character, because the user's own lines may be in any encoding.
       const lines = (await handle.readFile('latin1')).split('\n');
       const kept = lines.filter((line) => line.trim() !== LEGACY_LINE);
       if (kept.length < lines.length) {

@@ -56,7 +56,7 @@ afterEach(() => {
 
 const trusted = () => [...registry.values()];
 
-it("withdraws a lost project's folders, and lets nothing be trusted meanwhile", async () => {
+it("a cleanup makes a lost project's folders untrusted, and lets none be added", async () => {
   const generation = registry.generation();
   cleanup.onProjectLost = vi.fn();
   const running = cleanup.request('lost');
@@ -69,7 +69,7 @@ it("withdraws a lost project's folders, and lets nothing be trusted meanwhile", 
   expect(cleanup.isRegistrationAllowed()).toBe(true);
 });
 
-it('keeps the worktrees that the chats of other projects were given since the last look', async () => {
+it("a cleanup keeps worktrees that other projects' chats have received meanwhile", async () => {
   await makeRepository(kept);
   await registry.rememberWorktrees(kept);
   const [worktree, gone] = [`${kept}-new`, `${kept}-gone`];
@@ -77,7 +77,7 @@ it('keeps the worktrees that the chats of other projects were given since the la
   await registry.remember(worktree);
   await rm(gone, { recursive: true });
   cleanup.onProjectLost = vi.fn();
-  // A second one is lost before the first has been dealt with.
+  // A second project is lost before the first one has been removed.
   await Promise.all([cleanup.request('lost'), cleanup.request('also lost')]);
   expect(cleanup.onProjectLost).toHaveBeenCalledWith('lost', [lost]);
   expect(trusted()).toEqual([kept, worktree]);
@@ -91,13 +91,13 @@ it.each<[string, () => void]>([
       account = 'eve';
     },
   ],
-])('withdraws nothing when %s', async (_name, change) => {
+])('a cleanup keeps all folders trusted if %s', async (_name, change) => {
   duringList = change;
   expect(await cleanup.request('lost')).toEqual({ success: true });
   expect(trusted()).toEqual([lost, kept]);
 });
 
-it('looks again when it is asked again after its look', async () => {
+it('a cleanup checks the projects again if a new request comes during the check', async () => {
   projects = [...projects, { id: 'lost', path: lost }];
   let again: Promise<unknown> | undefined;
   duringList = () => {
@@ -110,7 +110,7 @@ it('looks again when it is asked again after its look', async () => {
   expect(trusted()).toEqual([kept]);
 });
 
-it('stays closed after a failure until a retry succeeds', async () => {
+it('after a failed cleanup, no folder can become trusted until a retry succeeds', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   replacePaths.mockRejectedValueOnce(new Error('Local runtime is unavailable'));
   expect(await cleanup.request('lost')).toEqual({
@@ -127,16 +127,16 @@ it('stays closed after a failure until a retry succeeds', async () => {
   expect(trusted()).toEqual([kept]);
 });
 
-it('keeps the folders of a project whose own one is gone', async () => {
+it('a cleanup keeps the folders of other projects trusted, even missing ones', async () => {
   await rm(kept, { recursive: true });
   const retain = vi.spyOn(registry, 'retain');
   await cleanup.request('lost');
-  // Once for the answer, and once more after it.
+  // Once before the request is answered, and once afterward.
   await vi.waitFor(() => expect(retain).toHaveBeenCalledTimes(2));
   expect(trusted()).toEqual([kept]);
 });
 
-it('answers the window', async () => {
+it('the window can request the removal of a project, but only while signed in', async () => {
   const shell = createFakeShell();
   onTestFinished(setupProjectAccessCleanupIpc(shell.channels, cleanup));
   const disconnect = (id: string) => shell.call(PROJECT_SOURCE_IPC.disconnectProject, id);

@@ -13,12 +13,12 @@ export interface ListedProject {
 
 export interface ProjectAccessCleanupOptions {
   getAccountId: () => string | null;
-  /** The projects of the account as the cloud service has them now. */
+  /** Returns the account's current projects from the cloud service. */
   listProjects: () => Promise<readonly ListedProject[]>;
   registry: ProjectRootRegistry;
-  /** Ends what the project's browser still does. */
+  /** Closes the project's pages in the built-in browser. */
   teardownProject?: (project: { projectId: string }) => Promise<unknown>;
-  /** Tells the agent runtime which folders are left to it. */
+  /** Tells the agent runtime in which folders it may still work. */
   replacePaths?: (paths: string[]) => Promise<void>;
 }
 
@@ -26,7 +26,7 @@ const RETRY_DELAY_MS = 5000;
 const MAX_RECONCILIATION_RETRIES = 3;
 
 interface CleanupRequest {
-  /** The pass has taken its snapshot: what changes now needs another one. */
+  /** Whether this cleanup has already read the current state. Any later change needs another pass. */
   sampled: boolean;
   restart: boolean;
   outcome: Promise<IpcResult>;
@@ -37,7 +37,7 @@ interface Reconciliation {
   accountId: string;
   generation: number;
   candidates: string[];
-  /** The agent runtime has not heard of the last change yet. */
+  /** Whether the agent runtime hasn't received the latest change yet. */
   isDeliveryOwed: boolean;
   attempt: number;
 }
@@ -47,18 +47,18 @@ type ActiveProject = ListedProject & { path: string };
 const isActive = (project: ListedProject): project is ActiveProject => hasText(project.path);
 
 /**
- * Withdraws the trust in a project's folders when the account has lost the project. While it does,
- * and while something of it is still owed, nothing new is trusted for that account.
+ * Makes a project's folders untrusted after the account has lost access to the project. Until that has succeeded, no
+ * new folders become trusted for the account.
  */
 export class ProjectAccessCleanup {
   private tail: Promise<unknown> = Promise.resolve();
   private readonly requests = new Map<string, CleanupRequest>();
-  /** Failed ones that wait for their retry, with their accounts. */
+  /** Maps projects whose cleanup has failed and will be retried to their accounts. */
   private readonly pending = new Map<string, string>();
   private retryTimer: NodeJS.Timeout | null = null;
   private reconciliationTimer: NodeJS.Timeout | null = null;
   private isDisposed = false;
-  /** Hears which folders were trusted until then. */
+  /** Called with the folders that are no longer trusted. */
   onProjectLost: (projectId: string, folders: string[]) => void = () => {};
 
   constructor(private readonly options: ProjectAccessCleanupOptions) {}
@@ -168,7 +168,10 @@ export class ProjectAccessCleanup {
     });
   }
 
-  /** Also the worktrees that its chats were given since the last look: their agents go on there. */
+  /**
+   * Returns a project's trusted folders, including worktrees that its chats have received since the last check. Their
+   * agents continue to work there.
+   */
   private async trustedPlacesOf({ path }: ActiveProject): Promise<string[]> {
     const { registry } = this.options;
     const worktrees = await registry.ownWorktreePaths(path).catch(() => []);
@@ -187,7 +190,10 @@ export class ProjectAccessCleanup {
     }, RETRY_DELAY_MS).unref();
   }
 
-  /** What the list of projects does not prove is looked at afterwards, and kept while in doubt. */
+  /**
+   * Schedules a check of the remaining projects' worktrees, which the list of projects doesn't contain. Folders stay
+   * trusted until it is certain that they belong to no project.
+   */
   private scheduleReconciliation(reconciliation: Reconciliation): void {
     if (this.isDisposed) return;
     clearTimeout(this.reconciliationTimer ?? undefined);

@@ -16,9 +16,11 @@ import {
 } from './trust-fence';
 
 const START_UP_WORKERS = 3;
-const FOLDER_PATIENCE_MS = 15_000;
+const FOLDER_TIMEOUT_MS = 15_000;
 
-/** Read when they are used: what was trusted later is among them. */
+/**
+ * Returns the trusted paths. They are read on each iteration, so that folders which become trusted later are included.
+ */
 export const livePaths = (registry: ProjectRootRegistry): Iterable<string> => ({
   [Symbol.iterator]: () => registry.values()[Symbol.iterator](),
 });
@@ -26,11 +28,11 @@ export const livePaths = (registry: ProjectRootRegistry): Iterable<string> => ({
 interface AuthorizationOptions extends TrustConditions {
   listProjects: () => Promise<readonly ProjectEntry[]>;
   isCurrentAccount: () => boolean;
-  /** Hears when folders have come that were not there at the start, such as those of an external disk. */
+  /** Called when folders are found that were missing at the start, such as those on an external disk. */
   onFoldersFound?: () => Promise<void>;
 }
 
-/** Trusts a listed folder; what is no longer current adds nothing. */
+/** Trusts a folder, unless the account or its access to projects has changed since `generation`. */
 const remember = (path: string, generation: number, conditions: TrustConditions) =>
   rememberProjectRootUnderCleanupGuard(path, {
     registry: conditions.registry,
@@ -38,7 +40,7 @@ const remember = (path: string, generation: number, conditions: TrustConditions)
     isRegistrationAllowed: createTrustFence({ ...conditions, generation }),
   });
 
-/** The worktrees of a folder that is trusted itself. */
+/** Trusts the worktrees of a trusted folder, and returns their paths. */
 export async function rememberAuthorizedProjectWorktrees(
   projectPath: string,
   {
@@ -60,8 +62,8 @@ export async function rememberAuthorizedProjectWorktrees(
 }
 
 /**
- * Trusts every folder that the cloud service lists for this computer. The answer is read when it is
- * used, so it has also what was trusted later; null means that another account is signed in now.
+ * Trusts every folder that the cloud service lists for this computer. The returned paths are read on each iteration, so
+ * that later ones are included. Returns null if another account is signed in now.
  */
 export async function loadProjectRootRegistrations(
   options: AuthorizationOptions,
@@ -83,8 +85,8 @@ export async function loadProjectRootRegistrations(
     const work = async () => {
       for (const { path } of entries) {
         if (!isCurrent()) return;
-        // A network drive that is away must not keep the agents from all other projects.
-        await Promise.race([trust(path), pause(FOLDER_PATIENCE_MS, undefined, { ref: false })]);
+        // An unreachable network drive must not keep agents from working in all other projects.
+        await Promise.race([trust(path), pause(FOLDER_TIMEOUT_MS, undefined, { ref: false })]);
       }
     };
     await Promise.all(Array.from({ length: START_UP_WORKERS }, work));
@@ -93,7 +95,9 @@ export async function loadProjectRootRegistrations(
   return livePaths(registry);
 }
 
-/** True when the folder is one of this computer's own checkouts; being inside one is not enough. */
+/**
+ * Checks whether a folder is one of the account's checkouts on this computer. Folders inside a checkout don't count.
+ */
 export async function authorizeProjectRootRegistration(
   projectPath: unknown,
   options: AuthorizationOptions,
@@ -128,7 +132,7 @@ export interface DesktopProjectAuthorizationOptions {
 
 export type AuthorizeProjectRoot = (projectPath: unknown, generation?: number) => Promise<boolean>;
 
-/** What the signed-in account of this moment lists for this computer. */
+/** Captures the signed-in account, or returns null if nobody is signed in. */
 function readScope({
   apiBaseUrl,
   getDeviceId,
@@ -147,7 +151,7 @@ function readScope({
   };
 }
 
-/** Asked by everything that is about to touch a folder that the window names. It never fails. */
+/** Returns a function that checks whether a folder named by the window may be used. It never throws. */
 export function createDesktopProjectAuthorization(
   options: DesktopProjectAuthorizationOptions,
 ): AuthorizeProjectRoot {
@@ -170,7 +174,9 @@ export function createDesktopProjectAuthorization(
   };
 }
 
-/** All folders that the account has here; null means that another account is signed in now. */
+/**
+ * Trusts and returns all of the account's folders on this computer. Returns null if another account is signed in now.
+ */
 export async function loadInitialProjectPaths(
   options: DesktopProjectAuthorizationOptions,
 ): Promise<Iterable<string> | null> {
@@ -187,15 +193,15 @@ export interface RuntimeProjectPaths {
 export interface ProjectPathRegistration {
   projectPath: string;
   rememberProjectRoot: (path: string) => Promise<boolean>;
-  /** The link to the agent runtime while it is ready. */
+  /** Returns the connection to the agent runtime, or null while it isn't ready. */
   getBackend: () => RuntimeProjectPaths | null;
-  /** The agent runtime has to take the path, too. */
+  /** Whether to throw if the agent runtime can't be given access to the folder. */
   requireSidecar?: boolean;
   warn?: (message: string, error: unknown) => void;
   isCurrent?: () => boolean;
 }
 
-/** Trusts a folder, and tells the agent runtime that it may work there. */
+/** Trusts a folder, and gives the agent runtime access to it. */
 export async function registerDesktopProjectPath({
   projectPath,
   rememberProjectRoot,

@@ -12,30 +12,36 @@ export interface ProjectRootRegistryOptions {
 }
 
 export interface RememberOptions {
-  /** The generation that the step began with; by default the current one. */
+  /** The generation in which the operation began; by default the current one. */
   generation?: number;
-  /** With fresh numbers of the folder, which take the place of older ones. */
+  /** Proof that the folder has just been checked. Its identity replaces the stored one. */
   approval?: ProjectRootApproval;
 }
 
-/** The folders of this computer in which the signed-in account may work. */
+/** The folders on this computer that are trusted: the signed-in account may work in them. */
 export interface ProjectRootRegistry {
-  /** The paths of all trusted roots, as they are now. */
+  /** Returns the paths of all trusted folders. */
   values(): Iterable<string>;
-  /** The trusted roots themselves; whoever reads them later sees what was added meanwhile. */
+  /** Returns the trusted folders with their identities. They are read on each iteration, so later ones are included. */
   trustedValues(): Iterable<TrustedProjectRoot>;
   normalize(path: string): string;
-  /** Moves whenever access to projects changed; a step that began before must not add trust. */
+  /**
+   * Returns a number that increases whenever access to projects changes. Operations that began before must not make any
+   * folder trusted.
+   */
   generation(): number;
   invalidateRegistrations(): void;
   isRegistered(path: string): boolean;
   remember(path: string, options?: RememberOptions): Promise<boolean>;
-  /** Drops the candidates that are no active project's; false when an active one can't be placed. */
+  /**
+   * Makes those candidates untrusted that belong to no active project. Returns false, and changes none of them, if the
+   * location of an active project is unknown.
+   */
   retain(activePaths: Iterable<string>, candidates?: Iterable<string>): boolean;
-  /** Where the project is known to lie: its folder and its worktrees. */
+  /** Returns the known locations of a project: its folder and its worktrees. */
   knownProjectPaths(projectPath: string): string[];
   listGitWorktreePaths(projectPath: string): Promise<string[]>;
-  /** Those of the listed worktrees that belong to the folder's own repository. */
+  /** Returns those of git's listed worktrees that really belong to the project's repository. */
   ownWorktreePaths(projectPath: string): Promise<string[]>;
   rememberWorktrees(projectPath: string, generation?: number): Promise<string[]>;
 }
@@ -46,7 +52,7 @@ export function createProjectRootRegistry({
   statSync: readStatus = statSync,
 }: ProjectRootRegistryOptions = {}): ProjectRootRegistry {
   const roots = new Map<string, TrustedProjectRoot>();
-  /** From the path as it was written to the root that it named then. */
+  /** Maps each path, as it was written, to the key of the folder that it led to. */
   const aliases = new Map<string, string>();
   const worktreeLists = new Map<string, string[]>();
   const legacyCleanUps = new Map<string, Promise<boolean>>();
@@ -57,7 +63,7 @@ export function createProjectRootRegistry({
   const lexicalKey = (path: string) =>
     canonicalPathIdentity(path, { platform, realpathSync: (given) => given }).identityPath;
 
-  /** Recognises a folder also after it has vanished. */
+  /** Returns the key of a folder, even if the folder has been deleted. Returns null if it was never trusted. */
   const retainedKey = (path: string): string | null => {
     const { realPath, identityPath } = identityOf(path);
     if (realPath) return identityPath;
@@ -65,7 +71,7 @@ export function createProjectRootRegistry({
     return aliases.get(written) ?? (roots.has(written) ? written : null);
   };
 
-  const holds = (path: string, { root, isCurrent }: ProjectRootApproval): boolean => {
+  const isStillValid = (path: string, { root, isCurrent }: ProjectRootApproval): boolean => {
     if (!isCurrent()) return false;
     const { realPath } = identityOf(path);
     if (realPath !== root.path) return false;
@@ -73,7 +79,9 @@ export function createProjectRootRegistry({
     return status.isDirectory() && status.dev === root.dev && status.ino === root.ino;
   };
 
-  /** One run for each root; a failed one is tried again by the next who asks. */
+  /**
+   * Removes an outdated line from the exclude file, once for each folder. After a failure, the next call tries again.
+   */
   const cleanUpLegacyExclusion = (key: string, path: string): Promise<boolean> => {
     const before = legacyCleanUps.get(key);
     if (before) return before;
@@ -90,7 +98,7 @@ export function createProjectRootRegistry({
     expected: number,
     approval?: ProjectRootApproval,
   ): Promise<boolean> {
-    const isCurrent = () => expected === generation && (!approval || holds(path, approval));
+    const isCurrent = () => expected === generation && (!approval || isStillValid(path, approval));
     if (!isCurrent()) return false;
 
     const { identityPath: key, realPath } = identityOf(path);
@@ -162,9 +170,10 @@ export function createProjectRootRegistry({
 
     knownProjectPaths(projectPath) {
       const key = retainedKey(projectPath);
-      // A project that nobody can place keeps all trust.
+      // If a project's location is unknown, all folders stay trusted.
       if (key === null) return [...registry.values()];
-      // One that was deleted before anybody trusted it has no place: `retain` would drop nothing for it.
+      // Worktrees that were deleted before they became trusted have no key, and would keep `retain` from removing
+      // anything.
       const worktrees = (worktreeLists.get(key) ?? []).filter((path) => retainedKey(path) !== null);
       return [roots.get(key)?.path ?? projectPath, ...worktrees];
     },

@@ -31,14 +31,14 @@ const isRegistrationAllowed = () => true;
 const trust = (path: unknown) =>
   rememberProjectRootUnderCleanupGuard(path, { registry, isRegistrationAllowed });
 
-/** Another folder in the place of the first; the spacer keeps the system from reusing its number. */
+/** Replaces the project by another folder. The old one is kept, so that the system can't reuse its inode number. */
 async function replaceProject(): Promise<void> {
   await rename(project, join(folder, 'spacer'));
   await mkdir(project);
 }
 
 describe('the registry of trusted folders', () => {
-  it('knows a folder by each way to write it, and never what took its place', async () => {
+  it('recognizes a folder by every spelling of its path, but not its replacement', async () => {
     const link = join(folder, 'link');
     await symlink(project, link);
     expect(await registry.remember(`${link}/`)).toBe(true);
@@ -49,7 +49,7 @@ describe('the registry of trusted folders', () => {
 
     await replaceProject();
     expect(registry.isRegistered(project)).toBe(false);
-    // Once somebody has looked at the new folder, it is trusted at once.
+    // After the new folder has been checked, it can become trusted.
     expect(await trust(project)).toBe(true);
     expect(registry.isRegistered(project)).toBe(true);
 
@@ -58,7 +58,7 @@ describe('the registry of trusted folders', () => {
     expect(registry.isRegistered(link)).toBe(false);
   });
 
-  it('adds nothing once access has changed, or for what is no folder', async () => {
+  it('trusts nothing after access has changed, and nothing that is not a folder', async () => {
     const generation = registry.generation();
     registry.invalidateRegistrations();
     expect(await registry.remember(project, { generation })).toBe(false);
@@ -77,21 +77,21 @@ describe('the registry of trusted folders', () => {
     expect([...registry.values()]).toEqual([]);
   });
 
-  it('drops what is no longer active, but nothing while an active folder has no place', async () => {
+  it('drops inactive folders, but none if the location of an active one is unknown', async () => {
     const other = join(folder, 'other');
     await mkdir(other);
     await trust(project);
     await trust(other);
     expect(registry.retain([join(folder, 'missing')])).toBe(false);
     expect([...registry.values()]).toEqual([project, other]);
-    // A folder that has vanished keeps its trust, and its name.
+    // A deleted folder stays trusted, under its former path.
     await rm(other, { recursive: true });
     expect(registry.knownProjectPaths(other)).toEqual([other]);
     expect(registry.retain([other])).toBe(true);
     expect([...registry.values()]).toEqual([other]);
   });
 
-  it("takes an earlier version's line out of the exclude file, and leaves all others", async () => {
+  it("removes an earlier version's line from the exclude file, and keeps all others", async () => {
     await makeRepository(project);
     const exclude = join(project, '.git/info/exclude');
     const lines = (...middle: string[]) =>
@@ -103,7 +103,7 @@ describe('the registry of trusted folders', () => {
 });
 
 describe('worktrees', () => {
-  it('are trusted with their project', async () => {
+  it('are trusted together with their project', async () => {
     await makeRepository(project);
     const worktree = join(folder, 'worktree');
     await runGit(['worktree', 'add', '-q', worktree], project);
@@ -111,7 +111,7 @@ describe('worktrees', () => {
     expect(registry.knownProjectPaths(project)).toEqual([project, project, worktree]);
   });
 
-  it('are trusted where the history lies elsewhere, unless they are of others', async () => {
+  it('of a project with a separate git folder are trusted if Vostrel created them', async () => {
     await runGit(
       ['init', '-q', '-b', 'main', '--separate-git-dir', join(folder, 'history')],
       project,
@@ -124,7 +124,7 @@ describe('worktrees', () => {
     expect(await registry.ownWorktreePaths(worktree)).toEqual([project, worktree]);
   });
 
-  it('are trusted beside each other where the repository itself has no files', async () => {
+  it('of a bare repository are trusted together', async () => {
     const bare = join(folder, 'shop.git');
     await makeRepository(project);
     await runGit(['clone', '-q', '--bare', project, bare], folder);
@@ -135,15 +135,15 @@ describe('worktrees', () => {
     expect(await registry.rememberWorktrees(one)).toEqual([one, other]);
   });
 
-  it('of a prepared folder open no other folder', async () => {
+  it('in a forged repository do not make other folders trusted', async () => {
     const secret = join(folder, 'secret');
     await mkdir(secret);
     await makeRepository(secret);
-    // Points to another repository …
+    // The project's `.git` file points to another repository.
     await writeFile(join(project, '.git'), `gitdir: ${secret}/.git`);
     expect(await registry.listGitWorktreePaths(project)).toEqual([secret]);
     expect(await registry.rememberWorktrees(project)).toEqual([]);
-    // … or names it as its own worktree.
+    // The project lists another repository as its own worktree.
     await rm(join(project, '.git'));
     await makeRepository(project);
     const entry = join(project, '.git/worktrees/x');
@@ -155,7 +155,7 @@ describe('worktrees', () => {
     expect(await registry.rememberWorktrees(project)).toEqual([project]);
   });
 
-  it('of a plain folder are none; a lost folder is told apart', async () => {
+  it('are an empty list for a plain folder, and an error for a missing one', async () => {
     expect(await registry.listGitWorktreePaths(project)).toEqual([]);
     const missing = registry.listGitWorktreePaths(join(folder, 'missing'));
     await expect(missing).rejects.toThrow(ProjectFolderMissingError);
@@ -189,7 +189,7 @@ describe("the account's folders on this computer", () => {
     fetchImpl,
   });
 
-  it('are authorised one by one, by the list alone', async () => {
+  it('are authorized only if the cloud service lists them', async () => {
     const authorize = createDesktopProjectAuthorization(options());
     expect(await authorize(join(project, 'src'))).toBe(false);
     expect(fetchImpl.mock.calls[0]?.[0]).toBe(
@@ -224,7 +224,7 @@ describe("the account's folders on this computer", () => {
         listed = { detail: 'no' };
       },
     ],
-  ])('are not trusted when meanwhile %s', async (_name, change) => {
+  ])('are not trusted if meanwhile %s', async (_name, change) => {
     duringRequest = change;
     expect(await createDesktopProjectAuthorization(options())(project)).toBe(false);
     token = 'ada';
@@ -232,7 +232,7 @@ describe("the account's folders on this computer", () => {
     expect([...registry.values()]).toEqual([]);
   });
 
-  it('are all loaded after the sign-in, with their worktrees, and not during a clean-up', async () => {
+  it('are loaded together with their worktrees, but not during a cleanup', async () => {
     await makeRepository(project);
     const worktree = join(folder, 'worktree');
     await runGit(['worktree', 'add', '-q', worktree], project);
@@ -246,13 +246,13 @@ describe("the account's folders on this computer", () => {
     expect([...(paths ?? [])]).toContain(later);
   });
 
-  it('are waited for right after a start, which greets the user before there is a token', async () => {
+  it('are loaded after a start, as soon as there is an access token', async () => {
     token = null;
     const restoreSignIn = vi.fn(async () => {
       token = 'ada';
     });
     const folders = createAccountFolders({ ...options(), restoreSignIn });
-    // The service is away at first: whoever asks next asks it again.
+    // The cloud service fails at first. The next call tries again.
     listed = { detail: 'no' };
     expect(await folders.areKnown()).toBe(false);
     listed = [{ local_path: project }];
@@ -260,7 +260,7 @@ describe("the account's folders on this computer", () => {
     expect(registry.isRegistered(project)).toBe(true);
     await folders.areKnown();
     expect(fetchImpl).toHaveBeenCalledTimes(2);
-    // Once they are known, a service that is away takes none of them from the agents.
+    // Once the folders are known, agents keep them even if the cloud service fails.
     listed = { detail: 'no' };
     expect([...(await folders.load())]).toEqual([project]);
     token = 'eve';
@@ -269,7 +269,7 @@ describe("the account's folders on this computer", () => {
     await expect(folders.load()).rejects.toThrow('a list of them that is none');
   });
 
-  it('reach the agent runtime, which may be away', async () => {
+  it('are registered with the agent runtime if it is available', async () => {
     const register = (
       requireSidecar: boolean,
       backend: { registerSidecarProjectPath: (path: string) => Promise<void> } | null,

@@ -4,18 +4,21 @@ import type { ProjectRootRegistry, RememberOptions } from './project-root-regist
 
 export interface TrustConditions {
   registry: ProjectRootRegistry;
-  /** The generation that the step began with; by default the current one. */
+  /** The generation in which the operation began; by default the current one. */
   generation?: number;
   isCurrentAccount?: () => boolean;
-  /** False while a lost project is being cleaned up. */
+  /** Returns false while a project is being removed to which the account has lost access. */
   isRegistrationAllowed?: () => boolean;
-  /** Whatever else the step rests on. */
+  /** Returns whether all other conditions of the operation still hold. */
   isCurrent?: () => boolean;
 }
 
 export const always = () => true;
 
-/** For a step that adds trust: to be asked after each of its waits. */
+/**
+ * Returns a function that tells whether an operation may still make folders trusted. It must be called after each
+ * `await`.
+ */
 export function createTrustFence({
   registry,
   generation = registry.generation(),
@@ -31,8 +34,8 @@ export function createTrustFence({
 }
 
 /**
- * Trusts a folder as it is now, also when another one stood in its place before. Everything that
- * picks, makes or authorises a folder goes through here.
+ * Trusts a folder with its current identity, even if another folder was trusted at the same path before. All code that
+ * lets the user choose, create or authorize a folder uses this function.
  */
 export async function rememberProjectRootUnderCleanupGuard(
   path: unknown,

@@ -25,8 +25,8 @@ export class ProjectFolderMissingError extends Error {
   }
 }
 
-/** Tells a folder that is gone from one that git could not read. */
-async function classify(folder: string, failure: Error): Promise<Error> {
+/** Returns the error to throw if git couldn't list worktrees: a special one if the folder doesn't exist. */
+async function describeFailure(folder: string, failure: Error): Promise<Error> {
   try {
     return (await stat(folder)).isDirectory()
       ? failure
@@ -36,7 +36,7 @@ async function classify(folder: string, failure: Error): Promise<Error> {
   }
 }
 
-/** As git lists them, the main one first; none for a folder without a repository. */
+/** Lists the paths of a repository's worktrees, starting with the main one. Empty for a folder without a repository. */
 export async function listGitWorktrees(folder: string): Promise<string[]> {
   const result = await runGitCommand(['worktree', 'list', '--porcelain'], folder, {
     maxBuffer: MAX_OUTPUT_BYTES,
@@ -45,7 +45,7 @@ export async function listGitWorktrees(folder: string): Promise<string[]> {
   if (result.code === 128 && result.stderr.startsWith('fatal: not a git repository')) return [];
   if (result.code !== 0) {
     const Failure = result.spawnError ? GitUnanswered : Error;
-    throw await classify(folder, new Failure(result.stderr.trim() || result.errorMessage));
+    throw await describeFailure(folder, new Failure(result.stderr.trim() || result.errorMessage));
   }
   return result.stdout
     .split('\n')
@@ -54,7 +54,7 @@ export async function listGitWorktrees(folder: string): Promise<string[]> {
     .filter(Boolean);
 }
 
-/** The folder that all worktrees of a repository share, by what the checkout itself says. */
+/** Returns the git folder that all worktrees of a repository share, or null if the checkout's `.git` names none. */
 async function commonGitFolder(checkout: string): Promise<string | null> {
   try {
     const entry = join(checkout, '.git');
@@ -70,9 +70,9 @@ async function commonGitFolder(checkout: string): Promise<string | null> {
 }
 
 /**
- * The list of worktrees comes from files in `.git`, which anybody who prepared the folder may have
- * written. It counts only when it names the folder itself, and then for those checkouts whose own
- * `.git` leads back to the same repository.
+ * Returns those of the listed worktrees that really belong to the project's repository. The list comes from files in
+ * `.git`, which could be forged by anyone who has prepared the folder. So it only counts if it contains the project
+ * itself, and then only for checkouts whose own `.git` leads to the same repository.
  */
 export async function worktreesOfRepository(
   projectPath: string,
@@ -85,9 +85,9 @@ export async function worktreesOfRepository(
   if (!project || !common) return [];
   const primary = isChatWorktree(project) ? projectOfWorktree(project) : project;
   const isBeside = (path: string) => dirname(path) === worktreeContainer(primary);
-  // Of a history that lies elsewhere, git names the folder, and not that of the project.
-  const isElsewhere = paths[0] === common && !paths.includes(primary);
-  const own = isElsewhere ? [primary, ...paths.filter(isBeside)] : paths;
+  // If the git folder is outside the project, git lists the git folder instead of the project folder.
+  const hasSeparateGitFolder = paths[0] === common && !paths.includes(primary);
+  const own = hasSeparateGitFolder ? [primary, ...paths.filter(isBeside)] : paths;
   if (!own.includes(project)) return [];
   const belongs = await Promise.all(
     own.map(async (path) => (await commonGitFolder(path)) === common),

@@ -10,22 +10,22 @@ const VERSION = '1.0.0';
 const STAGED_FOLDER = `.vostrel/foundations/shadcn/${VERSION}`;
 const RECORD = '.vostrel/foundation.json';
 
-/** A file that the project gets; one that replaces nothing must not be in the starter already. */
+/** A file that is added to the project. Unless it may replace another one, the starter must not contain it already. */
 interface PlannedFile {
   text: string;
   mayReplace: boolean;
 }
 
-/** Whether the file is there; fails for a path that leads out of the folder, or over a link. */
+/** Returns whether a file exists. Fails if its path leads out of the folder or contains a link. */
 export async function inspectTarget(root: string, path: string): Promise<boolean> {
   if (isAbsolute(path) || path.split(/[/\\]/).includes('..')) {
     throw new Error('Unsafe starter foundation path');
   }
   const names = path.split('/');
-  for (const place of names.keys()) {
-    const type = await readFileStatus(join(root, ...names.slice(0, place + 1)));
+  for (const index of names.keys()) {
+    const type = await readFileStatus(join(root, ...names.slice(0, index + 1)));
     if (!type) return false;
-    const isLast = place === names.length - 1;
+    const isLast = index === names.length - 1;
     if (isLast ? !type.isFile() : !type.isDirectory()) {
       throw new Error(`Starter foundation path is a link or has an invalid type: ${path}`);
     }
@@ -51,7 +51,7 @@ function planFiles(
   for (const [path, text] of Object.entries(files)) {
     const isControl = path.startsWith('components/') || path.startsWith('lib/');
     if (isControl) plan.set(sourceRoot + path, { text, mayReplace: false });
-    // Everything as it came, for repairs.
+    // Keeps an unchanged copy of all files for repairs.
     if (!path.startsWith('starters/') || path.startsWith(ownFolder)) {
       plan.set(`${STAGED_FOLDER}/${path}`, { text, mayReplace: false });
     }
@@ -76,7 +76,7 @@ function planFiles(
   return plan;
 }
 
-/** Adds the controls, their styles and what wires them into the starter. */
+/** Adds the user interface components with their styles and configuration to a starter. */
 export async function installStarterFoundation(
   root: string,
   starter: TemplateStarter,

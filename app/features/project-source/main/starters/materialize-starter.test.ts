@@ -33,35 +33,38 @@ describe('a starter', () => {
   it.each<[TemplateStarter, string, string]>([
     ['nextjs', '', 'app/globals.css'],
     ['vite-fastapi', 'frontend/src/', 'frontend/src/globals.css'],
-  ])('brings its pinned files, the controls and how they came: %s', async (name, root, sheet) => {
-    await createStarterSource(packed, async () => foundation)(name, folder);
-    const top = await readdir(folder);
-    expect(top).toEqual(expect.arrayContaining(['AGENTS.md', '.gitignore', 'pnpm-lock.yaml']));
-    expect(top).not.toContain('.git');
-    expect(await readdir(join(folder, root, 'components/ui'))).toHaveLength(21);
+  ])(
+    'contains its pinned files, the components and an unchanged copy of these: %s',
+    async (name, root, sheet) => {
+      await createStarterSource(packed, async () => foundation)(name, folder);
+      const top = await readdir(folder);
+      expect(top).toEqual(expect.arrayContaining(['AGENTS.md', '.gitignore', 'pnpm-lock.yaml']));
+      expect(top).not.toContain('.git');
+      expect(await readdir(join(folder, root, 'components/ui'))).toHaveLength(21);
 
-    const staged = '.vostrel/foundations/shadcn/1.0.0';
-    expect(await readdir(join(folder, staged, 'starters'))).toEqual([name]);
-    expect(await read(`${root}lib/utils.ts`)).toBe(await read(`${staged}/lib/utils.ts`));
-    const styles = await read(sheet);
-    expect(styles).toBe(
-      `${await read(`${staged}/base.css`)}\n${await read(`${staged}/tokens.css`)}`,
-    );
-    expect(JSON.parse(await read('.vostrel/foundation.json'))).toEqual({
-      schema_version: 1,
-      foundation_id: 'shadcn',
-      foundation_version: '1.0.0',
-      status: 'ready',
-      profile: name,
-      theme: { accent: '#2563eb', mood: 'neutral' },
-      theme_pending: true,
-      css_seed_sha256: createHash('sha256').update(styles).digest('hex'),
-      adjustments: [],
-      foundation_exception: null,
-    });
-  });
+      const staged = '.vostrel/foundations/shadcn/1.0.0';
+      expect(await readdir(join(folder, staged, 'starters'))).toEqual([name]);
+      expect(await read(`${root}lib/utils.ts`)).toBe(await read(`${staged}/lib/utils.ts`));
+      const styles = await read(sheet);
+      expect(styles).toBe(
+        `${await read(`${staged}/base.css`)}\n${await read(`${staged}/tokens.css`)}`,
+      );
+      expect(JSON.parse(await read('.vostrel/foundation.json'))).toEqual({
+        schema_version: 1,
+        foundation_id: 'shadcn',
+        foundation_version: '1.0.0',
+        status: 'ready',
+        profile: name,
+        theme: { accent: '#2563eb', mood: 'neutral' },
+        theme_pending: true,
+        css_seed_sha256: createHash('sha256').update(styles).digest('hex'),
+        adjustments: [],
+        foundation_exception: null,
+      });
+    },
+  );
 
-  it('is taken only at the commit that belongs to the application', async () => {
+  it('is only accepted at its pinned commit, and without symbolic links', async () => {
     const repository = join(packed, 'vostrelhq/starter-nextjs.git');
     const commitWith = async (prepare: (work: string) => Promise<void>) => {
       const work = await makeFolder((end) => ends.push(end));
@@ -114,7 +117,7 @@ describe('a starter', () => {
 describe('the foundation', () => {
   const install = () => installStarterFoundation(folder, 'nextjs', foundation);
 
-  it("replaces the starter's own wiring, but nothing that is a control already", async () => {
+  it("replaces the starter's configuration, but no existing components", async () => {
     await writeFile(join(folder, 'package.json'), '{}');
     await install();
     expect(JSON.parse(await read('package.json')).scripts.dev).toBe('next dev');
@@ -123,7 +126,7 @@ describe('the foundation', () => {
     );
   });
 
-  it('is written over no link, and nowhere else', async () => {
+  it('is never written through a link or outside the folder', async () => {
     await mkdir(join(folder, 'real'));
     await symlink('real', join(folder, 'app'));
     await expect(install()).rejects.toThrow('is a link or has an invalid type: app/layout.tsx');

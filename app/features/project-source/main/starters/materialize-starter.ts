@@ -6,10 +6,10 @@ import { runStarterGit } from './starter-git';
 import { STARTER_PROFILES } from './starter-profiles';
 import type { MaterializeStarter } from './starter-source';
 
-/** Stands for git's template and its hooks, so that neither adds or runs anything. */
+/** An empty folder that replaces git's template and hooks, so that these add and run nothing. */
 const EMPTY_TEMPLATE = '.vostrel-empty-template';
 
-/** Fails at the first thing that is neither a folder nor a plain file. */
+/** Fails if a folder contains anything except folders and regular files. */
 export async function rejectSymlinks(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true })) {
     if (entry.isSymbolicLink()) throw new Error('The selected starter contains a symbolic link.');
@@ -18,7 +18,7 @@ export async function rejectSymlinks(folder: string): Promise<void> {
   }
 }
 
-/** Fetches exactly one commit, whose id is known, and leaves its files in the folder. */
+/** Downloads exactly one commit, and leaves only its files in the folder. */
 async function download(address: string, revision: string, folder: string): Promise<void> {
   const template = join(folder, EMPTY_TEMPLATE);
   await mkdir(template);
@@ -42,7 +42,7 @@ async function download(address: string, revision: string, folder: string): Prom
   for (const path of [gitFolder, template]) await rm(path, { recursive: true });
 }
 
-/** Takes starters from the repositories that lie under this address, or in this folder. */
+/** Creates the function that downloads starters. `cloneBase` is the address or the folder of their repositories. */
 export const createStarterSource =
   (
     cloneBase: string,

@@ -16,14 +16,14 @@ beforeEach(async () => {
   await mkdir(project);
 });
 
-it('commits what lay there at first, and leaves later changes to the user', async () => {
+it('commits the files as they were at first, and leaves later changes uncommitted', async () => {
   vi.stubEnv('GIT_AUTHOR_NAME', 'Ada');
   onTestFinished(() => void vi.unstubAllEnvs());
   await write('a.txt', 'first');
   await prepareStarterBaseline(project);
   await write('a.txt', 'second');
   await symlink(project, join(parent, 'link'));
-  // Two ways to the folder are one commit.
+  // Two paths to the same folder lead to one commit.
   const [baseline, same] = await Promise.all(
     [project, join(parent, 'link')].map((path) => ensureStarterBaseline(path)),
   );
@@ -39,13 +39,13 @@ it('commits what lay there at first, and leaves later changes to the user', asyn
   await expect(prepareStarterBaseline(project)).rejects.toThrow('requires a new repository');
 });
 
-it('leaves nothing that git misses where the project begins empty', async () => {
+it('creates a complete repository in an empty folder', async () => {
   await prepareStarterBaseline(project);
   await ensureStarterBaseline(project);
   expect(await git('fsck', '--full')).toBe('');
 });
 
-/** What a killed process leaves behind, with what it had done by then. */
+/** The states in which a killed process can leave the repository. */
 const INTERRUPTIONS: [string, () => Promise<unknown>][] = [
   [
     'before the repository was made',
@@ -71,7 +71,7 @@ const INTERRUPTIONS: [string, () => Promise<unknown>][] = [
   ],
 ];
 
-it.each(INTERRUPTIONS)('goes on after an end %s', async (_point, interrupt) => {
+it.each(INTERRUPTIONS)('continues after the process was killed %s', async (_point, interrupt) => {
   await write('a.txt');
   await interrupt();
   const baseline = await ensureStarterBaseline(project);
@@ -81,7 +81,7 @@ it.each(INTERRUPTIONS)('goes on after an end %s', async (_point, interrupt) => {
   await expect(stat(join(project, '.git/vostrel-starter-pending'))).rejects.toThrow('ENOENT');
 });
 
-it('touches no history of the user, who can go on with it', async () => {
+it('adds nothing if the user has already committed', async () => {
   await write('a.txt');
   await prepareStarterBaseline(project);
   await git('branch', '-m', 'other');

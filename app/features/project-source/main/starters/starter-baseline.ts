@@ -7,7 +7,7 @@ import { writePrivateFileAtomically } from '../../../../../base/node/private-fil
 import { commitWorkspaceChanges, type GitIdentity } from '../publishing/commit';
 import { runStarterGit, type StarterGitError, starterGitEnvironment } from './starter-git';
 
-/** Says which commit of the project is the one that Vostrel made. */
+/** The git setting with the commit that Vostrel has made. */
 export const BASELINE_KEY = 'vostrel.starterBaseline';
 const FIRST_BRANCH = 'main';
 const FIRST_MESSAGE = 'Initialize project starter';
@@ -16,16 +16,16 @@ export const NOBODY: GitIdentity = { name: 'Vostrel', email: 'projects@vostrel.i
 const filesOf = (folder: string) => ({
   gitFolder: join(folder, '.git'),
   index: join(folder, '.git', 'index'),
-  /** There as long as the first commit is owed; it holds the id of the tree that becomes one. */
+  /** Exists until the first commit is made, and contains the ID of its tree. */
   pending: join(folder, '.git', 'vostrel-starter-pending'),
-  /** What the first commit holds, whatever happens to the files meanwhile. */
+  /** The index for the first commit. Later changes to the files don't affect it. */
   frozenIndex: join(folder, '.git', 'vostrel-starter-index'),
 });
 
 const initialize = (folder: string) =>
   runStarterGit(['init', '--quiet', '-b', FIRST_BRANCH, '--template='], folder);
 
-/** Makes the folder a repository whose first commit, all that lies here now, is still owed. */
+/** Creates a repository and records its current files for the first commit, which is made later. */
 export async function prepareStarterBaseline(folder: string): Promise<void> {
   if (hasGitEntry(folder)) throw new Error('Starter baseline requires a new repository.');
   const { gitFolder, index, pending, frozenIndex } = filesOf(folder);
@@ -35,7 +35,7 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
   await runStarterGit(['read-tree', '--empty'], folder);
   await runStarterGit(['add', '-A'], folder);
   await copyFile(index, frozenIndex);
-  // Git knows the empty tree without having it, and then misses it when it checks the repository.
+  // Stores the empty tree, which git would otherwise report as missing when it checks the repository.
   if ((await readdir(folder)).length === 1) {
     await runStarterGit(['hash-object', '-t', 'tree', '-w', '--stdin'], folder);
   }
@@ -44,11 +44,11 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
 
 const exists = async (path: string) => (await readFileStatus(path)) !== null;
 
-/** Whether the first commit is still to be made; the folder's git lock is needed only then. */
+/** Returns whether the first commit must still be made. Only then, the folder's git lock is necessary. */
 export const owesStarterBaseline = (folder: string): Promise<boolean> =>
   exists(filesOf(folder).pending);
 
-/** Lets git complete the repository where the process ended while it was being made. */
+/** Completes a repository if the process ended while it was being created. */
 export async function resumeStarterRepository(folder: string): Promise<void> {
   if (await exists(filesOf(folder).pending)) await initialize(folder);
 }
@@ -60,7 +60,7 @@ async function commitBaseline(folder: string): Promise<string> {
   const result = await commitWorkspaceChanges(folder, FIRST_MESSAGE, {
     env: {
       ...env,
-      // Whoever names only an author commits as well.
+      // If the environment only names an author, he is also the committer.
       GIT_COMMITTER_NAME: env.GIT_COMMITTER_NAME ?? env.GIT_AUTHOR_NAME,
       GIT_COMMITTER_EMAIL: env.GIT_COMMITTER_EMAIL ?? env.GIT_AUTHOR_EMAIL,
       ...(isFrozen && { GIT_INDEX_FILE: frozenIndex }),
@@ -74,14 +74,14 @@ async function commitBaseline(folder: string): Promise<string> {
   throw new Error((!result.success && result.error) || 'Could not commit the project starter.');
 }
 
-/** Whether this commit is the owed one, which was made but not noted before the process ended. */
-async function isOwnCommit(folder: string, head: string): Promise<boolean> {
-  const [promised, withParents, tree] = await Promise.all([
+/** Returns whether a commit is the first one, which Vostrel has made, but not recorded before the process ended. */
+async function isBaselineCommit(folder: string, head: string): Promise<boolean> {
+  const [expectedTree, withParents, tree] = await Promise.all([
     readFile(filesOf(folder).pending, 'utf8'),
     runStarterGit(['rev-list', '--parents', '-n', '1', head], folder),
     runStarterGit(['rev-parse', `${head}^{tree}`], folder),
   ]);
-  return promised.trim() === tree && withParents === head;
+  return expectedTree.trim() === tree && withParents === head;
 }
 
 async function finishStarterBaseline(folder: string): Promise<string | null> {
@@ -91,40 +91,43 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
   await initialize(folder);
   const read = (...args: string[]) =>
     runStarterGit(args, folder).catch(({ cause }: StarterGitError) => returnOnGitError('')(cause));
-  // One after the other: each start of a program holds the main process up.
+  // The commands run one after the other, because starting a program blocks the main process for a moment.
   const head = await read('rev-parse', '--verify', 'HEAD');
-  const noted = await read('config', '--get', BASELINE_KEY);
-  const settle = async () => {
+  const recorded = await read('config', '--get', BASELINE_KEY);
+  const removeNotes = async () => {
     await rm(frozenIndex, { force: true });
     await rm(pending, { force: true });
   };
-  // The user has made the first commit, in whatever way: none is owed any more.
-  if (head && head !== noted && !(await isOwnCommit(folder, head))) {
-    await settle();
+  // The user has made a first commit himself, so no other one is necessary.
+  if (head && head !== recorded && !(await isBaselineCommit(folder, head))) {
+    await removeNotes();
     return null;
   }
   const baseline = head || (await commitBaseline(folder));
-  if (baseline !== noted) await runStarterGit(['config', BASELINE_KEY, baseline], folder);
-  await settle();
+  if (baseline !== recorded) await runStarterGit(['config', BASELINE_KEY, baseline], folder);
+  await removeNotes();
   return baseline;
 }
 
 const baselines = new SharedFlights<string | null>();
 
 /**
- * Makes the first commit of a new project where it is still owed, from whatever point an earlier
- * run has reached; null for every other folder. The caller holds the project's git lock.
+ * Makes the first commit of a new project if it is still missing, even after an interrupted attempt. Returns null for
+ * any other folder. The caller must hold the project's git lock.
  */
 export async function ensureStarterBaseline(folder: string): Promise<string | null> {
   const path = await realpath(folder);
   return baselines.run(path, () => finishStarterBaseline(path));
 }
 
-/** The first commit that Vostrel has made of a starter: nothing in it is the user's own. Empty for none. */
+/**
+ * Returns the first commit if Vostrel has made it from a starter, so that it contains none of the user's own work.
+ * Otherwise returns an empty text.
+ */
 export async function findStarterCommit(folder: string): Promise<string> {
   const ask = (...args: string[]) => runGit(args, folder).catch(returnOnGitError(''));
-  const noted = await ask('config', '--get', BASELINE_KEY);
-  if (!noted) return '';
-  // So is that of a folder whose files the user had there already.
-  return (await ask('log', '-1', '--format=%s', noted, '--')) === FIRST_MESSAGE ? noted : '';
+  const recorded = await ask('config', '--get', BASELINE_KEY);
+  if (!recorded) return '';
+  // The setting also names the first commit of a folder that already contained files of the user.
+  return (await ask('log', '-1', '--format=%s', recorded, '--')) === FIRST_MESSAGE ? recorded : '';
 }

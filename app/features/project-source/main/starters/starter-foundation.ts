@@ -1,14 +1,14 @@
 import type { TemplateStarter } from './starter-source';
 
 export interface StarterFoundation {
-  /** The commits of the starters' repositories that go with these files. */
+  /** The commits of the starters' repositories that fit these files. */
   revisions: Record<TemplateStarter, string>;
-  /** The texts of all files that projects get besides, by path. */
+  /** The content of all files that are added to projects, by path. */
   files: Record<string, string>;
 }
 
-/** Written by the build, as JSON. */
+/** The build replaces this with a JSON text. */
 declare const __VOSTREL_SHADCN_FOUNDATION__: string;
 
-/** Large, and needed only by those who begin with a starter: import this module when you do. */
+/** This text is large, so import this module only when a project is created from a starter. */
 export const STARTER_FOUNDATION: StarterFoundation = JSON.parse(__VOSTREL_SHADCN_FOUNDATION__);

@@ -19,7 +19,10 @@ export class StarterGitError extends Error {
   }
 }
 
-/** Neither the user's settings nor the system's decide what a new project's first commit holds. */
+/**
+ * Returns an environment without the settings of the user and the system, so that they don't affect a new project's
+ * first commit.
+ */
 export function starterGitEnvironment(): NodeJS.ProcessEnv {
   const inherited = Object.entries(isolatedFromInheritedRepository()).filter(
     ([name]) => !SETTINGS_OF_OTHERS.test(name),
@@ -30,13 +33,15 @@ export function starterGitEnvironment(): NodeJS.ProcessEnv {
     GIT_CONFIG_NOSYSTEM: '1',
     GIT_CONFIG_GLOBAL: process.platform === 'win32' ? 'NUL' : devNull,
   };
-  // Only a git that came with the application needs to be told where its own programs are.
+  // Only the git that comes with the application needs this variable to find its own programs.
   const ownPrograms = join(dirname(dirname(resolvedGitPath)), 'libexec', 'git-core');
   if (env.GIT_EXEC_PATH !== ownPrograms) delete env.GIT_EXEC_PATH;
   return env;
 }
 
-/** What git printed; a failure is one sentence for the user, with git's own words as its cause. */
+/**
+ * Runs git and returns its output. If it fails, the error has a message for the user, and git's own error as its cause.
+ */
 export async function runStarterGit(args: readonly string[], folder: string): Promise<string> {
   try {
     return await runGit(args, folder, {

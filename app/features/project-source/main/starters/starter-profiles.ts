@@ -2,12 +2,12 @@ import type { TemplateStarter } from './starter-source';
 
 export interface StarterProfile {
   repository: string;
-  /** The folder that gets the controls; empty for the project's own. */
+  /** The folder for the components, or an empty text for the project's own folder. */
   sourceRoot: string;
   stylesheet: string;
-  /** Where the built application shows whose software it uses. */
+  /** The path at which the built application publishes the licenses of the software that it contains. */
   publicLicense: string;
-  /** Where the starter's own files of the foundation lie in the project, by their names there. */
+  /** The paths in the project for the files of the foundation that belong to this starter, by their names there. */
   files: Record<string, string>;
 }
 

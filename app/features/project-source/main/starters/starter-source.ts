@@ -1,11 +1,11 @@
 import type { ProjectStarter } from '../../../../shared/project-starter';
 
-/** A starter that brings files. */
+/** A starter that consists of files. */
 export type TemplateStarter = Exclude<ProjectStarter, 'scratch'>;
 
 /**
- * Puts a starter's files, and nothing else, into an empty folder that nobody else knows yet: no
- * `.git`, no link. The folder then gets its first commit and is copied into the project. A failure
- * is a sentence for the user; the folder is removed by the caller in every case.
+ * Downloads the files of a starter into an empty folder, without a `.git` folder or links. Afterwards, the caller makes
+ * the first commit there and copies the folder into the project. If this fails, the error has a message for the user.
+ * The caller always removes the folder.
  */
 export type MaterializeStarter = (starter: TemplateStarter, folder: string) => Promise<void>;

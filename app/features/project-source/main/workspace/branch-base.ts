@@ -1,21 +1,25 @@
 import { findSettingValue, parseGitSettings } from '../../../../../base/node/git';
 import { run } from './run';
 
-/** Git forgets it with the branch. */
+/**
+ * Returns the name of the git setting that stores a branch's base. Git deletes the setting together with the branch.
+ */
 const keyOf = (branch: string) => `branch.${branch}.vostrelbase`;
 
-/** The settings that say with what a branch is compared. */
+/** Matches the names of the git settings that store with which base branch the work is compared. */
 export const BASE_SETTINGS = '^(vostrel\\.basebranch|branch\\..*\\.vostrelbase)$';
 
-/** Notes on which branch the work of a chat's own branch began: what that one has is none of the chat's. */
+/**
+ * Stores from which branch a chat's branch was created, so that the commits of that branch don't count as the chat's.
+ */
 export const noteBranchBase = (folder: string, branch: string, base: string): Promise<unknown> =>
   run('git', ['config', '--local', keyOf(branch), base], folder);
 
-/** From the settings that git lists by `BASE_SETTINGS`. */
+/** Parses the output of `git config` for the settings that match `BASE_SETTINGS`. */
 export function readBranchBases(listing: string) {
   const settings = parseGitSettings(listing);
   return {
-    /** For all branches of the repository. */
+    /** The base that applies to all branches of the repository. */
     ofRepository: findSettingValue(settings, 'vostrel.basebranch'),
     of: (branch: string) => findSettingValue(settings, keyOf(branch)),
     hasNotes: settings.some(({ key }) => key.startsWith('branch.')),

@@ -1,11 +1,13 @@
 import { branchNameOf, readCurrentBranch } from '../../../../../base/node/git';
 import { run, textOrNull } from './run';
 
-/** Names about which git need not be asked. */
+/** Returns whether the name is so simple that it is valid without asking git. */
 const isPlainName = (name: string): boolean =>
   /^\w[\w-]*(\/\w[\w-]*)*$/.test(name) && name !== 'HEAD';
 
-/** Every branch name that comes from outside passes here before git sees it. */
+/**
+ * Returns the trimmed branch name, or throws if it is invalid. Check every name from outside with it before using git.
+ */
 export async function validateBranchName(
   folder: string,
   branchName: string,
@@ -17,7 +19,7 @@ export async function validateBranchName(
   return name;
 }
 
-/** Null while no branch is checked out. */
+/** Returns null if no branch is checked out. */
 export async function checkedOutBranch(folder: string): Promise<string | null> {
   const ref =
     (await readCurrentBranch(folder))?.ref ??

@@ -1,10 +1,10 @@
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 
-/** In which folder of this computer each conversation works, for as long as the application runs. */
+/** Remembers in which folder of this computer each conversation works, until the application quits. */
 export class ConversationFolders {
   private readonly folders = new Map<string, string>();
 
-  /** `follow` hears of each folder that a conversation comes to. */
+  /** `follow` is called whenever a conversation starts to work in another folder. */
   constructor(
     private readonly follow: (conversationId: string, folder: string) => void = () => {},
   ) {}

@@ -8,27 +8,27 @@ import { readFirstCommit } from './own-work/chat-notes';
 import { run, textOrNull } from './run';
 
 const GITHUB_TIMEOUT_MS = 5000;
-const TOLD_BY_GITHUB_MS = 5 * 60_000;
+const GITHUB_ANSWER_LIFETIME_MS = 5 * 60_000;
 const ORIGIN_HEAD = 'refs/remotes/origin/HEAD';
 const DEFAULT_BRANCHES = ['main', 'master', 'develop', 'trunk'].flatMap((name) => [
   `refs/heads/${name}`,
   `refs/remotes/origin/${name}`,
 ]);
 
-/** What GitHub has said of a checkout's remotes, or that it has said nothing. */
-const toldByGitHub = new Map<string, { until: number; branch: Promise<string | null> }>();
+/** The default branch that GitHub has reported for each checkout and its remotes, or null if GitHub didn't answer. */
+const githubAnswers = new Map<string, { until: number; branch: Promise<string | null> }>();
 
-/** Each look at a checkout asks for it, and nobody should wait for the network each time, or for long. */
+/** Returns the default branch on GitHub. Answers are cached, since this is called each time a checkout is read. */
 function askGitHub(folder: string, remotes: string): Promise<string | null> {
   const key = `${folder}\n${remotes}`;
-  const known = toldByGitHub.get(key);
+  const known = githubAnswers.get(key);
   if (known && performance.now() < known.until) return known.branch;
-  const question = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
-  const ask = run('gh', ['repo', 'view', ...question], folder, GITHUB_TIMEOUT_MS);
-  const answer = textOrNull(ask).catch(() => null);
-  // What it said before holds while it is out of reach.
+  const options = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
+  const request = run('gh', ['repo', 'view', ...options], folder, GITHUB_TIMEOUT_MS);
+  const answer = textOrNull(request).catch(() => null);
+  // While GitHub can't be reached, its previous answer remains valid.
   const branch = answer.then(async (told) => told ?? (await known?.branch) ?? null);
-  toldByGitHub.set(key, { until: performance.now() + TOLD_BY_GITHUB_MS, branch });
+  githubAnswers.set(key, { until: performance.now() + GITHUB_ANSWER_LIFETIME_MS, branch });
   return branch;
 }
 
@@ -40,11 +40,11 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   const [, ofOrigin] = /^refs\/remotes\/origin\/(.+)$/.exec(headOfOrigin ?? '') ?? [];
   if (ofOrigin) return ofOrigin;
   const [isBare, remotes] = await Promise.all([
-    // A folder with a repository of its own can't be beside one.
+    // A folder that contains a `.git` folder is no worktree of a bare repository, so git needn't be asked.
     isFolder(join(folder, '.git')) ? null : git('config', '--bool', 'core.bare'),
     git('remote', '--verbose'),
   ]);
-  // Beside a bare repository, which nobody checks out, that one's own branch is the default.
+  // In a worktree of a bare repository, the default branch is the one that the bare repository's HEAD names.
   if (isBare === 'true') {
     const ofRepository = await git('symbolic-ref', '--quiet', 'main-worktree/HEAD');
     if (ofRepository) return branchNameOf(ofRepository);
@@ -60,7 +60,7 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   return first?.replace(/^refs\/(?:heads|remotes\/origin)\//, '') ?? null;
 }
 
-/** Fails where the work of a branch that is gone has never come to the one in its place. */
+/** Throws if the work of the deleted branch `gone`, whose last commit is `last`, was never merged into `branch`. */
 export async function assertHasWork(
   root: string,
   { gone, last }: { gone: string; last: string },
@@ -73,9 +73,9 @@ export async function assertHasWork(
 }
 
 /**
- * The default branch that origin has now, for one that was there and is gone: it was renamed, which git does
- * not notice by itself, or merged and deleted. Null for a branch that has never been there; fails where its
- * work has not come along.
+ * Returns the current default branch of origin as the replacement for `gone`, a branch that was deleted there. Either
+ * `gone` was renamed, which git doesn't notice by itself, or it was merged and deleted. Returns null if `gone` has
+ * never been on origin or is still its default branch. Throws if the default branch lacks the work of `gone`.
  */
 export async function findSuccessor(
   root: string,
@@ -86,16 +86,16 @@ export async function findSuccessor(
   const format = '--format=%(refname) %(upstream)';
   const known = await git(['for-each-ref', format, `refs/heads/${gone}`, tracked]);
   if (known && !known.split(/\s/).includes(tracked)) return null;
-  // Nothing of it may be left, either here or there, but what a chat has begun with.
-  const begun = !known && isChatWorktree(root) ? await readFirstCommit(root) : '';
-  const last = known.split('\n').at(-1)?.split(' ')[0] || begun;
+  // If no ref of the branch is left, the commit from which the chat started takes its place.
+  const startCommit = !known && isChatWorktree(root) ? await readFirstCommit(root) : '';
+  const last = known.split('\n').at(-1)?.split(' ')[0] || startCommit;
   if (!last) return null;
   const head = await git(['ls-remote', '--symref', 'origin', 'HEAD']);
-  const [, now] = /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(head) ?? [];
-  if (!now || now === gone) return null;
-  const successor = `refs/remotes/origin/${now}`;
-  await git(['fetch', '--no-tags', 'origin', `+refs/heads/${now}:${successor}`]);
-  await assertHasWork(root, { gone, last }, { branch: now, commit: successor });
-  await git(['remote', 'set-head', 'origin', now]);
-  return now;
+  const [, currentDefault] = /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(head) ?? [];
+  if (!currentDefault || currentDefault === gone) return null;
+  const successor = `refs/remotes/origin/${currentDefault}`;
+  await git(['fetch', '--no-tags', 'origin', `+refs/heads/${currentDefault}:${successor}`]);
+  await assertHasWork(root, { gone, last }, { branch: currentDefault, commit: successor });
+  await git(['remote', 'set-head', 'origin', currentDefault]);
+  return currentDefault;
 }

@@ -11,7 +11,7 @@ import { run } from './run';
 
 export const NO_LOCAL_BRANCH = 'Check out a local branch before using git actions in Vostrel.';
 
-/** The context of a repository's top level. Git looks for the base only where none is known. */
+/** Returns the git context of a repository's top-level folder. Detects the base branch only if `knownBase` is empty. */
 export async function buildLocalContext(
   projectPath: string,
   knownBase?: string | null,
@@ -46,7 +46,7 @@ export const contextToMetadata = (context: GitContext): ConversationGitMetadata 
   updated_at: new Date().toISOString(),
 });
 
-/** Whether the conversation is bound to this very worktree. */
+/** Returns whether the conversation is bound to the worktree and branch of this context. */
 export function conversationMatchesWorktreeContext(
   conversation: ConversationRecord,
   context: GitContext,
@@ -60,7 +60,7 @@ export function conversationMatchesWorktreeContext(
   );
 }
 
-/** The cloud service's conversations, as far as their checkouts are concerned. */
+/** Calls to the cloud service that read conversations and store which checkout they use. */
 export interface ConversationGitCalls {
   fetchConversationForPromptContext(conversationId: string): Promise<ConversationRecord | null>;
   updateConversationGitMetadata(
@@ -73,7 +73,7 @@ export interface ProjectConversationCalls extends ConversationGitCalls {
   fetchConversationsOfProject(projectId: string): Promise<ConversationRecord[]>;
 }
 
-/** Binds the conversation to the checkout; all else in its metadata stays. */
+/** Binds the conversation to the checkout, and keeps the rest of its metadata. */
 export const persistConversationGitMetadata = (
   calls: ConversationGitCalls,
   conversationId: string,

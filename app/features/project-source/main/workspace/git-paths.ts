@@ -22,23 +22,23 @@ const STATE_FILES = new Set(
 const STATE_FOLDERS = ['refs/', 'logs/refs/', 'rebase-merge/', 'rebase-apply/', 'sequencer/'].map(
   (name) => `.git/${name}`,
 );
-/** The folders right below git's own in which state can change; objects are none. */
+/** The subfolders of `.git` in which a change can alter the repository's state. `objects` isn't among them. */
 const WATCHED_GIT_FOLDERS = ['info', 'logs', 'rebase-apply', 'rebase-merge', 'refs', 'sequencer'];
 
 const MOST_NAMED_FOLDERS = 200;
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
 const LIST_TIMEOUT_MS = 30_000;
-/** Until then no panel hears of a change. */
+/** The longest time to wait for git's answer, because panels don't learn of a change before. */
 const PANEL_TIMEOUT_MS = 5000;
 
-/** Changes with a commit, a checkout, a merge and the like. */
+/** Returns whether the path is a file of git that changes with a commit, checkout, merge or similar operation. */
 export function isGitStateMetadataPath(relativePath: string): boolean {
   const path = normaliseWatchPath(relativePath);
   return STATE_FILES.has(path) || STATE_FOLDERS.some((folder) => path.startsWith(folder));
 }
 
-/** The repository inside the folder to which the path belongs, such as a submodule. */
-function innerRepository(folder: string, relativePath: string): string | null {
+/** Returns the innermost repository below the folder that contains the path, such as a submodule. */
+function findInnerRepository(folder: string, relativePath: string): string | null {
   const parts = relativePath.split('/').slice(0, -1);
   for (; parts.length > 0; parts.pop()) {
     const inner = parts.join('/');
@@ -47,11 +47,12 @@ function innerRepository(folder: string, relativePath: string): string | null {
   return null;
 }
 
-/** Those of the paths that git lists, or listed until they went; all of them when it fails to tell. */
-async function findKnown(gitPath: string, folder: string, paths: string[]): Promise<string[]> {
+/** Returns the paths that git doesn't ignore, including deleted ones. Returns all paths if git fails. */
+async function findNotIgnored(gitPath: string, folder: string, paths: string[]): Promise<string[]> {
   const git = (args: string[], stdin?: string) =>
     runGitCommand(args, folder, { gitPath, stdin, timeoutMs: PANEL_TIMEOUT_MS });
-  // One question: between two, a new file could be added, and stand in neither answer.
+  // A single command lists tracked and new files. With two, a file that is added in between could be missing in both
+  // lists.
   const list = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];
   const listed = await git(['--literal-pathspecs', ...list, '--', ...paths]);
   if (listed.code !== 0) return paths;
@@ -61,7 +62,7 @@ async function findKnown(gitPath: string, folder: string, paths: string[]): Prom
     return files.some((file) => file === name || file.startsWith(`${name}/`));
   };
   const [known, others] = [paths.filter(isListed), paths.filter((path) => !isListed(path))];
-  // A file that is gone stands in no list; it was relevant unless it was ignored.
+  // An untracked file that was deleted isn't listed. It is relevant unless it was ignored.
   const gone = others.filter(
     (path) =>
       !existsSync(join(folder, path)) && !normaliseWatchPath(path).split('/').includes('.git'),
@@ -72,13 +73,13 @@ async function findKnown(gitPath: string, folder: string, paths: string[]): Prom
   return [...known, ...gone.filter((path) => !ignored.includes(path))];
 }
 
-/** Of each checkout, the paths that git is asked about next. */
-const questions = new Map<string, { paths: string[]; flight: ForcedSingleFlight<string[]> }>();
+/** The paths about which git will be asked next, for each checkout. */
+const pendingChecks = new Map<string, { paths: string[]; flight: ForcedSingleFlight<string[]> }>();
 
 /**
- * Whether a change of this path can change what git says of the checkout. When git fails or takes too
- * long to tell, it can. An agent may change a thousand files in a second, and a git for each would hold
- * up this process: paths that come while git answers are asked about together.
+ * Returns whether a change to this path can affect the git status of the checkout. Returns true if git fails or takes
+ * too long. Paths that arrive while git is running are checked together afterwards: agents may change a thousand files
+ * in a second, and a git process for each would block this process.
  */
 export async function isGitRelevantPath(
   gitPath: string,
@@ -86,26 +87,31 @@ export async function isGitRelevantPath(
   relativePath: string,
 ): Promise<boolean> {
   if (isGitStateMetadataPath(relativePath)) return true;
-  // An agent's file gets its own name as soon as it is whole.
+  // Files are written under a temporary name first, and renamed when they are complete.
   if (normaliseWatchPath(relativePath).startsWith('.git/') || isDraft(relativePath)) return false;
-  const inner = innerRepository(folder, relativePath);
+  const inner = findInnerRepository(folder, relativePath);
   if (inner) {
     return isGitRelevantPath(gitPath, join(folder, inner), relativePath.slice(inner.length + 1));
   }
   const key = `${gitPath}\0${folder}`;
-  const own = questions.get(key) ?? { paths: [], flight: new ForcedSingleFlight() };
-  questions.set(key, own);
-  own.paths.push(relativePath);
-  const known = await own.flight.run(true, () => findKnown(gitPath, folder, own.paths.splice(0)));
-  if (!own.flight.current()) questions.delete(key);
+  const pending = pendingChecks.get(key) ?? { paths: [], flight: new ForcedSingleFlight() };
+  pendingChecks.set(key, pending);
+  pending.paths.push(relativePath);
+  const known = await pending.flight.run(true, () =>
+    findNotIgnored(gitPath, folder, pending.paths.splice(0)),
+  );
+  if (!pending.flight.current()) pendingChecks.delete(key);
   return known.includes(relativePath);
 }
 
-/** In the folder of a repository's own files. */
+/** Returns whether changes in this subfolder of a repository's git folder can be ignored. */
 export const isLeftOutOfGitFolder: LeftOut = (path) =>
   !WATCHED_GIT_FOLDERS.includes(path.split(sep)[0] ?? '');
 
-/** In a checkout: packages, what git ignores, and what is only git's own. */
+/**
+ * Returns a function that tells whether changes in a folder of the checkout can be ignored: installed packages, folders
+ * that git ignores, and git's internal folders.
+ */
 export async function findLeftOutOfCheckout(
   gitPath: string,
   root: string,
@@ -113,8 +119,8 @@ export async function findLeftOutOfCheckout(
 ): Promise<LeftOut> {
   const named = folders.includes('') || folders.length > MOST_NAMED_FOLDERS ? [] : folders;
   const list = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
-  const isOnlyGits = folders.every((folder) => folder.split(sep)[0] === '.git');
-  const { stdout } = isOnlyGits
+  const isOnlyGitFolder = folders.every((folder) => folder.split(sep)[0] === '.git');
+  const { stdout } = isOnlyGitFolder
     ? { stdout: '' }
     : await runGitCommand([...list, '--', ...named], root, {
         gitPath,

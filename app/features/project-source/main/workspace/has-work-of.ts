@@ -7,17 +7,17 @@ import {
   runGit,
 } from '../../../../../base/node/git';
 
-/** Whether the base has all that the head would bring, also when it came by a squash. */
+/** Returns whether merging `head` into `base` would change nothing, for example after a squash merge. */
 export async function hasWorkOf(folder: string, commits: MergedCommits): Promise<boolean> {
-  const both = await mergeTrees(await getMergeRepository(folder), commits);
-  if ('conflicts' in both) return false;
-  return both.tree === (await runGit(['rev-parse', `${commits.base}^{tree}`], folder));
+  const merged = await mergeTrees(await getMergeRepository(folder), commits);
+  if ('conflicts' in merged) return false;
+  return merged.tree === (await runGit(['rev-parse', `${commits.base}^{tree}`], folder));
 }
 
 const MOST_FILES = 50;
 const MOST_COMMITS = 100;
 
-/** Whether the base has ever had what the head brings, also if it has changed that work since. */
+/** Returns whether `base` has ever contained the work of `head`, even if later commits have changed it. */
 export async function hasHadWorkOf(folder: string, { base, head }: MergedCommits) {
   if (await hasWorkOf(folder, { base, head })) return true;
   const changed = ['diff', '--name-only', '--no-renames', '-z', `${base}...${head}`];

@@ -7,7 +7,7 @@ export type ProjectAdmission =
   | { success: true; resolved: string }
   | { success: false; error: string; code?: 'WORKTREE_MISSING' | 'NOT_A_REPO' };
 
-/** Whether the window may use git in this folder. */
+/** Checks that the window may use git in this folder. */
 export function validateRegisteredProject(
   projectPath: unknown,
   isProjectRootRegistered: (path: string) => boolean,
@@ -17,8 +17,8 @@ export function validateRegisteredProject(
     return { success: false, error: 'Project path is required' };
   }
   const absolute = resolve(projectPath);
-  const loss = findCheckoutProblem(absolute);
-  if (loss) return { success: false, code: 'WORKTREE_MISSING', error: loss };
+  const problem = findCheckoutProblem(absolute);
+  if (problem) return { success: false, code: 'WORKTREE_MISSING', error: problem };
   const resolved = canonicalFilesystemPath(absolute);
   if (!isProjectRootRegistered(resolved) && !isProjectRootRegistered(absolute)) {
     return { success: false, error: 'Project path is not registered' };

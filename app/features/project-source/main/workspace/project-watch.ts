@@ -14,7 +14,7 @@ import { findLeftOutOfCheckout, isGitRelevantPath, isLeftOutOfGitFolder } from '
 import { validateRegisteredProject } from './project-admission';
 
 const MAX_PENDING_GIT_PATH_CHECKS = 32;
-/** With another content, folders that were ignored may count. */
+/** Matches the files whose changes can make ignored folders relevant. */
 const IGNORE_LISTS = /(?:^|\/)\.gitignore$|^\.git\/info\/exclude$/;
 
 export interface ProjectWatchOptions {
@@ -22,18 +22,18 @@ export interface ProjectWatchOptions {
   gitPath?: string;
 }
 
-/** A path below the project; null when the changed entry has no name. */
+/** Receives the changed path relative to the project, or null if the path isn't known. */
 type ChangeListener = (path: string | null) => void;
 
-/** Passes on what git would notice; one path is never asked about twice at once. */
-function createFilter(gitPath: string, rootPath: string, onChange: ChangeListener) {
+/** Returns a listener that passes on only changes that are relevant for git, and checks no path twice at once. */
+function createRelevanceFilter(gitPath: string, rootPath: string, onChange: ChangeListener) {
   const pendingPathChecks = new Set<string>();
   return async (path: string | null): Promise<void> => {
     const send = () => onChange(path);
     if (path === null) return send();
     const key = normaliseWatchPath(path);
     if (pendingPathChecks.has(key)) return;
-    // Rather too much news than none.
+    // With too many checks in progress, the change is reported unchecked rather than lost.
     if (pendingPathChecks.size >= MAX_PENDING_GIT_PATH_CHECKS) return send();
     pendingPathChecks.add(key);
     try {
@@ -44,19 +44,19 @@ function createFilter(gitPath: string, rootPath: string, onChange: ChangeListene
   };
 }
 
-/** Tells of every change in a checkout that git would notice, also of those in git's own folder. */
+/** Calls `onChange` for every change in a checkout that is relevant for git, including those in its `.git` folder. */
 export async function watchProject(
   rootPath: string,
   onChange: ChangeListener,
   gitPath = resolvedGitPath,
 ): Promise<Unsubscribe> {
   const cleanUps = new CleanUps();
-  const passOn = createFilter(gitPath, rootPath, onChange);
+  const passOn = createRelevanceFilter(gitPath, rootPath, onChange);
   const watching = watchFolderTree(rootPath, {
     findLeftOut: (folders) => findLeftOutOfCheckout(gitPath, rootPath, folders),
     onChange(changed) {
       const path = changed && asGitPath(changed);
-      // Changes are heard while the folders are still being found.
+      // Changes may be reported before `watchFolderTree` has found all folders.
       if (path && IGNORE_LISTS.test(normaliseWatchPath(path))) {
         void watching.then((tree) => tree.refresh());
       }
@@ -65,7 +65,7 @@ export async function watchProject(
   });
   cleanUps.add((await watching).close);
 
-  // A linked worktree's own files of git lie elsewhere, and what it shares with the others in a third place.
+  // The git folder of a linked worktree is outside of it. The refs that all worktrees share are in yet another folder.
   const gitFolder = gitFolderOf(rootPath);
   if (gitFolder && gitFolder !== join(rootPath, '.git') && isFolder(gitFolder)) {
     const watchGit = async (folder: string, name: string, isLeftOut: LeftOut) => {
@@ -77,14 +77,14 @@ export async function watchProject(
       if (tree) cleanUps.add(tree.close);
     };
     await watchGit(gitFolder, '.git', isLeftOutOfGitFolder);
-    // Until the first push or fetch it has no folder for those of others.
+    // The folder `refs/remotes` may not exist before the first fetch or push, so its parent is watched.
     const refs = join(await commonGitFolderOf(gitFolder), 'refs');
     await watchGit(refs, '.git/refs', (path) => path.split(sep)[0] !== 'remotes');
   }
   return cleanUps.run;
 }
 
-/** Tells the window when something changes in a project that git would notice. */
+/** Lets the window subscribe to changes in a project that are relevant for git. */
 export function setupProjectWatchIpc(
   channels: ChannelRegistry,
   { isProjectRootRegistered, gitPath = resolvedGitPath }: ProjectWatchOptions,

@@ -8,7 +8,9 @@ import {
 
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 
-/** What a command printed, or an error in its own words, which are English. */
+/**
+ * Returns the output of a command. Throws an error with the command's own message, which is in English, if it fails.
+ */
 export async function run(
   command: string,
   args: readonly string[],
@@ -29,5 +31,8 @@ export async function run(
   return trimGitOutput(args, result.stdout);
 }
 
+/**
+ * Returns null if the command failed or printed nothing. Throws if it was stopped, because its result is unknown then.
+ */
 export const textOrNull = (answer: Promise<string>): Promise<string | null> =>
   answer.then((text) => text || null, returnOnGitError(null));

@@ -28,7 +28,7 @@ beforeEach(async () => {
 });
 afterEach(() => vi.unstubAllEnvs());
 
-describe('the project watch', () => {
+describe('project watch', () => {
   let shell: FakeShell;
 
   beforeEach(async () => {
@@ -49,7 +49,7 @@ describe('the project watch', () => {
   const hears = (path: string) => vi.waitFor(() => expect(heard()).toContain(path));
   const write = (name: string, text = 'x') => writeFile(join(project, name), text);
 
-  it('tells of what git would notice, and of nothing else', async () => {
+  it('reports changes that are relevant for git, and no ignored files', async () => {
     await write('.gitignore', 'dist\n*.log\n');
     await mkdir(join(project, 'dist'));
     await mkdir(join(project, 'node_modules/x'), { recursive: true });
@@ -63,7 +63,7 @@ describe('the project watch', () => {
     await vi.waitFor(() => {
       expect(heard().filter((path) => path === 'new [1].txt').length).toBeGreaterThan(1);
     });
-    // Made in one go: its files may be older than its watch.
+    // The folder appears with all its contents, so its files may be older than its watch.
     await mkdir(join(folder, 'made/deep/er'), { recursive: true });
     await writeFile(join(folder, 'made/deep/er/a.ts'), 'x');
     await rename(join(folder, 'made'), join(project, 'src'));
@@ -78,7 +78,7 @@ describe('the project watch', () => {
     await hears('.git/refs/heads/main');
     const unwanted = /^(?:dist|node_modules|a\.log|\.git\/objects)/;
     expect(heard().filter((path) => path && unwanted.test(path))).toEqual([]);
-    // What is no longer ignored counts from now on.
+    // Folders that are no longer ignored are watched from now on.
     await write('.gitignore', '*.log\n');
     await vi.waitFor(async () => {
       await write('dist/a.js', String(Math.random()));
@@ -86,7 +86,7 @@ describe('the project watch', () => {
     });
   });
 
-  it('hears what is below a folder that has taken the place of another', async () => {
+  it('reports changes below a folder that has replaced another one', async () => {
     const make = () => mkdir(join(project, 'src/deep'), { recursive: true });
     await make();
     await watch(project);
@@ -98,11 +98,11 @@ describe('the project watch', () => {
     });
   });
 
-  it('takes in what stops being ignored while it begins', async () => {
+  it('includes a folder that stops being ignored while the watch starts', async () => {
     await write('.gitignore', 'dist\n');
     await mkdir(join(project, 'dist'));
     const git = join(folder, 'git');
-    // What is there once can be taken away only once, also by a git that runs on after the test.
+    // The file can be deleted only once, so only the first call changes .gitignore, even if git outlives the test.
     await writeFile(join(folder, 'first'), '');
     const once = `rm '${folder}/first' 2>/dev/null && { : > .gitignore; sleep 0.2; }`;
     await writeFile(git, `#!/bin/sh\ngit "$@"\n${once}\n`);
@@ -115,10 +115,10 @@ describe('the project watch', () => {
     });
   });
 
-  it('tells of many changes at once, and asks git about one after the other', async () => {
+  it('reports many changes with only one git process at a time', async () => {
     const git = join(folder, 'git');
     const busy = join(folder, 'busy');
-    // Each looks whether the one before it still runs.
+    // Each call checks whether the previous one is still running.
     const ask = `kill -0 "$(cat '${busy}')" && : > '${folder}/met'; echo $$ > '${busy}'; git "$@"`;
     const script = `#!/bin/sh\ncase "$*" in *--cached*) ${ask}; exit;; esac\nexec git "$@"\n`;
     await writeFile(git, script, { mode: 0o755 });
@@ -143,7 +143,7 @@ describe('the project watch', () => {
     expect(paths.filter((_, place) => answers[place])).toEqual(relevant);
   });
 
-  it('misses no file that is added while git is asked', async () => {
+  it('reports a new file that is added to the index while git is asked', async () => {
     const git = join(folder, 'git');
     await writeFile(git, '#!/bin/sh\ngit "$@"\nstatus=$?\ngit add .\nexit $status\n');
     await chmod(git, 0o755);
@@ -151,7 +151,7 @@ describe('the project watch', () => {
     expect(await isGitRelevantPath(git, project, 'new.txt')).toBe(true);
   });
 
-  it('tells of a change when git fails to say what it is, and of one in a submodule', async () => {
+  it('reports a change if git fails, and relevant changes in a submodule', async () => {
     const isRelevant = (path: string) => isGitRelevantPath('git', project, path);
     await mkdir(join(project, 'lib'));
     await makeRepository(join(project, 'lib'));
@@ -163,7 +163,7 @@ describe('the project watch', () => {
     expect(await isGitRelevantPath('/bin/false', project, 'readme.md')).toBe(true);
   });
 
-  it("also hears git in a linked worktree, and lives on when the folder doesn't", async () => {
+  it('reports git changes in a linked worktree, and survives the deletion of its folder', async () => {
     const worktree = join(folder, 'worktree');
     await runGit(['worktree', 'add', '-q', worktree], project);
     const answer = await watch(worktree);
@@ -171,7 +171,7 @@ describe('the project watch', () => {
     await hears('.git/index');
     await hears('.git/logs/HEAD');
     await hears('b.txt');
-    // As fetches do wherever they run: the commits since then are others.
+    // Simulates a fetch, which can happen in any checkout of the repository.
     await runGit(['update-ref', 'refs/remotes/origin/main', 'HEAD~1'], worktree);
     await hears('.git/refs/remotes');
     await runGit(['update-ref', 'refs/remotes/origin/main', 'HEAD'], worktree);
@@ -192,8 +192,8 @@ describe('the project watch', () => {
   });
 });
 
-describe('the git context', () => {
-  it('admits registered repositories alone', async () => {
+describe('git context', () => {
+  it('is available only for registered repositories', async () => {
     const admit = (path: string, registered = [project], allowNonGit = false) =>
       validateRegisteredProject(path, (candidate) => registered.includes(candidate), allowNonGit);
     const link = join(folder, 'link');
@@ -209,7 +209,7 @@ describe('the git context', () => {
     }
   });
 
-  it('names branch and trunk of a top level', async () => {
+  it("contains the current and the default branch of a repository's top-level folder", async () => {
     vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`);
     await writeFile(join(folder, 'gh'), '#!/bin/sh\nexit 1\n');
     await chmod(join(folder, 'gh'), 0o755);
@@ -242,7 +242,7 @@ describe('the git context', () => {
     await expect(validateBranchName(project, '-d')).rejects.toThrow('not a valid branch name');
   });
 
-  it('knows the trunk of a repository on GitHub, which is not asked each time', async () => {
+  it('caches the default branch that GitHub reports', async () => {
     vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`);
     const asked = join(folder, 'asked');
     await writeFile(join(folder, 'gh'), `#!/bin/sh\necho asked >> '${asked}'\necho release\n`);
@@ -255,7 +255,7 @@ describe('the git context', () => {
     expect(await readFile(asked, 'utf8')).toBe('asked\n');
   });
 
-  it('is recognised in what a conversation has stored', async () => {
+  it('matches the stored metadata of a conversation with the same worktree and branch', async () => {
     const context = {
       mode: 'worktree' as const,
       originalProjectPath: project,

@@ -40,13 +40,13 @@ async function startCloudPreview(
   const mayLookUp = cloud.success && !cloud.config && path.trim() && workspaceId;
   const local =
     previewConfig ?? (mayLookUp ? (await getState(workspaceId))?.previewConfig : null) ?? null;
-  // The cloud keeps its own recipe, unless the user has moved this one there.
+  // The cloud keeps its own configuration, unless the user has chosen that of this computer.
   const isMoved = useLocalConfig && local;
   const hasOwn = !isMoved && cloud.success && (cloud.config || cloud.state?.phase === 'running');
   return client.startPreview(conversationId, hasOwn ? null : portableFromLocal(path, local));
 }
 
-/** Starts the preview of a chat that has come back, with the recipe that the cloud used. */
+/** Starts the preview of a chat that has returned to this computer, with the configuration from the cloud. */
 async function restoreLocalPreview(
   { workspaceId, projectPath, config }: CloudPreviewRestoreRequest,
   previews: LocalPreviews,

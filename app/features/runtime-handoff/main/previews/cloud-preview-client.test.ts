@@ -14,16 +14,16 @@ const config: PortablePreviewConfig = {
   readinessCheck: { type: 'http' },
 };
 
-/** The cloud service, and the public address of what runs in a sandbox. */
+/** Simulates the cloud service, and the public address of a sandbox's preview. */
 class Cloud {
   readonly requests: string[] = [];
   readonly registered: string[] = [];
-  /** What the public address answers; the last one stays. */
+  /** The status codes that the public address returns, one after the other. The last one is repeated. */
   statuses = [200];
   phase = 'running';
   livesFor = 3_600_000;
   token: string | null = 'first';
-  /** Holds an answer back. */
+  /** Delays the answer to a request. */
   hold: (request: string) => Promise<void> = async () => {};
   private grants = 0;
   private readonly server: Server = createServer(async (request, response) => {
@@ -65,7 +65,7 @@ class Cloud {
 
   count = (line: string) => this.requests.filter((one) => one === line).length;
 
-  /** Answers what lets the request go on, once it is there. */
+  /** Delays a request until the returned function is called. */
   holdBack(line: string): () => void {
     let release = () => {};
     const released = new Promise<void>((go) => {
@@ -92,7 +92,7 @@ beforeEach(async () => {
 });
 afterEach(() => cloud.stop());
 
-it('gives all who ask one address, for as long as it is good', async () => {
+it('CloudPreviewClient returns the same address to all callers while it is valid', async () => {
   const [one, other] = await Promise.all([connect(), connect()]);
   expect(one).toMatchObject({ previewUrl: `${cloud.address}/public/app`, reused: false });
   expect(other).toBe(one);
@@ -111,7 +111,7 @@ it('gives all who ask one address, for as long as it is good', async () => {
   expect(cloud.count('DELETE url/g4')).toBe(1);
 });
 
-it('gives an address back that comes after the preview was closed', async () => {
+it('CloudPreviewClient revokes an address that is granted after the preview was closed', async () => {
   const release = cloud.holdBack('POST url');
   const connecting = expect(connect()).rejects.toThrow('Cloud preview was disconnected.');
   await eventually(() => expect(cloud.count('POST url')).toBe(1));
@@ -127,15 +127,18 @@ it.each<[string, number[], starts: number, error?: string]>([
   ['is down until it is started again', [503, 503, 200], 1],
   ['was slow once', [503, 200], 0],
   ['lets nobody in', [401], 0, 'The public cloud preview is unavailable.'],
-])('looks whether the address answers: it %s', async (_name, statuses, starts, error) => {
-  cloud.statuses = statuses;
-  if (error) await expect(connect()).rejects.toThrow(error);
-  else await connect();
-  expect(cloud.count('POST control/v1/preview/start')).toBe(starts);
-  expect(cloud.count('DELETE url/g1')).toBe(error ? 1 : 0);
-});
+])(
+  'CloudPreviewClient checks whether the public address works, which %s',
+  async (_name, statuses, starts, error) => {
+    cloud.statuses = statuses;
+    if (error) await expect(connect()).rejects.toThrow(error);
+    else await connect();
+    expect(cloud.count('POST control/v1/preview/start')).toBe(starts);
+    expect(cloud.count('DELETE url/g1')).toBe(error ? 1 : 0);
+  },
+);
 
-it('starts a preview once for all who mean the same, and one recipe after the other', async () => {
+it('CloudPreviewClient starts a preview only once for equal configurations, and others one after another', async () => {
   const START = 'POST control/v1/preview/start';
   const release = cloud.holdBack(START);
   const start = cloud.client.startPreview;
@@ -146,7 +149,7 @@ it('starts a preview once for all who mean the same, and one recipe after the ot
   expect(cloud.count(START)).toBe(2);
 });
 
-it('asks for nothing without a sign-in or for what is no conversation', async () => {
+it('CloudPreviewClient sends no request without a sign-in or for an invalid conversation', async () => {
   cloud.token = null;
   await expect(connect()).rejects.toThrow('Sign in to Vostrel to open this cloud preview.');
   expect(await cloud.client.snapshot('c')).toMatchObject({ success: false });

@@ -8,7 +8,7 @@ import type { CloudPreviewSnapshot, PortablePreviewConfig } from '../../contract
 interface CloudPreviewClientOptions {
   apiBaseUrl: string;
   getAccessToken: () => Promise<string | null>;
-  /** From now on the address is known as this conversation's preview. */
+  /** Registers the address as the preview of this conversation. */
   registerPreviewUrl: (conversationId: string, url: string) => void;
 }
 
@@ -18,7 +18,7 @@ interface CloudPreviewConnection {
   reused: boolean;
 }
 
-/** Lets everybody who knows the address see the preview, for a while. */
+/** A public address that gives everyone who knows it access to the preview for a limited time. */
 interface CloudPreviewGrant {
   previewUrl: string;
   grantId: string;
@@ -41,10 +41,10 @@ const UNAVAILABLE = 'The public cloud preview is unavailable. Reconnecting autom
 const isReachable = (status: number) => status >= 200 && status < 400;
 const isDown = (status: number) => status === 0 || status >= 500;
 
-/** What an answer says went wrong, wherever it says it. */
+/** Returns the error message of an answer, regardless of the field that contains it. */
 function refusalOf(body: Record<string, unknown>, status: number): string {
-  const said = body.error ?? body.detail;
-  const text = isRecord(said) ? said.message : said;
+  const error = body.error ?? body.detail;
+  const text = isRecord(error) ? error.message : error;
   return nonEmptyText(text)?.trim() || `Cloud preview returned HTTP ${status}`;
 }
 
@@ -54,7 +54,7 @@ function assertConversation(conversationId: unknown): asserts conversationId is 
   }
 }
 
-/** The application's own page behind the preview's public origin. */
+/** Returns the address of the application's start page at the preview's public origin. */
 function applicationUrl(publicUrl: string, { state, config }: Snapshot): string {
   const expected = state?.expectedUrl ?? config?.expectedUrl;
   if (!expected || !URL.canParse(expected)) return publicUrl;
@@ -63,7 +63,7 @@ function applicationUrl(publicUrl: string, { state, config }: Snapshot): string 
   return Object.assign(url, { pathname, search, hash }).href;
 }
 
-/** Whether the public address answers; 0 when nobody does. */
+/** Returns the status code of a public address, or 0 if it can't be reached. */
 const publicStatus = (url: string): Promise<number> =>
   fetch(url, {
     redirect: 'manual',
@@ -77,7 +77,7 @@ const publicStatus = (url: string): Promise<number> =>
     () => 0,
   );
 
-/** One conversation's preview; whatever it gets after its end is given back at once. */
+/** The preview of one conversation. An address that is granted after the preview was closed is revoked immediately. */
 class ConversationPreview {
   private generation = 0;
   private grant: CloudPreviewGrant | null = null;
@@ -96,7 +96,10 @@ class ConversationPreview {
   snapshot = (): Promise<CloudPreviewSnapshot> =>
     this.control(CONTROL, { timeoutMs: SNAPSHOT_TIMEOUT_MS });
 
-  /** Starts that mean the same are one; any other waits for the one before. */
+  /**
+   * Starts the preview. A request with the same configuration or none joins a start in progress, and others wait for
+   * it.
+   */
   start(config: PortablePreviewConfig | null): Promise<CloudPreviewSnapshot> {
     const body = JSON.stringify({ config });
     const before = this.starting?.generation === this.generation ? this.starting : null;
@@ -197,7 +200,7 @@ class ConversationPreview {
     const known = this.grant;
     if (known) {
       const previewUrl = applicationUrl(known.previewUrl, snapshot);
-      // Another sign-in has no right to what this one was granted.
+      // An address that was granted to another sign-in must not be used.
       const status = known.accessToken === accessToken ? await publicStatus(previewUrl) : 0;
       const isLasting = Date.parse(known.expiresAt) - Date.now() > LEAST_LIFE_MS;
       if (isReachable(status) && isLasting) {
@@ -277,7 +280,7 @@ class ConversationPreview {
   }
 }
 
-/** Shows the dev servers of chats in the cloud, by addresses that end with their use. */
+/** Connects to the development servers of chats in the cloud, by public addresses that are revoked after use. */
 export class CloudPreviewClient {
   private readonly previews = new Map<string, ConversationPreview>();
 

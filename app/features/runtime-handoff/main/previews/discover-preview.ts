@@ -39,12 +39,12 @@ const FRAMEWORKS: Framework[] = [
   },
 ];
 const PROJECT_FOLDERS = ['.', 'frontend', 'web', 'client', 'app'];
-/** Nothing that a shell would read as more than a word. */
+/** Matches scripts without characters that have a special meaning in a shell. */
 const PLAIN_SCRIPT = /^[\w .\-/=]+$/;
 const PORT = /(?:--port=|--port\s+|-p\s+)(\d+)(?=\s|$)/;
 const READY_WITHIN_MS = 60_000;
 
-function recipeFor(
+function createPreviewConfig(
   cwdRelative: string,
   manifest: PackageManifest,
   manager: PackageManager,
@@ -61,7 +61,7 @@ function recipeFor(
   if (!framework) return null;
   const port = Number(PORT.exec(dev)?.[1] ?? framework.port);
   if (port < 1 || port > 65_535) return null;
-  // Only npm would take the words that follow for its own.
+  // Only npm needs a separator, because it would interpret the following arguments itself.
   const separator = manager === 'npm' ? ['--'] : [];
   const args = [...framework.args, '--port', String(port)];
   return {
@@ -73,7 +73,7 @@ function recipeFor(
   };
 }
 
-/** How the project's one app is started, as far as its own files leave no doubt; null otherwise. */
+/** Returns how to start the project's app, or null if its files don't show this clearly. */
 export async function discoverProjectPreview(
   projectPath: string,
 ): Promise<PortablePreviewConfig | null> {
@@ -92,7 +92,7 @@ export async function discoverProjectPreview(
     const own = await packageManager(getProjectFiles(folder), manifest);
     const inherited = rootManager === undefined ? 'npm' : rootManager;
     const manager = own === undefined ? inherited : own;
-    const recipe = manager && recipeFor(relative(root, folder) || '.', manifest, manager);
+    const recipe = manager && createPreviewConfig(relative(root, folder) || '.', manifest, manager);
     if (recipe && folder === root) return recipe;
     if (recipe) recipes.push(recipe);
   }

@@ -24,7 +24,7 @@ const recipe = (changes: Partial<PreviewConfig> = {}): PreviewConfig => ({
   ...changes,
 });
 
-it('takes a recipe to another computer and back', () => {
+it('a preview configuration can be transferred to another computer and back', () => {
   const portable = portableFromLocal(project, recipe({ env: { A: '1' } }));
   expect(portable).toMatchObject({ cwdRelative: 'web', argv: ['vite', '--open'], env: { A: '1' } });
   expect(portable && localFromPortable(project, portable)).toMatchObject({
@@ -37,7 +37,7 @@ it('takes a recipe to another computer and back', () => {
   expect(portableFromLocal(project, null)).toBeNull();
 });
 
-it('refuses recipes that lead out of the project, or need this computer', async () => {
+it('a preview configuration is refused if it refers to other folders or depends on this computer', async () => {
   expect(() => portableFromLocal(project, recipe({ cwd: '/' }))).toThrow('inside the project');
   const shell = { enabled: true, command: 'npm start' };
   expect(() => portableFromLocal(project, recipe({ shell }))).toThrow('shell previews');
@@ -76,7 +76,10 @@ it.each<[string, Record<string, string>, string[] | null]>([
     { 'package.json': manifest('vite'), 'yarn.lock': '', 'pnpm-lock.yaml': '' },
     null,
   ],
-])('finds how a project is started %s', async (_name, files, argv) => {
-  await write(project, files);
-  expect((await discoverProjectPreview(project))?.argv ?? null).toEqual(argv);
-});
+])(
+  'discoverProjectPreview returns a command only if it is certain: %s',
+  async (_name, files, argv) => {
+    await write(project, files);
+    expect((await discoverProjectPreview(project))?.argv ?? null).toEqual(argv);
+  },
+);

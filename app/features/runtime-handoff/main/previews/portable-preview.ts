@@ -5,7 +5,7 @@ import { isPathInsideRoot } from '../../../../../base/node/file-identity';
 import type { PreviewConfig } from '../../../browser-workspace/contract/previews';
 import type { PortablePreviewConfig } from '../../contract/runtime-handoff';
 
-/** Without links, as far as the path is there. */
+/** Resolves the symbolic links in a path, as far as the path exists. */
 function filesystemPath(path: string): string {
   const absolute = resolve(path);
   try {
@@ -17,7 +17,7 @@ function filesystemPath(path: string): string {
   }
 }
 
-/** Null for a folder outside the project. */
+/** Returns a folder's path relative to the project, or null if it is outside the project. */
 function placeInProject(projectPath: string, folder: string): string | null {
   const [root, place] = [filesystemPath(projectPath), filesystemPath(folder)];
   return isPathInsideRoot(root, place) ? relative(root, place) || '.' : null;
@@ -26,14 +26,14 @@ function placeInProject(projectPath: string, folder: string): string | null {
 const launcherFolder = () =>
   process.env.VOSTREL_DEV_SETUP_DIR || join(homedir(), '.vostrel', 'dev-setup');
 
-/** A launcher prepares this computer's own tools; what it starts stands in its arguments. */
+/** Returns whether the command only prepares this computer's tools, and starts the program that its arguments name. */
 function isLocalLauncher(command: string): boolean {
   const name = basename(command);
   if (name === 'env' || name === 'mise-preview-launcher') return true;
   return /^preview-.+\.sh$/.test(name) && resolve(dirname(command)) === resolve(launcherFolder());
 }
 
-/** A recipe as another computer can follow it; fails for one that only this computer can. */
+/** Converts a preview configuration so that it works on other computers. Throws if it depends on this one. */
 export function portableFromLocal(
   projectPath: string,
   config: PreviewConfig | null | undefined,
@@ -79,7 +79,7 @@ export function localFromPortable(
     version: 1,
     cwd,
     expectedUrl,
-    // Commands have absolute paths; this one finds the program wherever it is.
+    // Commands must be absolute paths. `env` finds the program wherever it is installed.
     command: '/usr/bin/env',
     args: [...argv],
     env: { ...env },

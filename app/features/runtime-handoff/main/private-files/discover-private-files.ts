@@ -39,12 +39,12 @@ async function hasSQLiteHeader(path: string): Promise<boolean> {
   return read ? read.value.equals(SQLITE_HEADER) : refuse(cannotOpen);
 }
 
-/** Ignored paths as git lists them; a folder that is ignored as a whole comes as one. */
+/** Git options that list ignored paths. A folder that is ignored completely is listed as a single path. */
 const IGNORED = ['--others', '--ignored', '--exclude-standard', '--directory'];
 
 /**
- * The ignored files without which the project doesn't run elsewhere. Whatever can't move as a plain
- * file stops the move: nothing stays behind without a word.
+ * Returns the ignored files that the project needs on another computer. Throws if one of them can't be transferred as
+ * an ordinary file, so that nothing is left behind unnoticed.
  */
 async function discoverProjectSecretPaths(workspace: HandoffWorkspace): Promise<string[]> {
   const { root } = workspace;
@@ -120,13 +120,13 @@ export async function collectProjectSecrets(
   return files;
 }
 
-/** Fails when the user has edited one of them while the code was on its way. */
+/** Throws if the user has edited one of the private files while the code was being pushed. */
 export async function assertProjectSecretsUnchanged(
   workspace: HandoffWorkspace,
   sent: readonly ProjectSecretFile[],
 ): Promise<void> {
-  const now = secretBaseline(await collectProjectSecrets(workspace));
-  if (JSON.stringify(now) !== JSON.stringify(secretBaseline(sent))) {
+  const current = secretBaseline(await collectProjectSecrets(workspace));
+  if (JSON.stringify(current) !== JSON.stringify(secretBaseline(sent))) {
     refuse(
       'Project configuration changed while saving to GitHub. Retry after editing finishes; cloud execution has not started.',
     );

@@ -4,7 +4,7 @@ import { NO_FOLLOW_FLAGS } from '../../../../../base/node/file-identity';
 import { readFirstBytes } from '../../../../../base/node/read-first-bytes';
 import { refuse } from '../source/handoff-error';
 
-/** Differs once a file was written, replaced or moved. */
+/** A text that changes whenever a file is written, replaced or moved. */
 export type FileVersion = string;
 
 export interface OwnedFileContent {
@@ -12,7 +12,7 @@ export interface OwnedFileContent {
   version: FileVersion;
 }
 
-interface Sentences {
+interface ErrorMessages {
   cannotOpen: string;
   hasChanged: string;
 }
@@ -22,16 +22,16 @@ export const MAX_PROJECT_SECRET_FILE_BYTES = 256 * 1024;
 const versionOf = ({ dev, ino, size, mtimeMs, ctimeMs }: Stats): FileVersion =>
   [dev, ino, size, mtimeMs, ctimeMs].join(':');
 
-/** Where the system knows users, somebody else's files are none of ours. */
+/** Returns whether the file belongs to the current user. Always true on systems without user IDs. */
 export const isOwn = ({ uid }: Stats): boolean => {
   const user = process.geteuid?.();
   return user === undefined || uid === user;
 };
 
-/** Reads a file that nobody writes or replaces meanwhile; null when there is none. */
+/** Reads a file. Returns null if it doesn't exist, and throws if it is changed or replaced in the meantime. */
 export async function readStable<Value>(
   path: string,
-  { cannotOpen, hasChanged }: Sentences,
+  { cannotOpen, hasChanged }: ErrorMessages,
   read: (file: FileHandle, status: Stats) => Promise<Value>,
 ): Promise<{ value: Value; version: FileVersion } | null> {
   const file = await open(path, constants.O_RDONLY | NO_FOLLOW_FLAGS).catch(
@@ -52,12 +52,12 @@ export async function readStable<Value>(
   }
 }
 
-const SECRET: Sentences = {
+const SECRET: ErrorMessages = {
   cannotOpen: 'Cannot safely open the selected secret file.',
   hasChanged: 'A project secret changed while it was being read. Retry after editing finishes.',
 };
 
-/** A small file that is the user's own and has no second name; null when there is none. */
+/** Reads a small file that belongs to the user and has no other hard links. Returns null if it doesn't exist. */
 export async function readOwnedFile(path: string): Promise<OwnedFileContent | null> {
   const read = await readStable(path, SECRET, async (file, status) => {
     if (!status.isFile() || status.nlink !== 1 || !isOwn(status)) {

@@ -17,15 +17,18 @@ const INDEX_FLAGS_CLEARED_WARNING =
 const SENSITIVE_FILES_ENCRYPTED_WARNING =
   'Sensitive project files were excluded from the GitHub handoff commit and transferred through the encrypted project channel. Existing Git history was not rewritten.';
 
-/** Those folders among the doubtful ones in which git knows files: people work there. */
+/**
+ * Returns folders whose names suggest build output, but which contain tracked files, so that people must be working
+ * there.
+ */
 async function foldersInUse({ list }: HandoffWorkspace): Promise<Set<string>> {
   const tracked = await list('ls-files', '--cached', '-z');
   return new Set(tracked.flatMap((path) => findAmbiguousFolder(path, false) ?? []));
 }
 
 /**
- * Keeps output, caches and secrets out of the commit that takes all that has changed along. Answers
- * what the user should know of it.
+ * Keeps build output, caches and secrets out of the commit that is about to include all changes. Returns warnings for
+ * the user.
  */
 export async function prepareAutomaticProjectFiles(workspace: HandoffWorkspace): Promise<string[]> {
   const { root, list } = workspace;
@@ -36,7 +39,7 @@ export async function prepareAutomaticProjectFiles(workspace: HandoffWorkspace):
   const inUse = await foldersInUse(workspace);
   const isKept = (folder: string) => inUse.has(folder);
   const excluded: string[] = [];
-  const doubtful = new Set<string>();
+  const probableOutput = new Set<string>();
   async function visit(path: string): Promise<void> {
     const status = await readFileStatus(join(root, path));
     if (!status) return;
@@ -44,7 +47,7 @@ export async function prepareAutomaticProjectFiles(workspace: HandoffWorkspace):
     if (generatedDirectory(path, isFolder, isKept)) {
       excluded.push(path);
       const folder = findAmbiguousFolder(path, isFolder);
-      if (folder && !isKept(folder)) doubtful.add(folder);
+      if (folder && !isKept(folder)) probableOutput.add(folder);
     } else if (!isFolder && (generatedFile(path) || isSensitiveProjectPath(path))) {
       excluded.push(path);
     } else if (isFolder) {
@@ -54,8 +57,8 @@ export async function prepareAutomaticProjectFiles(workspace: HandoffWorkspace):
   const isNew = ['--others', '--exclude-standard', '--directory', '--no-empty-directory'];
   for (const entry of await list('ls-files', ...isNew, '-z')) await visit(entry.replace(/\/$/, ''));
   await preservePrivatePaths(workspace, excluded.sort());
-  if (doubtful.size > 0) {
-    const folders = [...doubtful].sort().join(', ');
+  if (probableOutput.size > 0) {
+    const folders = [...probableOutput].sort().join(', ');
     warnings.push(
       `New files in these folders look like build output. They stay on this computer, hidden from Git: ${folders}`,
     );

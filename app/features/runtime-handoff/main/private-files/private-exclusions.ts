@@ -27,13 +27,13 @@ async function addRules(folder: string, paths: readonly string[]): Promise<void>
   await writeFileAtomically(file, `${start}${rules.join('\n')}\n`, 0o600, { mayReplace });
 }
 
-/** The first of the paths that git's rules don't ignore. */
+/** Returns the first of the paths that git doesn't ignore, or undefined. */
 export async function findVisible(
   { git }: HandoffWorkspace,
   paths: readonly string[],
 ): Promise<string | undefined> {
   const input = paths.map((path) => `${path}\0`).join('');
-  // It fails where none is ignored.
+  // Git fails if none of the paths is ignored.
   const answer = await git(['check-ignore', '--no-index', '-z', '--stdin'], { input }).catch(
     () => '',
   );
@@ -41,7 +41,7 @@ export async function findVisible(
   return paths.find((path) => !ignored.has(path));
 }
 
-/** Keeps files out of git's sight on this computer alone, whatever the project's own rules say. */
+/** Makes git ignore files, but only on this computer. Throws if the project's own rules prevent that. */
 export async function preservePrivatePaths(
   workspace: HandoffWorkspace,
   paths: readonly string[],
@@ -51,7 +51,7 @@ export async function preservePrivatePaths(
   const folder = await commonGitFolder(workspace);
   const file = await safePath(folder, EXCLUSIONS);
   await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-  // As git itself guards its files.
+  // Git itself protects its files with such a lock.
   const lockPath = `${file}.lock`;
   const lock = await open(lockPath, 'wx', 0o600).catch((error) =>
     refuse(

@@ -38,7 +38,7 @@ const place = (name: string) => join(folder, 'private', name);
 const pathsOf = async () => (await collectProjectSecrets(workspace)).map(({ path }) => path);
 const policy = (text: object) => write(folder, { 'vostrel-handoff.json': JSON.stringify(text) });
 
-it('finds what git ignores and the project needs, as far as its policy lets it', async () => {
+it('collectProjectSecrets returns ignored files that the project needs, as far as its policy allows', async () => {
   await write(folder, {
     'private/key': 'k',
     'private/deep/more': 'm',
@@ -82,11 +82,14 @@ it.each<[string, () => Promise<unknown>, RegExp]>([
   ['uploads', () => write(place('uploads'), { a: 'a' }), /data migration: private\/uploads/],
   ['a large file', () => writeFile(place('big'), Buffer.alloc(262_145)), /at most 256 KiB/],
   ['a second name of a file', () => link(join(folder, '.gitignore'), place('twin')), /hard links/],
-])('stops for %s, which can’t come along', async (_name, make, reason) => {
-  await write(folder, { 'private/key': 'k' });
-  await make();
-  await expect(pathsOf()).rejects.toThrow(reason);
-});
+])(
+  "collectProjectSecrets throws if there is %s, which can't be transferred",
+  async (_name, make, reason) => {
+    await write(folder, { 'private/key': 'k' });
+    await make();
+    await expect(pathsOf()).rejects.toThrow(reason);
+  },
+);
 
 it.each([
   [['a', 'A']],
@@ -96,11 +99,11 @@ it.each([
   [['a\nb']],
   [['/a']],
   [Array.from({ length: 129 }, (_entry, place) => `${place}`)],
-])('refuses the paths %j', (paths) => {
+])('validateProjectSecretPaths throws for the paths %j', (paths) => {
   expect(() => validateProjectSecretPaths(paths)).toThrow();
 });
 
-it('hides files from git, to the letter and for this computer alone', async () => {
+it('preservePrivatePaths makes git ignore exactly the given files, only on this computer', async () => {
   const path = 'odd #[!] name*';
   await write(folder, { [path]: 'x', 'odd #[!] names': 'y' });
   const file = join(folder, '.git/info/exclude');
@@ -120,7 +123,7 @@ it('hides files from git, to the letter and for this computer alone', async () =
   await expect(preservePrivatePaths(workspace, ['a\n!b'])).rejects.toThrow('must stay inside');
 });
 
-it('installs files once none of them was changed here, and goes on where it was broken off', async () => {
+it('installProjectSecrets overwrites no changed file, and can continue after an interruption', async () => {
   await write(folder, { 'private/a': 'old', 'private/b': 'old' });
   const sent = await readProjectSecrets(workspace, ['private/a', 'private/b']);
   const baseline = secretBaseline(sent);
@@ -145,7 +148,7 @@ it('installs files once none of them was changed here, and goes on where it was 
 
   await writeFile(place('b'), 'old');
   await install('new');
-  // As if only the first file had been written.
+  // Simulates an interruption after the first file.
   await writeFile(place('b'), 'old');
   await install('newer');
   await writeFile(place('b'), 'old');
@@ -155,7 +158,7 @@ it('installs files once none of them was changed here, and goes on where it was 
   await expect(install('other')).rejects.toThrow('changed on this machine: private/a');
 });
 
-it('leaves output out of the commit, but not what people write in such a folder', async () => {
+it('prepareAutomaticProjectFiles makes git ignore build output, but not in folders with tracked files', async () => {
   await write(folder, { 'vendor/own.js': '1', 'src/a.js': '1' });
   await runGit(['add', '-Af'], folder);
   await runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'First'], folder);
@@ -179,7 +182,7 @@ it('leaves output out of the commit, but not what people write in such a folder'
   ]);
 });
 
-it('takes no code out of git for the name of its folder', async () => {
+it('prepareAutomaticProjectFiles keeps source code in git even if its folder has a suspicious name', async () => {
   await write(folder, { 'src/tokens/colors.ts': '1', 'secrets/app.txt': 's' });
   await runGit(['add', '-A'], folder);
   await prepareAutomaticProjectFiles(workspace);

@@ -13,14 +13,14 @@ import {
 import { findVisible, preservePrivatePaths } from './private-exclusions';
 import { safePath, validateProjectSecretPaths } from './safe-path';
 
-/** A file that never travels by git. */
+/** A private file of the project, which is never transferred by git. */
 export interface ProjectSecretFile {
   path: string;
-  /** Its bytes as base64. */
+  /** The content, encoded as Base64. */
   content: string;
 }
 
-/** By path, the digest of each file as it left this computer or came to it. */
+/** The digest of each private file when it was last sent or received, by path. */
 export type SecretBaseline = Record<string, string>;
 
 export const MAX_PROJECT_SECRET_TOTAL_BYTES = 4 * 1024 * 1024;
@@ -67,11 +67,11 @@ const digestOfFile = (file: OwnedFileContent | null) => file && digestOf(file.by
 interface Arrival {
   path: string;
   bytes: Buffer;
-  /** The file that is here now. */
+  /** The file that exists on this computer, or null. */
   present: OwnedFileContent | null;
 }
 
-/** Looks at every file before one of them is written. */
+/** Checks all files before the first one is written. Throws if one of them has been changed on this computer. */
 async function compare(
   workspace: HandoffWorkspace,
   files: readonly ProjectSecretFile[],
@@ -112,10 +112,10 @@ async function install(root: string, { path, bytes, present }: Arrival): Promise
   const place = await safePath(root, path);
   await mkdir(dirname(place), { recursive: true, mode: 0o700 });
   await safePath(root, path);
-  const now = await readOwnedFile(place);
-  if (now?.bytes.equals(bytes)) return;
+  const current = await readOwnedFile(place);
+  if (current?.bytes.equals(bytes)) return;
   assertSame(
-    now?.version,
+    current?.version,
     'A destination secret changed during installation. Retry after reconciling it.',
   );
   await writeFileAtomically(place, bytes, 0o600, {
@@ -131,21 +131,26 @@ async function install(root: string, { path, bytes, present }: Arrival): Promise
   });
 }
 
-/** By path, what an installation found and what it was about to write; null for no file. */
+/**
+ * For each path, the digests of the existing and of the new file in an installation. Null stands for a missing file.
+ */
 export type UnfinishedInstallation = Record<string, (string | null)[]>;
 
 interface SecretInstallation {
-  /** The paths that are expected, and no others. */
+  /** The paths of the files that are expected. Any other files are refused. */
   selected: readonly string[];
-  /** The files as this computer last sent or got them. */
+  /** The digests of the files when this computer last sent or received them. */
   baseline: SecretBaseline;
-  /** What an earlier try may have left is no change of the user's. */
+  /** The files of an earlier, interrupted installation, which don't count as changes by the user. */
   interrupted?: UnfinishedInstallation;
-  /** Notes it before the first file is written. */
+  /** Records the installation before the first file is written. */
   beforeWriting(installation: UnfinishedInstallation): Promise<void>;
 }
 
-/** Puts private files in their places. A file that was changed here is never overwritten. */
+/**
+ * Writes private files to the project. Throws if one of them has been changed on this computer, and never overwrites
+ * it.
+ */
 export async function installProjectSecrets(
   workspace: HandoffWorkspace,
   files: readonly ProjectSecretFile[],

@@ -23,7 +23,7 @@ const isPlainName = (part: string) =>
 export const hasRoom = (paths: readonly string[]): boolean =>
   paths.length <= MAX_PROJECT_SECRET_FILES;
 
-/** Fails unless each path names a file of the project, and no two can be the same one. */
+/** Throws unless each path is valid for a file in the project, and no two paths can refer to the same file. */
 export function validateProjectSecretPaths(paths: readonly string[]): void {
   const keys = new Set(paths.map((path) => path.normalize('NFC').toLowerCase()));
   if (!hasRoom(paths) || keys.size < paths.length) refuse(TOO_MANY_FILES);
@@ -34,7 +34,7 @@ export function validateProjectSecretPaths(paths: readonly string[]): void {
   }
 }
 
-/** What stands on the way to a file, from the base on; ends with the first name that is not there. */
+/** Yields the status of the base folder and of each entry on the way to a file, until one of them doesn't exist. */
 export async function* walkTo(
   base: string,
   path: string,
@@ -50,8 +50,8 @@ export async function* walkTo(
 }
 
 /**
- * The file's place on the disk, once nothing on the way there leads elsewhere. To be asked again after
- * each wait in which somebody could have changed it.
+ * Returns the full path of a file. Throws if a symbolic link or a folder of another user is on the way there. Call this
+ * again after each pause in which someone could have changed that.
  */
 export async function safePath(base: string, path: string): Promise<string> {
   validateProjectSecretPaths([path]);

@@ -18,14 +18,14 @@ async function findSensitive(
   return sensitive.filter((path) => isSensitiveEvenIfCommitted(path) || !committed.has(path));
 }
 
-/** Takes files with secrets out of the next commit; they stay on the disk. */
+/** Removes files with secrets from the next commit. They stay on the disk. */
 export async function untrackSensitivePaths(workspace: HandoffWorkspace): Promise<void> {
   const tracked = await workspace.list('ls-files', '--cached', '-z');
   const sensitive = await findSensitive(workspace, tracked);
   await gitWithPaths(workspace, ['update-index', '--force-remove'], sensitive);
 }
 
-/** Leaves the project's secrets to this computer, those that git knew included; false for none. */
+/** Keeps the project's secrets out of git, including those that it tracked before. Returns whether there were any. */
 export async function leaveOutSensitivePaths(workspace: HandoffWorkspace): Promise<boolean> {
   const paths = new Set(splitAtNul(await workspace.git(KNOWN_AND_NEW)));
   const sensitive = await findSensitive(workspace, [...paths]);

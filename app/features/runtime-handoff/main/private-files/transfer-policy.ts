@@ -6,11 +6,11 @@ import { safePath, validateProjectSecretPaths } from './safe-path';
 
 const FILE = 'vostrel-handoff.json';
 
-/** By which a project steers what of its ignored files moves along. */
+/** The project's rules for which of its ignored files are transferred. */
 interface ProjectTransferPolicy {
   version: 1;
   include: string[];
-  /** An entry that ends in "/" stands for a folder. */
+  /** An entry that ends with "/" stands for a folder. */
   exclude: string[];
 }
 

@@ -11,7 +11,7 @@ import { gitWithPaths, type HandoffWorkspace } from './workspace';
 
 const MOST_BYTES = 100 * 1024 * 1024;
 const FILES_AT_ONCE = 64;
-/** Tells in git's lists that an entry is the commit of another repository. */
+/** The beginning of git's entries for submodules. */
 export const SUBMODULE = '160000 ';
 
 export const KNOWN_AND_NEW = ['ls-files', '-z', '--cached', '--others', '--exclude-standard'];
@@ -28,7 +28,7 @@ export async function assertNoPendingOperation(workspace: HandoffWorkspace): Pro
   await assertNoGitOperationInProgress(workspace.root, message, workspace.gitPath);
 }
 
-/** Fails for files that git changes on their way into the checkout, or out of it. */
+/** Throws if a git filter changes one of the files when it is added or checked out. */
 export async function assertSupportedAttributes(
   { git }: HandoffWorkspace,
   paths: readonly string[],
@@ -44,7 +44,7 @@ export async function assertSupportedAttributes(
       input,
       index,
     });
-    // Path, attribute and value in turn.
+    // The output repeats path, attribute and value.
     const values = answer.split('\0').filter((_part, place) => place % 3 === 2);
     if (values.some((value) => value !== 'unspecified' && value !== 'unset')) {
       refuse(
@@ -60,7 +60,7 @@ const isSkipped = (entry: string) => /^s/i.test(entry);
 const isAssumedUnchanged = (entry: string) => /^[a-z]/.test(entry);
 const pathOf = (entry: string) => entry.slice(2);
 
-/** True when git had been told to overlook changes of some files. */
+/** Makes git report changes in all files again. Returns whether it had been told to ignore some. */
 export async function clearIndexVisibilityFlags(workspace: HandoffWorkspace): Promise<boolean> {
   const entries = await workspace.list('ls-files', '-v', '-z');
   const skipped = entries.filter(isSkipped).map(pathOf);
@@ -89,7 +89,7 @@ async function assertNoLargeFile(root: string, paths: readonly string[]): Promis
   }
 }
 
-/** Fails for a checkout of GitHub that can't move without losing or hiding something. */
+/** Throws if a checkout from GitHub can't be moved without losing or hiding something. */
 export async function assertRepository(workspace: HandoffWorkspace): Promise<void> {
   const { root, host, read, git } = workspace;
   if (!(await isTopLevel(workspace))) {

@@ -6,15 +6,15 @@ import type { ForgeCredential } from './source-host';
 
 interface ForgeCredentialOptions {
   apiBaseUrl: string;
-  /** Where Vostrel Git is, as the cloud service says it now. */
+  /** Returns where Vostrel Git is, according to the cloud service. */
   readCustody: () => Promise<ForgeCustodyCapability>;
-  /** Fails once somebody else is signed in. */
+  /** Returns the token. Throws if another account has signed in since the move began. */
   getAccessToken: () => Promise<string>;
 }
 
 const TIMEOUT_MS = 90_000;
 
-/** A short sign-in to one project on Vostrel Git, asked for anew for each step. */
+/** Requests short-lived credentials for a project on Vostrel Git. Each step of a move needs new ones. */
 export async function readForgeCredential(
   { apiBaseUrl, readCustody, getAccessToken }: ForgeCredentialOptions,
   projectId: unknown,

@@ -16,7 +16,7 @@ import { journalOf, writeJournal } from './interrupted-checkout';
 import { validateRevision } from './revision';
 import { branchOf, type HandoffWorkspace, headOf } from './workspace';
 
-/** Fails for a commit that has more than plain files without secrets. */
+/** Throws if a commit contains secrets, submodules or files with git filters. */
 async function assertIncoming(workspace: HandoffWorkspace, commit: string): Promise<void> {
   const entries = await workspace.list('ls-tree', '-r', '-z', commit);
   const paths = entries.map((entry) => entry.slice(entry.indexOf('\t') + 1));
@@ -31,7 +31,7 @@ async function assertIncoming(workspace: HandoffWorkspace, commit: string): Prom
   await assertSupportedAttributes(workspace, paths, commit);
 }
 
-async function bringUpTo(
+async function updateToRevision(
   workspace: HandoffWorkspace,
   revision: HandoffRevision,
   initialize: boolean,
@@ -63,8 +63,8 @@ async function bringUpTo(
 }
 
 /**
- * Brings a checkout to the commit that the cloud has saved, if it only has to go forward. With
- * `initialize` the folder becomes a checkout by it, whose commits are the revision's author's.
+ * Updates a checkout to the commit that the cloud has saved, if no merge is necessary. With `initialize`, the folder is
+ * turned into a checkout, in which the author of the revision makes the commits.
  */
 export async function checkoutFromGitHub(
   workspace: HandoffWorkspace,
@@ -82,7 +82,7 @@ export async function checkoutFromGitHub(
     await git(['remote', 'add', 'origin', host.url]);
   }
   await exclusive(workspace, async () => {
-    await bringUpTo(workspace, revision, initialize);
+    await updateToRevision(workspace, revision, initialize);
     if (!initialize) return;
     const { base_branch, author_name, author_email } = revision;
     await git(['config', '--local', 'user.name', author_name]);

@@ -15,7 +15,7 @@ const TIMEOUT_MS = 10_000;
 const OUTPUT_BYTES = 32 * 1024;
 const LONGEST_TOKEN = 16_384;
 
-/** Where the checkout's origin leads; empty without one. */
+/** Returns the address of the checkout's origin, or an empty string if there is none. */
 export async function readOrigin(checkout: string): Promise<string> {
   const { code, stdout } = await runProgram(resolvedGitPath, ['remote', 'get-url', 'origin'], {
     cwd: checkout,
@@ -25,7 +25,7 @@ export async function readOrigin(checkout: string): Promise<string> {
   return code === 0 ? stdout.toString().trim() : '';
 }
 
-/** What the user's own git would sign in with, as far as it can say so without asking anybody. */
+/** Returns the password for GitHub that the user's git has stored, without asking the user. */
 async function askGit(checkout: string, repository: string): Promise<string> {
   const { host } = githubAddresses(process.env);
   const question = ['protocol=https', `host=${host}`, `path=${repository}.git`, '', ''];
@@ -51,7 +51,7 @@ export function identityOf(env: NodeJS.ProcessEnv): { identity?: CommitIdentity 
   return name && email ? { identity: { name, email } } : {};
 }
 
-/** The sign-in that this computer has for the checkout's origin; null when that isn't on GitHub. */
+/** Returns the credentials that this computer has for the checkout's origin, or null if that isn't on GitHub. */
 export async function readHandoffGitHubCredential(
   checkout: string,
   commands: GitHubCommands,

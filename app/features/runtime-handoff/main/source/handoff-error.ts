@@ -1,4 +1,4 @@
-/** What keeps a chat's code from moving, as a sentence for its user. */
+/** An error with a message for the user about why a chat's code can't be moved. */
 class GitHubHandoffError extends Error {
   override readonly name = 'GitHubHandoffError';
 }

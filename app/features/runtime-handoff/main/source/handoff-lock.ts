@@ -2,7 +2,9 @@ import { join } from 'node:path';
 import { acquireProcessLock } from '../../../../../base/node/process-lock';
 import { commonGitFolder, type HandoffWorkspace } from './workspace';
 
-/** Keeps every other move away from the repository and all its worktrees; whoever comes second fails. */
+/**
+ * Runs an operation while no other move can use the repository and its worktrees. Throws if another move is using it.
+ */
 export async function exclusive<Result>(
   workspace: HandoffWorkspace,
   operation: () => Promise<Result>,

@@ -13,15 +13,17 @@ import { exclusive } from './handoff-lock';
 import { changedFrom } from './source-rules';
 import { branchOf, type HandoffWorkspace, headOf } from './workspace';
 
-/** Where a checkout is on its way to, and the commit that it comes from. */
+/** A checkout that has been started: its target, and the previous commit. */
 interface PendingCheckout {
   branch: string;
   sha: string;
-  /** Null for a repository without a commit. */
+  /** Null if the repository had no commit. */
   prior: string | null;
 }
 
-/** Notes what is about to happen, so that a later try can tell half of it from the user's changes. */
+/**
+ * Records a checkout before it starts, so that a later attempt can tell its incomplete changes from those of the user.
+ */
 export const writeJournal = (path: string, pending: PendingCheckout): Promise<void> =>
   writePrivateFileAtomically(path, JSON.stringify(pending));
 
@@ -32,7 +34,7 @@ export async function readJournal(path: string): Promise<PendingCheckout | null>
     const journal: unknown = JSON.parse(text);
     if (isRecord(journal)) return journal as unknown as PendingCheckout;
   } catch {
-    // Damaged.
+    // A damaged file is reported below.
   }
   return refuse('The interrupted managed checkout needs recovery; local files are retained.');
 }
@@ -40,7 +42,7 @@ export async function readJournal(path: string): Promise<PendingCheckout | null>
 export const journalOf = async ({ read }: HandoffWorkspace): Promise<string> =>
   join(await read('rev-parse', '--absolute-git-dir'), 'vostrel-pending-checkout.json');
 
-/** The files are there: index and branch follow them. */
+/** Completes a checkout whose files are already in place, by updating the index and the branch. */
 export async function finish(
   { git }: HandoffWorkspace,
   { branch, sha }: Pick<PendingCheckout, 'branch' | 'sha'>,
@@ -53,8 +55,8 @@ export async function finish(
 }
 
 /**
- * Ends a checkout that broke off: with all its files in place it is finished, with some of them they are
- * taken back. What the user has changed since stays, and the journal with it.
+ * Completes an interrupted checkout if all its files are in place, and undoes it otherwise. If the user has changed
+ * files since then, they are kept, and so is the record of the checkout.
  */
 export const endInterruptedCheckout = (workspace: HandoffWorkspace): Promise<void> =>
   exclusive(workspace, async () => {

@@ -8,7 +8,10 @@ import { environmentWithoutGit, type HandoffWorkspace } from './workspace';
 const MIGRATED = 'refs/vostrel/migration';
 const OUTPUT_BYTES = 16 * 1024 * 1024;
 
-/** Whether the branch has nothing that the stored commit lacks, but what every new project has. */
+/**
+ * Returns whether the branch can be set to the stored commit without losing commits other than a new project's first
+ * one.
+ */
 async function maySetBranch(
   { ask, succeeds }: HandoffWorkspace,
   branch: string,
@@ -21,8 +24,8 @@ async function maySetBranch(
 }
 
 /**
- * Takes over, once, the history that earlier versions kept outside the project. Branches that have gone
- * on since stay as they are; the old history can then be found under its own names.
+ * Imports the history that earlier versions stored outside the project. This happens only once. A branch that has newer
+ * commits isn't changed, and the old history remains available under `refs/vostrel/migration`.
  */
 export async function importLegacyStore(workspace: HandoffWorkspace, store: string): Promise<void> {
   const { root, git, ask, gitPath } = workspace;

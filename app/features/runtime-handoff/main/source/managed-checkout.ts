@@ -24,7 +24,7 @@ async function switchTo(
   await git(['switch', '--quiet', '--no-overwrite-ignore', ...(isThere ? [] : ['-c']), branch]);
 }
 
-/** Nothing of the user's may lie where a new file would come to lie, or one of the folders above it. */
+/** Throws if one of the user's own files is in the way of a new file or its folders. */
 async function assertNoObstacle(
   { root, list }: HandoffWorkspace,
   incoming: ReadonlySet<string>,
@@ -43,7 +43,7 @@ async function assertNoObstacle(
   for (const path of tracked) await assertSafeEntry(root, path);
 }
 
-async function bringUpTo(
+async function updateToRevision(
   workspace: HandoffWorkspace,
   revision: HandoffRevision,
   initialize: boolean,
@@ -93,8 +93,8 @@ async function bringUpTo(
 }
 
 /**
- * Brings a checkout of Vostrel Git to the commit that the cloud has saved. What is interrupted is
- * finished by the next try, or begun anew; local changes are never overwritten.
+ * Updates a checkout from Vostrel Git to the commit that the cloud has saved. If this is interrupted, the next attempt
+ * completes or repeats it. Local changes are never overwritten.
  */
 export const checkoutFromVostrelGit = (
   workspace: HandoffWorkspace,
@@ -102,7 +102,7 @@ export const checkoutFromVostrelGit = (
   { initialize = false } = {},
 ): Promise<void> =>
   exclusive(workspace, async () => {
-    await bringUpTo(workspace, revision, initialize);
+    await updateToRevision(workspace, revision, initialize);
     const { base_branch } = revision;
     if (initialize && base_branch) {
       await workspace.git(['config', '--local', 'vostrel.baseBranch', base_branch]);

@@ -45,7 +45,7 @@ beforeEach(() => {
 });
 afterAll(() => close());
 
-it('makes a plain folder, and a new project, a checkout of Vostrel Git', async () => {
+it('prepareManagedRepository connects an empty folder or a new project to Vostrel Git', async () => {
   await prepare();
   expect(await git('config', 'vostrel.managed')).toBe('true');
   expect(await git('symbolic-ref', '--short', 'HEAD')).toBe('main');
@@ -60,7 +60,7 @@ it('makes a plain folder, and a new project, a checkout of Vostrel Git', async (
   expect(await git('remote', 'get-url', 'origin')).toBe(host.url);
 });
 
-it('leaves what is the user’s own', async () => {
+it("prepareManagedRepository doesn't change the user's own repositories and remotes", async () => {
   await init();
   await commit('Mine');
   await expect(prepare()).rejects.toThrow('user-owned Git checkout was left unchanged');
@@ -80,7 +80,7 @@ it('leaves what is the user’s own', async () => {
   await expect(prepareManagedRepository(linked, place)).rejects.toThrow('symbolic links');
 });
 
-it('takes over an older history once, and no branch that has gone on since', async () => {
+it('prepareManagedRepository imports an older history once, but changes no branch with newer commits', async () => {
   const store = join(home, `store-${folders}`);
   await init(store);
   const old = await commit('Old', store);

@@ -11,11 +11,11 @@ import { type HandoffWorkspace, headOf } from './workspace';
 
 export interface ManagedPlace {
   connection: ManagedGitConnection;
-  /** Where earlier versions kept the chat's code, outside the project. */
+  /** The repository in which earlier versions stored the chat's code, outside the project. */
   legacyStore: string;
 }
 
-/** Made beside the folder, so that no half of a repository ever lies in it. */
+/** Creates a repository next to the folder, and then moves it there, so that the folder never has an incomplete one. */
 async function makeRepository({ root, git }: HandoffWorkspace): Promise<void> {
   const staging = await mkdtemp(join(dirname(root), '.vostrel-git-'));
   try {
@@ -27,7 +27,7 @@ async function makeRepository({ root, git }: HandoffWorkspace): Promise<void> {
   }
 }
 
-/** Whether there is nothing yet, or a new project's first commit alone. */
+/** Returns whether the repository has no commit, or only the first one of a new project. */
 async function hasNoHistory(workspace: HandoffWorkspace): Promise<boolean> {
   const { ask } = workspace;
   if (await ask('remote')) return false;
@@ -38,7 +38,7 @@ async function hasNoHistory(workspace: HandoffWorkspace): Promise<boolean> {
   return (await ask('rev-list', '--parents', '-n', '1', baseline)) === baseline;
 }
 
-/** Fails when the checkout was bound to another repository: that is for the user to settle. */
+/** Throws if the checkout is connected to another repository, because the user has to resolve that. */
 async function assertDestination({ ask, host }: HandoffWorkspace): Promise<void> {
   const setting = (name: string) => ask('config', '--local', '--get', name);
   const [name, url, remotes] = [
@@ -66,7 +66,7 @@ async function assertDestination({ ask, host }: HandoffWorkspace): Promise<void>
   }
 }
 
-/** Makes the folder a checkout of Vostrel Git, unless its history is the user's own. */
+/** Connects a folder to Vostrel Git. Throws if it already has a repository of the user. */
 export async function prepareManagedRepository(
   workspace: HandoffWorkspace,
   { connection, legacyStore }: ManagedPlace,

@@ -8,7 +8,7 @@ import type { HandoffWorkspace } from './workspace';
 const isUnsafe = (part: string) =>
   !part || part === '.' || part === '..' || part.toLowerCase() === '.git' || /[\\:]/.test(part);
 
-/** Fails for a path by which a file could come to lie anywhere else than in the checkout. */
+/** Throws if a file with this path could end up outside the checkout. */
 export async function assertSafeEntry(root: string, path: string): Promise<void> {
   const parts = path.split('/');
   if (parts.some(isUnsafe)) refuse('Unsupported managed source path.');
@@ -21,7 +21,7 @@ export async function assertSafeEntry(root: string, path: string): Promise<void>
   }
 }
 
-/** The paths of a commit that has plain files alone; fails for any other. */
+/** Returns the paths of a commit. Throws if it contains anything but ordinary files. */
 export async function validateTree(
   workspace: HandoffWorkspace,
   commit: string,
@@ -40,7 +40,9 @@ export async function validateTree(
   return new Set(paths);
 }
 
-/** The paths of a commit that comes from elsewhere, where nobody else has looked for secrets. */
+/**
+ * Returns the paths of a commit from another computer. Throws if it contains secrets or anything but ordinary files.
+ */
 export async function validateIncomingTree(
   workspace: HandoffWorkspace,
   commit: string,

@@ -33,11 +33,11 @@ export interface GitHubPreparation {
 
 interface GitHubPreparationOptions {
   commands: GitHubCommands;
-  /** The repository that the project is bound to. */
+  /** The repository to which the project is linked. */
   knownRepository: string | null;
-  /** Fails when anything that the move rests on has changed. */
+  /** Throws if anything has changed on which the move is based. */
   assertCurrent: () => Promise<void>;
-  /** The same for the account alone, at once. */
+  /** Throws if the account has changed. Needs no request to the cloud service. */
   assertAccount: () => void;
 }
 
@@ -47,7 +47,7 @@ class GithubHandoffAuthenticationUnavailableError extends Error {
   override readonly name = 'GithubHandoffAuthenticationUnavailableError';
 }
 
-/** Gives a checkout that has no remote its repository on GitHub, a new one where need be. */
+/** Connects a checkout without remotes to its repository on GitHub, which is created if necessary. */
 async function connectRepository(
   checkout: string,
   { commands, knownRepository, assertCurrent, assertAccount }: GitHubPreparationOptions,
@@ -93,7 +93,7 @@ async function findIdentity(
   return githubCommitIdentity(root, env, AbortSignal.timeout(IDENTITY_TIMEOUT_MS));
 }
 
-/** Makes sure that a checkout's work can go to GitHub whole, and without anything private. */
+/** Prepares a checkout so that all its work can be pushed to GitHub, without anything private. */
 export const prepareHandoffGitHub = (
   checkout: string,
   options: GitHubPreparationOptions,

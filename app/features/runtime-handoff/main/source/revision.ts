@@ -3,7 +3,7 @@ import { isRepositoryName } from '../../../../../base/common/repository-name';
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
 import { refuse } from './handoff-error';
 
-/** On which the cloud keeps chats that have no branch of their own. */
+/** Returns whether this is a branch that the cloud uses for chats without a branch of their own. */
 export const isHandoffBranch = (name: string): boolean =>
   /^vostrel\/handoff-[0-9a-f]{32}$/.test(name);
 

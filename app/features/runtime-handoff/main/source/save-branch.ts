@@ -11,11 +11,11 @@ import { rulesOf } from './source-rules';
 import { branchOf, type HandoffWorkspace, headOf } from './workspace';
 
 interface SaveOptions {
-  /** Where a pull request of the branch would go. */
+  /** The branch into which a pull request would merge the work. */
   base?: string | null;
-  /** Who commits where git knows nobody. */
+  /** The author of commits if git has no name and email. */
   identity?: CommitIdentity;
-  /** Fails once the move must not go on; asked before each step that leaves something behind. */
+  /** Throws if the move must not continue. Called before each step that can't be undone. */
   assertCurrent?: () => void;
 }
 
@@ -39,7 +39,7 @@ async function readAuthor(
   return refuse('A valid Git author is required.');
 }
 
-/** The commits that the host has for these branches. */
+/** Returns the commits that the host has for these branches. */
 async function readRemote(
   { read, host }: HandoffWorkspace,
   ...branches: string[]
@@ -57,7 +57,7 @@ async function readRemote(
   return found;
 }
 
-/** Pull requests need the base on the host: a branch that is nowhere else yet goes there first. */
+/** Pushes the base branch if the host doesn't have it, because pull requests need it there. */
 async function publishBase(
   workspace: HandoffWorkspace,
   base: string,
@@ -69,7 +69,7 @@ async function publishBase(
   await git(['merge-base', '--is-ancestor', sha, commit]);
   await rulesOf(workspace).assertCommit(workspace, sha);
   await assertOnBranch();
-  // It may only be made: whatever somebody else has put there stays.
+  // This push can only create the branch, so it never replaces what others have pushed.
   const lease = `--force-with-lease=${refOf(base)}:`;
   await git(['push', lease, '--no-follow-tags', '--', host.url, `${sha}:${refOf(base)}`]);
   if ((await readRemote(workspace, base)).get(base) !== sha) {
@@ -77,7 +77,7 @@ async function publishBase(
   }
 }
 
-async function commitBranch(
+async function commitAndPush(
   workspace: HandoffWorkspace,
   { base: wanted, identity, assertCurrent = () => {} }: SaveOptions,
 ): Promise<HandoffRevision> {
@@ -99,7 +99,7 @@ async function commitBranch(
 
   await assertOnBranch();
   await git(['add', '--all', '--', '.']);
-  // One may have come just now.
+  // A file with secrets may have been created in the meantime.
   await untrackSensitivePaths(workspace);
   const isUnborn = !(await headOf(workspace));
   const hasChanges =
@@ -144,8 +144,8 @@ async function commitBranch(
 }
 
 /**
- * Commits all that has changed on the branch that is checked out, without the user's secrets, and
- * answers once the host has shown that very commit. Nothing there is ever replaced.
+ * Commits all changes on the current branch except the user's secrets, and pushes them. Returns when the host has
+ * confirmed this commit. Never replaces anything on the host.
  */
 export async function saveCurrentBranchAndPush(
   workspace: HandoffWorkspace,
@@ -156,6 +156,6 @@ export async function saveCurrentBranchAndPush(
     await clearIndexVisibilityFlags(workspace);
     await leaveOutSensitivePaths(workspace);
     await rulesOf(workspace).assertMovable(workspace);
-    return commitBranch(workspace, options);
+    return commitAndPush(workspace, options);
   });
 }

@@ -11,7 +11,7 @@ import { githubHost, type SourceHost, vostrelGitHost } from './source-host';
 
 export interface TestSource {
   host: SourceHost;
-  /** The bare repository on the host's disk. */
+  /** The path of the bare repository on the host's disk. */
   repository: string;
   close(): Promise<void>;
 }
@@ -57,7 +57,7 @@ async function startVostrelGit(home: string): Promise<TestSource> {
 
 export const STARTS = { GitHub: startGitHub, 'Vostrel Git': startVostrelGit };
 
-/** A home folder of its own, so that git finds nobody's settings but the test's. */
+/** Creates a home folder for the test, so that git finds no other settings. */
 export async function openHome(): Promise<{ home: string; close(): Promise<void> }> {
   const home = await realpath(await mkdtemp(join(tmpdir(), 'handoff-')));
   vi.stubEnv('HOME', home);
@@ -79,7 +79,10 @@ export async function write(folder: string, files: Record<string, string>): Prom
   }
 }
 
-/** Makes checkouts that know their host, on a branch of their own with one commit below it. */
+/**
+ * Returns a function that creates checkouts with the host as their origin. Each is on a new branch after the first
+ * commit.
+ */
 export const checkoutsOf = (host: SourceHost) =>
   copyOfFirst(async (folder) => {
     const git = (...args: string[]) => runGit(args, folder);

@@ -15,9 +15,9 @@ export interface CommitIdentity {
 }
 
 export interface HandoffGitHubCredential {
-  /** The full name. */
+  /** The owner and name, separated by a slash. */
   repository: string;
-  /** Empty only for reading what everybody may read. */
+  /** Empty only for reading a public repository. */
   token: string;
   identity?: CommitIdentity;
 }
@@ -26,31 +26,33 @@ export interface ForgeCredential {
   projectId: string;
   token: string;
   baseUrl: string;
-  /** The file with the host's own certificate, for a host on this computer. */
+  /** The file with the host's own certificate, if the host runs on this computer. */
   certificate: string | null;
 }
 
-/** Where a chat's code travels: all in which GitHub and Vostrel Git differ for git itself. */
+/**
+ * The host by which a chat's code is transferred, with everything that differs for git between GitHub and Vostrel Git.
+ */
 export interface SourceHost {
   transport: 'github' | 'forgejo';
-  /** As revisions name it. */
+  /** The name of the repository in revisions. */
   repository: string;
   url: string;
-  /** In which git's sign-in finds the token: it never stands in a command. */
+  /** The environment variable from which git reads the token, so that no command line contains it. */
   tokenVariable: string;
   token: string;
   env: NodeJS.ProcessEnv;
   settings: readonly GitSetting[];
   maxOutputBytes: number;
-  /** For every failure of git. */
+  /** The error message for any failure of git. */
   failure: string;
-  /** Who commits where git knows nobody. */
+  /** The author of commits if git has no name and email. */
   identity?: CommitIdentity;
 }
 
 const MIB = 1024 * 1024;
 
-/** No token has any of these. */
+/** Returns whether the token contains whitespace or NUL, which no valid token has. */
 export const hasForeignCharacter = (token: string): boolean =>
   /\s/.test(token) || token.includes('\0');
 
@@ -82,7 +84,7 @@ export function githubHost(
   };
 }
 
-/** Commits on Vostrel Git are its own: the account's address is nobody else's to see. */
+/** The author of commits on Vostrel Git, which keeps the email address of the account private. */
 const VOSTREL: CommitIdentity = { name: 'Vostrel', email: 'handoff@vostrel.invalid' };
 
 function isPlainAddress(address: string): boolean {
@@ -115,7 +117,7 @@ export function vostrelGitHost(credential: ForgeCredential): SourceHost {
     },
     settings: [
       { key: 'http.sslVerify', value: 'true' },
-      // No proxy reaches this computer for itself.
+      // A host on this computer can't be reached through a proxy.
       ...(certificate
         ? [
             { key: 'http.sslCAInfo', value: certificate },

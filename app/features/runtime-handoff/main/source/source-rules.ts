@@ -14,7 +14,7 @@ import { validateTree } from './managed-tree';
 import type { SourceHost } from './source-host';
 import type { HandoffWorkspace } from './workspace';
 
-/** Of files that git knows or could know: secrets are nobody's but this computer's. */
+/** Lists the files that differ from a commit, without secrets, because those never leave this computer. */
 export async function changedFrom({ list }: HandoffWorkspace, commit: string): Promise<string[]> {
   const known = await list('diff', '--name-only', '-z', commit, '--');
   const fresh = await list('ls-files', '--others', '--exclude-standard', '-z');
@@ -35,14 +35,14 @@ async function assertManagedClean(workspace: HandoffWorkspace): Promise<void> {
 }
 
 interface SourceRules {
-  /** Fails for a checkout whose work can't be saved whole. */
+  /** Throws if some of the checkout's work couldn't be saved. */
   assertMovable(workspace: HandoffWorkspace): Promise<void>;
   assertClean(workspace: HandoffWorkspace): Promise<void>;
-  /** Fails for a commit that must not be pushed. */
+  /** Throws if the commit must not be pushed. */
   assertCommit(workspace: HandoffWorkspace, commit: string): Promise<unknown>;
 }
 
-/** What each host asks of a checkout. */
+/** The requirements of each host for a checkout. */
 const RULES: Record<SourceHost['transport'], SourceRules> = {
   github: {
     assertMovable: assertRepository,

@@ -25,7 +25,7 @@ const remote = (...args: string[]) => runGit([`--git-dir=${source.repository}`, 
 const filesIn = async (commit: string) =>
   (await remote('ls-tree', '-r', '--name-only', commit)).split('\n');
 
-describe.each(Object.entries(STARTS))('a branch that goes to %s', (name, start) => {
+describe.each(Object.entries(STARTS))('moving a branch by %s', (name, start) => {
   const checkout = name === 'GitHub' ? checkoutFromGitHub : checkoutFromVostrelGit;
 
   beforeAll(async () => {
@@ -50,7 +50,7 @@ describe.each(Object.entries(STARTS))('a branch that goes to %s', (name, start) 
     await closeHome();
   });
 
-  /** What a turn in the cloud does: one more commit on the same branch. */
+  /** Simulates a turn in the cloud, which adds a commit to the branch. */
   async function workElsewhere(files: Record<string, string>, more = async (_at: string) => {}) {
     const there = newFolder('sandbox');
     await runGit(['clone', '-q', '-b', 'feature', source.repository, there], home);
@@ -63,7 +63,7 @@ describe.each(Object.entries(STARTS))('a branch that goes to %s', (name, start) 
     return runGit(['rev-parse', 'HEAD'], there);
   }
 
-  it('takes all changes along, but no secret, and comes back with those of the cloud', async () => {
+  it('transfers all changes except secrets, and returns with the changes from the cloud', async () => {
     await write(folder, { '.env.production': 'KEY=1', 'tokens.json': '{}' });
     await git('add', '-Af');
     await git('commit', '-qm', 'One by mistake, and the tokens of a design');
@@ -95,7 +95,7 @@ describe.each(Object.entries(STARTS))('a branch that goes to %s', (name, start) 
     expect(await readFile(join(folder, '.env'), 'utf8')).toBe('KEY=2');
   });
 
-  it('is never pushed over, nor over the changes of somebody else', async () => {
+  it('never overwrites commits on the host or local changes', async () => {
     const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
     const sha = await workElsewhere({ 'b.txt': 'theirs' });
     await write(folder, { 'b.txt': 'mine' });
@@ -105,7 +105,7 @@ describe.each(Object.entries(STARTS))('a branch that goes to %s', (name, start) 
     expect(await readFile(join(folder, 'b.txt'), 'utf8')).toBe('mine');
   });
 
-  it('does not come back over a file that git ignores', async () => {
+  it('never overwrites an ignored local file with one from the cloud', async () => {
     const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
     await write(folder, { node_modules: 'mine' });
     const sha = await workElsewhere({ 'node_modules/deep/a.js': 'theirs' });
@@ -113,7 +113,7 @@ describe.each(Object.entries(STARTS))('a branch that goes to %s', (name, start) 
     expect(await readFile(join(folder, 'node_modules'), 'utf8')).toBe('mine');
   });
 
-  it('stays where it is when another branch is checked out meanwhile', async () => {
+  it('fails if another branch is checked out while it is pushed, but keeps the commit', async () => {
     await write(folder, { 'a.txt': 'two' });
     let asked = 0;
     const assertCurrent = vi.fn(() => {
@@ -132,7 +132,7 @@ describe.each(Object.entries(STARTS))('a branch that goes to %s', (name, start) 
     expect(await git('show', 'feature:a.txt')).toBe('two');
   });
 
-  it('does not come back with what must not be there', async () => {
+  it('refuses to check out a commit from the cloud with a secret or a submodule', async () => {
     const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
     const refuses = async (sha: string, reason: RegExp) => {
       await expect(checkout(workspace, { ...revision, sha })).rejects.toThrow(reason);
@@ -148,28 +148,31 @@ describe.each(Object.entries(STARTS))('a branch that goes to %s', (name, start) 
     await refuses('0'.repeat(40), /Retry the handoff|retry the handoff/);
   });
 
-  it.runIf(name === 'Vostrel Git')('finishes what was broken off on the way back', async () => {
-    const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
-    const sha = await workElsewhere({ 'a.txt': 'three', 'c.txt': 'new' });
-    const breakingAt = (step: string): HandoffWorkspace => ({
-      ...workspace,
-      git: async (args, options) => {
-        if (args.includes(step)) throw new Error('Killed');
-        return workspace.git(args, options);
-      },
-    });
-    // Once before the files are there, and once before the branch is.
-    for (const step of ['-m', 'update-ref']) {
-      await expect(checkout(breakingAt(step), { ...revision, sha })).rejects.toThrow('Killed');
-    }
-    await expect(checkout(workspace, revision)).rejects.toThrow('A different managed checkout');
-    await checkout(workspace, { ...revision, sha });
-    expect(await git('rev-parse', 'feature')).toBe(sha);
-    expect(await git('status', '--porcelain')).toBe('');
-    expect(await readFile(join(folder, 'c.txt'), 'utf8')).toBe('new');
-  });
+  it.runIf(name === 'Vostrel Git')(
+    'completes an interrupted checkout of the changes from the cloud',
+    async () => {
+      const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
+      const sha = await workElsewhere({ 'a.txt': 'three', 'c.txt': 'new' });
+      const breakingAt = (step: string): HandoffWorkspace => ({
+        ...workspace,
+        git: async (args, options) => {
+          if (args.includes(step)) throw new Error('Killed');
+          return workspace.git(args, options);
+        },
+      });
+      // The first failure occurs before the files are written, and the second one before the branch is updated.
+      for (const step of ['-m', 'update-ref']) {
+        await expect(checkout(breakingAt(step), { ...revision, sha })).rejects.toThrow('Killed');
+      }
+      await expect(checkout(workspace, revision)).rejects.toThrow('A different managed checkout');
+      await checkout(workspace, { ...revision, sha });
+      expect(await git('rev-parse', 'feature')).toBe(sha);
+      expect(await git('status', '--porcelain')).toBe('');
+      expect(await readFile(join(folder, 'c.txt'), 'utf8')).toBe('new');
+    },
+  );
 
-  it('waits for the move before it, unless that was killed', async () => {
+  it('fails during another move, unless the process of that one was killed', async () => {
     const place = await git('rev-parse', '--path-format=absolute', '--git-common-dir');
     const lock = join(place, 'vostrel-handoff.lock');
     for (const holder of ['', `${process.pid} now mark ${hostname()}\n`]) {
@@ -184,7 +187,7 @@ describe.each(Object.entries(STARTS))('a branch that goes to %s', (name, start) 
   });
 
   it.runIf(name === 'Vostrel Git')(
-    'refuses links, which could lead out of the project',
+    'refuses symbolic links, which could lead out of the project',
     async () => {
       await symlink('/etc', join(folder, 'link'));
       await expect(saveCurrentBranchAndPush(workspace)).rejects.toThrow('unsupported file');

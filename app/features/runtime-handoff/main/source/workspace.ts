@@ -15,22 +15,22 @@ import type { SourceHost } from './source-host';
 
 interface HandoffGitOptions {
   input?: string;
-  /** Another list of files than the checkout's own. */
+  /** The path of an index file that is used instead of the checkout's own. */
   index?: string;
 }
 
-/** One checkout, and the host by which its code travels. */
+/** A checkout, and the host by which its code is transferred. */
 export interface HandoffWorkspace {
   root: string;
   host: SourceHost;
   gitPath: string;
-  /** What git printed, to the letter. */
+  /** Runs git, and returns its unchanged output. */
   git(args: readonly string[], options?: HandoffGitOptions): Promise<string>;
-  /** One line. */
+  /** Runs git, and returns its output without surrounding whitespace. */
   read(...args: string[]): Promise<string>;
-  /** The same, and nothing where git has no answer. */
+  /** Like `read`, but returns an empty string if git fails. */
   ask(...args: string[]): Promise<string>;
-  /** What stands between zero bytes. */
+  /** Runs git, and splits its output at NUL characters. */
   list(...args: string[]): Promise<string[]>;
   succeeds(...args: string[]): Promise<boolean>;
 }
@@ -38,7 +38,7 @@ export interface HandoffWorkspace {
 const TIMEOUT_MS = 180_000;
 const PATHS_AT_ONCE = 64;
 
-/** The process's own, without what would lead git elsewhere or change what it does. */
+/** Returns the environment of this process without variables that could change what git does. */
 export function environmentWithoutGit(): NodeJS.ProcessEnv {
   const programs = process.env.GIT_EXEC_PATH?.trim();
   const others = Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'));
@@ -48,7 +48,10 @@ export function environmentWithoutGit(): NodeJS.ProcessEnv {
   };
 }
 
-/** Nothing of the user's own settings may start a program, ask a question or follow a redirect. */
+/**
+ * Returns settings with which git ignores those of the user that could start programs, ask questions or follow
+ * redirects.
+ */
 function settingsFor({ url, token, tokenVariable, settings }: SourceHost): GitSetting[] {
   const answer = `printf 'username=x-access-token\\npassword=%s\\n' "$${tokenVariable}"`;
   return [
@@ -56,7 +59,7 @@ function settingsFor({ url, token, tokenVariable, settings }: SourceHost): GitSe
     { key: 'core.fsmonitor', value: 'false' },
     { key: 'commit.gpgsign', value: 'false' },
     { key: 'http.followRedirects', value: 'false' },
-    // The empty one keeps the user's own helpers out.
+    // The empty value disables the user's own credential helpers.
     { key: 'credential.helper', value: '' },
     ...(token
       ? [{ key: `credential.${new URL(url).origin}.helper`, value: `!f() { ${answer}; }; f` }]
@@ -98,7 +101,7 @@ export function openWorkspace(
   };
 }
 
-/** A command line holds only so many paths. */
+/** Runs a git command in several steps if there are too many paths for one command line. */
 export async function gitWithPaths(
   workspace: HandoffWorkspace,
   args: readonly string[],
@@ -112,10 +115,10 @@ export async function gitWithPaths(
 export const commonGitFolder = ({ read }: HandoffWorkspace): Promise<string> =>
   read('rev-parse', '--path-format=absolute', '--git-common-dir');
 
-/** The commit that is checked out; empty before the first one. */
+/** Returns the commit that is checked out, or an empty string before the first one. */
 export const headOf = ({ ask }: HandoffWorkspace): Promise<string> =>
   ask('rev-parse', '--verify', 'HEAD');
 
-/** Empty for a detached HEAD. */
+/** Returns the branch that is checked out, or an empty string if HEAD is detached. */
 export const branchOf = async ({ ask }: HandoffWorkspace): Promise<string> =>
   branchNameOf(await ask('symbolic-ref', '--quiet', 'HEAD'));

@@ -1,6 +1,6 @@
 import { formatAgeShort } from '../../../identity/short-age';
 
-/** "now" or "5m ago"; empty where the time can't be read. */
+/** Formats the age of something, such as "now" or "5m ago". Returns an empty string if the time is invalid. */
 export function ageText(time: string | null | undefined): string {
   const age = formatAgeShort(time);
   return age && age !== 'now' ? `${age} ago` : age;

@@ -6,15 +6,15 @@ import { FileDiffSection } from '../../../transcript/files/diff-viewer';
 import { digitsOfPatches } from '../../../transcript/files/read-hunks';
 import { type PullRequestPlace, usePullRequestFiles } from '../use-pull-request';
 
-/** So many files, and lines of them, are shown before somebody asks for more. */
+/** The maximum number of files, and of changed lines in them, that are expanded at first. */
 const OPEN_FILES = 20;
 const OPEN_LINES = 400;
-/** How many are drawn at a stretch; those with their lines take longer. */
+/** The number of files that are rendered at a time. Expanded files take longer. */
 const OPEN_AT_ONCE = 4;
 const CLOSED_AT_ONCE = 20;
 
-/** How many of the files are drawn: with all at once the window would stand still. */
-function useFilesDrawn(total: number): number {
+/** Returns how many files to render. The number grows step by step, so that the window stays responsive. */
+function useRenderedFileCount(total: number): number {
   const [drawn, setDrawn] = useState(OPEN_AT_ONCE);
   useEffect(() => {
     if (drawn >= total) return;
@@ -25,7 +25,7 @@ function useFilesDrawn(total: number): number {
   return Math.min(drawn, total);
 }
 
-/** The files at the beginning whose lines are few enough to be read at once. */
+/** Counts the files at the beginning that have few enough lines to be expanded at first. */
 function countOpenFiles(files: readonly RepositoryPullRequestFile[]): number {
   let lines = 0;
   const end = files.findIndex(({ additions, deletions }) => {
@@ -42,10 +42,10 @@ function FileList({
   onDrawn,
 }: {
   files: readonly RepositoryPullRequestFile[];
-  /** All of them are there. */
+  /** Called when all files have been rendered. */
   onDrawn(): void;
 }) {
-  const drawn = useFilesDrawn(files.length);
+  const drawn = useRenderedFileCount(files.length);
   const isWhole = drawn === files.length;
   // biome-ignore lint/correctness/useExhaustiveDependencies: once
   useLayoutEffect(() => {
@@ -66,7 +66,7 @@ interface PullRequestFilesChangedProps {
   place: PullRequestPlace;
   headSha: string | null;
   fileCount: number;
-  /** What people say of the changes. */
+  /** The discussion, which is shown below the files. */
   children?: ReactNode;
 }
 
@@ -91,11 +91,11 @@ export function PullRequestFilesChanged({
       {isLoading && <PanelSkeleton label="Loading pull request files" variant="text" count={6} />}
       {warning && <ErrorBanner tone="warning" title={warning} />}
       {error && <ErrorBanner title={error} action={{ label: 'Retry', onClick: retry }} />}
-      {/* Another commit is another list. */}
+      {/* The key creates a new list for each head commit. */}
       {files.length > 0 && (
         <FileList key={headSha} files={files} onDrawn={() => setIsListed(true)} />
       )}
-      {/* Else the next files would push it down; once there it stays, as somebody may be writing. */}
+      {/* Hidden until all files are there, which would push it down. Then it stays, as the user may be writing. */}
       {!isLoading && (isListed || files.length === 0) && children}
     </section>
   );

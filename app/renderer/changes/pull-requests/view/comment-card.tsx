@@ -16,10 +16,10 @@ interface CommentCardProps {
   children?: ReactNode;
 }
 
-/** Notes for programs are not for people. */
+/** Removes HTML comments, which are only meant for programs. */
 const withoutHiddenNotes = (body: string) => body.replace(/<!--[\s\S]*?-->/g, '').trim();
 
-/** What somebody has written, under their name, which folds it. */
+/** Shows a comment. A click on its author collapses it. */
 export function PullRequestCommentCard(props: CommentCardProps) {
   const { id, author, authorEmail, avatarUrl, time, badges, body, children } = props;
   const [isExpanded, setIsExpanded] = useState(true);

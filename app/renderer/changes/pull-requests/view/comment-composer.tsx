@@ -6,7 +6,7 @@ import { keepDoubleClick } from '../../../kit/keep-second-press';
 
 const LONGEST_COMMENT = 65_536;
 
-/** Whoever is signed in. */
+/** The signed-in user. */
 export interface Commenter {
   name: string;
   seed?: string;
@@ -16,14 +16,14 @@ export interface Commenter {
 interface CommentComposerProps {
   draft: string;
   isPosting: boolean;
-  /** Rises each time when the field shall have the keyboard. */
+  /** Increases each time that the field should get the focus. */
   focusRequest: number;
   commenter: Commenter | null;
   placeholder?: string;
   actionLabel?: string;
   onChange(draft: string): void;
   onPost(): void;
-  /** Given for a reply, which stands in the comment that it answers. */
+  /** Set for a reply, whose field is inside the comment that it answers. */
   onCancel?: () => void;
 }
 

@@ -15,7 +15,7 @@ function CommitRow({ commit }: { commit: PullRequestCommit }) {
     <li className="commit-row">
       <PersonAvatar
         name={author}
-        // Git may know its user by another address than the account's.
+        // Git may have another email address for the user than their account.
         seed={ownSeedOf(author) ?? authorEmail}
         src={avatarUrl}
         size="sm"

@@ -6,7 +6,7 @@ import { ageText } from './age-text';
 import { PullRequestCommentCard } from './comment-card';
 import { type Commenter, PullRequestCommentComposer } from './comment-composer';
 
-/** One text for all fields of a pull request. */
+/** The draft of a comment, which all fields of a pull request share. */
 interface CommentDraft {
   text: string;
   set(text: string): void;
@@ -18,16 +18,16 @@ interface DiscussionProps {
   details: PullRequestDetails;
   draft: CommentDraft;
   commenter: Commenter | null;
-  /** Absent where no chat could take it. */
+  /** Absent if there is no chat that could receive the comment. */
   onAddToChat?: (comment: PullRequestComment) => void;
-  /** Below something else: without the description. */
+  /** Hides the description of the pull request, because the discussion is below something else. */
   isCompact?: boolean;
 }
 
 const withMention = (draft: string, author: string) =>
   draft.trim() ? `${draft.trimEnd()}\n@${author} ` : `@${author} `;
 
-/** What people say of the pull request, and the way to take part. */
+/** Shows the comments on a pull request, and a field to write one. */
 export function PullRequestDiscussion({
   discussion,
   details,

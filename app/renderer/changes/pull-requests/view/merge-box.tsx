@@ -3,11 +3,11 @@ import { type ReactNode, useState } from 'react';
 import { Button, ConfirmDialog, Icon, type IconGlyph } from '../../../kit';
 import type { PullRequestDetails } from '../use-pull-request';
 
-/** The merging of the pull request from here. */
+/** The state of the merge, and the function that starts it. */
 export interface PullRequestMergeControl {
   available: boolean;
   running: boolean;
-  /** Something is under way, such as a commit: a merge would not begin. */
+  /** Whether another action is running, such as a commit. */
   disabled: boolean;
   run(): void;
 }
@@ -19,7 +19,7 @@ interface MergeStatus {
   icon: IconGlyph;
 }
 
-/** By GitHub's word for what is missing. */
+/** What GitHub requires before the merge, by the value of `mergeableState`. */
 const REQUIRED_FIRST: Partial<Record<string, Pick<MergeStatus, 'title' | 'text'>>> = {
   draft: {
     title: 'This pull request is a draft',
@@ -80,17 +80,17 @@ function describeMergeStatus(
 interface MergeBoxProps {
   number: number;
   details: PullRequestDetails;
-  /** What has to be done first. */
+  /** What has to be done before the merge. */
   actions?: ReactNode;
   merge: PullRequestMergeControl;
 }
 
-/** Whether the pull request can be merged, and the way to do it, which asks first. */
+/** Shows whether the pull request can be merged, and a button that merges it after a confirmation. */
 export function PullRequestMergeBox({ number, details, actions, merge }: MergeBoxProps) {
   const [isAsking, setIsAsking] = useState(false);
   const base = details.baseBranch ?? 'the target branch';
   const { title, text, tone, icon } = describeMergeStatus(details, base);
-  // The checkout hears later than this pull request of what GitHub asks for.
+  // The checkout learns later than this pull request what GitHub requires.
   const offersMerge = merge.available && (tone === 'ready' || merge.running);
   return (
     <section className={`merge-box merge-box--${tone}`} aria-label="Merge">

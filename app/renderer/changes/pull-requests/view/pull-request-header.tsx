@@ -5,7 +5,7 @@ import type { PullRequestState } from '../linked-pull-requests';
 import type { PullRequestDetails } from '../use-pull-request';
 import { pullRequestStateClass, pullRequestStateIcon } from './pull-request-state-icon';
 
-const whatBecameOf: Record<PullRequestState, (author: string) => string> = {
+const describeState: Record<PullRequestState, (author: string) => string> = {
   Open: (author) => `${author} wants to merge`,
   Merged: (author) => `By ${author}, merged`,
   Closed: (author) => `By ${author}, not merged`,
@@ -16,7 +16,7 @@ function Branches({ details }: { details: PullRequestDetails }) {
   return (
     <p className="request-header__branches">
       <PersonAvatar name={author} seed={authorEmail} src={avatarUrl} size="sm" />
-      {whatBecameOf[state](author)} into{' '}
+      {describeState[state](author)} into{' '}
       {baseBranch ? <code>{baseBranch}</code> : 'the target branch'} from{' '}
       {headBranch ? <code>{headBranch}</code> : 'the source branch'}
     </p>
@@ -25,7 +25,7 @@ function Branches({ details }: { details: PullRequestDetails }) {
 
 interface PullRequestHeaderProps {
   number: number;
-  /** Null for one that is not on GitHub. */
+  /** Null if the pull request isn't on GitHub. */
   githubUrl: string | null;
   state: PullRequestState;
   /** Null until it is known. */

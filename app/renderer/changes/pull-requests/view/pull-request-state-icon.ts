@@ -8,6 +8,6 @@ export const pullRequestStateIcon: Record<PullRequestState, IconGlyph> = {
   Closed: GitPullRequestClosed,
 };
 
-/** Gives the state its colour. */
+/** Returns the CSS class that gives the state its color. */
 export const pullRequestStateClass = (state: PullRequestState) =>
   `is-${state.toLowerCase()}-request`;

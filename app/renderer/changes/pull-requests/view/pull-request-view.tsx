@@ -25,14 +25,14 @@ import './pull-request.css';
 
 interface PullRequestDetailViewProps {
   place: PullRequestPlace;
-  /** Null for one that is not on GitHub. */
+  /** Null if the pull request isn't on GitHub. */
   githubUrl: string | null;
   details: PullRequestDetails;
-  /** Given when Vostrel itself keeps it: then people can talk about it here. */
+  /** Set if the pull request is on Vostrel Git, so that users can comment on it here. */
   activityProjectId: string | null;
-  /** Stands above the tabs. */
+  /** Shown above the tabs. */
   notices?: ReactNode;
-  /** What has to be done before it can be merged. */
+  /** What has to be done before the merge. */
   actions?: ReactNode;
   merge: PullRequestMergeControl;
   commenter: Commenter | null;
@@ -61,7 +61,7 @@ function ViewTab({
   );
 }
 
-/** One pull request: what it says, what it is made of, and its way home. */
+/** Shows a pull request with its conversation, commits and changed files, and the button to merge it. */
 export function PullRequestDetailView(props: PullRequestDetailViewProps) {
   const { place, details, notices, actions, merge, commenter, onAddSelectedTextPill } = props;
   const { number } = place;
@@ -89,9 +89,9 @@ export function PullRequestDetailView(props: PullRequestDetailViewProps) {
       };
       if (text) onAddSelectedTextPill({ text, ...place });
     });
-  const talk = { discussion, details, draft, commenter, onAddToChat: addToChat };
-  const compact = canComment && !discussion.isLoading && (
-    <PullRequestDiscussion {...talk} isCompact />
+  const discussionProps = { discussion, details, draft, commenter, onAddToChat: addToChat };
+  const compactDiscussion = canComment && !discussion.isLoading && (
+    <PullRequestDiscussion {...discussionProps} isCompact />
   );
 
   return (
@@ -136,12 +136,12 @@ export function PullRequestDetailView(props: PullRequestDetailViewProps) {
         </div>
         <TabsContent value="conversation">
           <PullRequestMergeBox {...{ number, details, actions, merge }} />
-          <PullRequestDiscussion {...talk} />
+          <PullRequestDiscussion {...discussionProps} />
         </TabsContent>
         {canComment && (
           <TabsContent value="commits">
             <PullRequestCommitList discussion={discussion} />
-            {compact}
+            {compactDiscussion}
           </TabsContent>
         )}
         <TabsContent value="diff">
@@ -150,7 +150,7 @@ export function PullRequestDetailView(props: PullRequestDetailViewProps) {
             headSha={details.headSha}
             fileCount={details.fileCount}
           >
-            {compact}
+            {compactDiscussion}
           </PullRequestFilesChanged>
         </TabsContent>
       </Tabs>

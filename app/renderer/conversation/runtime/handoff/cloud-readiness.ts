@@ -3,7 +3,7 @@ import type { CloudReadiness } from '../../../handoff/handoff-state';
 
 const RECOVERING = 'Cloud connection is recovering automatically.';
 
-/** What the main process's answer means for whoever wants to go on in the cloud. */
+/** Converts the response of the main process to whether the user can continue in the cloud. */
 export function readinessOf(answer: HandoffReadinessAnswer): CloudReadiness {
   const readiness = answer.success ? answer.readiness : null;
   const isReady = readiness?.ready === true;
@@ -11,13 +11,13 @@ export function readinessOf(answer: HandoffReadinessAnswer): CloudReadiness {
     (!answer.success && answer.requiresUserAuth === true) || readiness?.requires_user_auth === true;
   const isRepairing = !isReady && !requiresUserAuth && readiness?.repairing !== false;
   const isQuiet = isReady || !(isRepairing || requiresUserAuth);
-  const said = readiness?.reason || (answer.success ? null : answer.error) || RECOVERING;
+  const message = readiness?.reason || (answer.success ? null : answer.error) || RECOVERING;
   return {
     isReady,
     isRepairing,
     requiresUserAuth,
     isChecking: false,
-    error: isQuiet ? null : said,
+    error: isQuiet ? null : message,
   };
 }
 

@@ -69,7 +69,7 @@ function follow(first: unknown, viewOnly = false) {
   return pass(0);
 }
 
-it('asks once for a chat that works here, and offers no way to the cloud', async () => {
+it('reads the status only once for a chat that runs here, and does not move it to the cloud', async () => {
   await follow({ conversation_id: 'c', phase: 'idle' });
   await pass(120_000);
   expect(lines()).toEqual(['GET status']);
@@ -77,7 +77,7 @@ it('asks once for a chat that works here, and offers no way to the cloud', async
   expect(await follower.shiftToVm('c', '/p', 'r')).toEqual([]);
 });
 
-it('asks less often the longer the service fails, and says so after a while', async () => {
+it('reads the status less often while the service fails, and reports the third failure', async () => {
   await follow(reply({ detail: 'Away' }, 500));
   await pass(1999);
   expect(lines()).toHaveLength(1);
@@ -93,7 +93,7 @@ it('asks less often the longer the service fails, and says so after a while', as
   expect(view().failureReason).toBeNull();
 });
 
-it('shows the preview in the cloud, keeps the sandbox awake, and brings the preview home', async () => {
+it('shows the cloud preview, keeps the sandbox awake, and restores the local preview afterwards', async () => {
   await follow(inCloud({ runtime_provider: 'daytona' }));
   expect(view()).toMatchObject({ cloudPreviewUrl: PREVIEW, previewAutoOpen: true });
   expect(cloudPreviewOf('c')?.previewUrl).toBe(PREVIEW);
@@ -115,7 +115,7 @@ it('shows the preview in the cloud, keeps the sandbox awake, and brings the prev
   expect(called().slice(-2)).toEqual(['cloudPreview:restoreLocal', 'cloudPreview:disconnect']);
 });
 
-it('begins a preview here anew, and says when it does not come', async () => {
+it('restarts the local preview, and reports if that fails', async () => {
   await follow({ conversation_id: 'c', phase: 'idle' });
   expect(await follower.refreshPreview()).toBe('http://127.0.0.1:3000/');
   expect(view().previewAutoOpen).toBe(false);
@@ -124,7 +124,7 @@ it('begins a preview here anew, and says when it does not come', async () => {
   expect(view().localPreviewError).toBe('The local preview did not become ready.');
 });
 
-it('only looks at the preview of somebody else’s chat', async () => {
+it('views the preview of another person’s chat without starting it', async () => {
   bridge.answer(CLOUD_PREVIEW_IPC.snapshot, () => ({ success, available: false }));
   await follow(inCloud({ runtime_provider: 'daytona' }), true);
   expect(called()).toEqual(['cloudPreview:snapshot']);
@@ -132,7 +132,7 @@ it('only looks at the preview of somebody else’s chat', async () => {
   expect(view()).toMatchObject({ cloudPreviewUrl: null, cloudPreviewError: null });
 });
 
-it('tries a preview again that failed', async () => {
+it('starts a preview again that has failed', async () => {
   bridge.answer(CLOUD_PREVIEW_IPC.start, () => ({ success: false as const, error: 'No port' }));
   await follow(inCloud());
   expect(view().cloudPreviewError).toBe('No port');
@@ -140,7 +140,7 @@ it('tries a preview again that failed', async () => {
   expect(called()).toEqual(['cloudPreview:start', 'cloudPreview:start']);
 });
 
-it('tells why the agent does not wake, until it is there', async () => {
+it('reports why the agent could not be woken, until it is connected', async () => {
   await follow(inCloud({ runtime_connected: false, cloud_runtime_state: 'suspended' }));
   answer = reply({ detail: 'No room' }, 503);
   await follower.wakeAgent();
@@ -150,7 +150,7 @@ it('tells why the agent does not wake, until it is there', async () => {
   expect(view().wakeError).toBeNull();
 });
 
-it('wakes the agent, and recovers what got stuck', async () => {
+it('wakes the agent, and retries a failed recovery', async () => {
   await follow(inCloud({ runtime_connected: false, cloud_runtime_state: 'suspended' }));
   answer = { ready: true, ...inCloud({ recovery_required: true, failure_reason: 'Lost' }) };
   await follower.wakeAgent();

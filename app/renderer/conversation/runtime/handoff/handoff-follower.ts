@@ -20,16 +20,16 @@ import { readinessOf, UNREACHED } from './cloud-readiness';
 import { type PreviewOptions, PreviewSync } from './preview-sync';
 
 export interface HandoffOptions extends PreviewOptions {
-  /** The user may take the chat to the cloud; otherwise it is only followed. */
+  /** Whether the user may move the chat to the cloud. Otherwise, only its status is followed. */
   continueInCloudEnabled: boolean;
 }
 
-const NOTICEABLE_MS = 150;
-const TOLD_AFTER_FAILURES = 3;
-const LEAST_BETWEEN_TOUCHES_MS = 30_000;
-const READY_FOR_MS = 60_000;
+const SHOW_LOCATING_AFTER_MS = 150;
+const REPORT_AFTER_FAILURES = 3;
+const MIN_TOUCH_INTERVAL_MS = 30_000;
+const RECHECK_READY_MS = 60_000;
 const RECHECK_MS = 5000;
-const SIGNS_OF_WORK = ['pointerdown', 'keydown', 'visibilitychange'];
+const ACTIVITY_EVENTS = ['pointerdown', 'keydown', 'visibilitychange'];
 
 const warningsOf = ({ warnings }: RuntimeHandoffStatus): string[] =>
   Array.isArray(warnings) ? warnings.filter((warning) => typeof warning === 'string') : [];
@@ -37,7 +37,7 @@ const warningsOf = ({ warnings }: RuntimeHandoffStatus): string[] =>
 const keyOf = (record: RuntimeHandoffStatus | null) =>
   record && JSON.stringify([record.handoff_id, record.phase, record.runtime_connected]);
 
-/** Follows where one conversation works, for as long as it is on screen. */
+/** Follows where a conversation runs, as long as it is on the screen. */
 export class HandoffFollower {
   readonly store;
   private readonly preview: PreviewSync;
@@ -59,12 +59,12 @@ export class HandoffFollower {
     this.preview = new PreviewSync(conversationId, this.store, options);
   }
 
-  /** Answers what ends it. */
+  /** Starts to follow the conversation, and returns a function that stops it. */
   start(): () => void {
     this.leaving = new AbortController();
     const { signal } = this.leaving;
-    const locating = setTimeout(() => this.change({ isLocating: true }), NOTICEABLE_MS);
-    for (const sign of SIGNS_OF_WORK) {
+    const locating = setTimeout(() => this.change({ isLocating: true }), SHOW_LOCATING_AFTER_MS);
+    for (const sign of ACTIVITY_EVENTS) {
       document.addEventListener(sign, this.touch, { signal, capture: true });
     }
     this.syncPreview();
@@ -95,12 +95,12 @@ export class HandoffFollower {
     } catch (error) {
       if (own !== this.sequence) return;
       this.failures += 1;
-      if (this.failures >= TOLD_AFTER_FAILURES) this.change({ failure: messageOf(error) });
+      if (this.failures >= REPORT_AFTER_FAILURES) this.change({ failure: messageOf(error) });
       this.schedulePoll();
     }
   };
 
-  /** The chat's folder is another one, or known at last. */
+  /** Updates the preview after the chat's folder has changed or become known. */
   syncPreview = (): void => {
     const { record } = this.store.getSnapshot();
     if (record) void this.preview.sync(record);
@@ -197,7 +197,9 @@ export class HandoffFollower {
       return { handoff: answer.handoff, warnings: warningsOf(answer.handoff) };
     });
 
-  /** Screens are drawn anew only for what is new. */
+  /**
+   * Changes the state, but only publishes it if something is different, so that screens aren't rendered for nothing.
+   */
   private change(state: Partial<HandoffState>): void {
     this.store.publish((before) => withChanges(before, state));
   }
@@ -227,12 +229,12 @@ export class HandoffFollower {
     this.pollTimer = setTimeout(() => void this.refreshStatus(), delay);
   }
 
-  /** A sandbox goes to sleep unless somebody works there. */
+  /** Tells the service that the user is active, because an unused cloud sandbox is suspended. */
   private touch = (): void => {
     const { record, action } = this.store.getSnapshot();
     const isAwake = record && isConnected(record) && record.runtime_provider === 'daytona';
     if (!isAwake || action || this.options().viewOnly || document.hidden) return;
-    if (performance.now() - this.lastTouch < LEAST_BETWEEN_TOUCHES_MS) return;
+    if (performance.now() - this.lastTouch < MIN_TOUCH_INTERVAL_MS) return;
     this.lastTouch = performance.now();
     runtimeHandoffClient.touch(this.conversationId).catch(() => {
       this.lastTouch = Number.NEGATIVE_INFINITY;
@@ -286,7 +288,7 @@ export class HandoffFollower {
     if (this.leaving.signal.aborted) return;
     this.change({ readiness: next });
     clearTimeout(this.readinessTimer);
-    const delay = next.isReady ? READY_FOR_MS : RECHECK_MS;
+    const delay = next.isReady ? RECHECK_READY_MS : RECHECK_MS;
     this.readinessTimer = setTimeout(() => void this.retryCloudReadiness(), delay);
   }
 }

@@ -23,19 +23,22 @@ const NOT_READY = 'The local preview did not become ready.';
 export interface PreviewOptions {
   /** The chat's folder on this computer. */
   projectPath: string | null;
-  /** Somebody else's chat: its preview is only looked at. */
+  /** Whether the chat belongs to somebody else, so that its preview is only viewed. */
   viewOnly: boolean;
 }
 
-/** Keeps the preview of one conversation where the conversation works. */
+/** Keeps the preview of a conversation running where the conversation runs. */
 export class PreviewSync {
-  /** Another number: whatever was asked before is of no interest any more. */
+  /** Increases with each sync. The results of earlier ones are ignored. */
   private sequence = 0;
   private readonly flights = new SharedFlights<void>();
   private isRefreshing = false;
   private owesLocalRestore = false;
   private returnedTo: string | null = null;
-  /** The recipe with which this window has sent the chat away, until its preview runs there. */
+  /**
+   * The preview's configuration, which this window provides when the chat moves to the cloud, until the preview runs
+   * there.
+   */
   private sentRecipe: PreviewConfig | null = null;
   private registered: string | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -46,7 +49,7 @@ export class PreviewSync {
     private readonly options: () => PreviewOptions,
   ) {}
 
-  /** The chat has come back into this folder. */
+  /** Notes that the chat has returned to a folder on this computer, so that its preview is restored there. */
   hasReturned(projectPath: string | null): void {
     this.owesLocalRestore = true;
     this.returnedTo = projectPath;
@@ -64,7 +67,7 @@ export class PreviewSync {
     await this.flights.run(key, () => this.run(record, isForced));
   }
 
-  /** The preview's present address, begun anew. */
+  /** Restarts the preview and returns its new address. */
   async refresh(record: RuntimeHandoffStatus): Promise<string | null> {
     this.isRefreshing = true;
     try {
@@ -122,7 +125,7 @@ export class PreviewSync {
 
   private async comeHome(): Promise<void> {
     if (this.owesLocalRestore && !this.options().viewOnly) {
-      // Where the chat's folder isn't known yet, the next look at the record tries again.
+      // If the chat's folder isn't known yet, the next sync tries again.
       if (!(await this.restoreLocal(NOT_RESTARTED))) return;
       this.owesLocalRestore = false;
       this.show({ opensByItself: true });
@@ -187,8 +190,8 @@ export class PreviewSync {
     return answer?.success ? answer.state : null;
   }
 
-  /** False where nobody can tell yet in which folder it would run. */
-  private async restoreLocal(otherwise: string): Promise<boolean> {
+  /** Restores the preview on this computer. Returns false if its folder isn't known yet. */
+  private async restoreLocal(fallbackError: string): Promise<boolean> {
     const projectPath = this.returnedTo ?? this.options().projectPath;
     const workspace = projectPath && (await this.findWorkspace(projectPath).catch(() => null));
     if (!projectPath || !workspace) return false;
@@ -197,11 +200,11 @@ export class PreviewSync {
       ?.restoreLocal({ workspaceId, projectPath })
       .catch((error) => ({ success: false as const, error: messageOf(error) }));
     if (answer?.success) this.show({ localUrl: answer.localUrl ?? null, localError: null });
-    else this.show({ localUrl: null, localError: answer?.error || otherwise });
+    else this.show({ localUrl: null, localError: answer?.error || fallbackError });
     return true;
   }
 
-  /** Links in the chat lead to the preview, as long as it is there. */
+  /** Registers the preview's address, so that links in the chat lead to it. */
   private register(): void {
     const { cloudUrl, expectedUrl } = this.store.getSnapshot().preview;
     if (cloudUrl === this.registered) return;

@@ -37,7 +37,7 @@ const codeOf = (promise: Promise<unknown>) =>
     ({ code }) => code,
   );
 
-it('finds files of the project that are no links', async () => {
+it('resolveSecureEnvPath accepts only environment files in the project, and no links', async () => {
   mkdirSync(join(folder, 'other'));
   symlinkSync(join(folder, 'other'), join(root, 'away'));
   symlinkSync(join(root, 'web'), join(root, 'site'));
@@ -57,7 +57,7 @@ it('finds files of the project that are no links', async () => {
   expect(await codeOf(resolveSecureEnvPath(null, '.env'))).toBe('missing_project_root');
 });
 
-it('wants git to leave the file out, in whichever repository it lies', async () => {
+it('assertIgnoredAndUntracked requires the file’s own repository to ignore it', async () => {
   const env = join(root, 'web', '.env');
   expect(await codeOf(assertIgnoredAndUntracked(env))).toBe('fine');
   await runGit(['init', '-q'], root);
@@ -65,7 +65,7 @@ it('wants git to leave the file out, in whichever repository it lies', async () 
   writeFileSync(join(root, '.gitignore'), 'web\n.env\n');
   expect(await codeOf(assertIgnoredAndUntracked(env))).toBe('fine');
 
-  // The outer repository ignores all of this one, which has the file in its history.
+  // The outer repository ignores this whole folder, but the inner one tracks the file.
   await runGit(['init', '-q'], join(root, 'web'));
   writeFileSync(env, 'A=1');
   await runGit(['add', '.env'], join(root, 'web'));
@@ -78,7 +78,7 @@ describe('writeEnvFileSecure', () => {
   const read = () => readEnvFileSnapshotSecure(root, '.env');
   const content = () => readFileSync(join(root, '.env'), 'utf8');
 
-  it('replaces what was read, for the user alone', async () => {
+  it('replaces the file that was read, and makes it accessible only to the user', async () => {
     expect(await codeOf(read())).toBe('ENOENT');
     await write('A=1', null);
     chmodSync(join(root, '.env'), 0o644);
@@ -88,7 +88,7 @@ describe('writeEnvFileSecure', () => {
     expect([content(), statSync(join(root, '.env')).mode & 0o777]).toEqual(['A=2', 0o600]);
   });
 
-  it('loses nobody’s change, and leaves nothing behind', async () => {
+  it('refuses to overwrite changes made since the file was read', async () => {
     writeFileSync(join(root, '.env'), 'A=1');
     const snapshot = await read();
     await expect(write('B=1', null)).rejects.toThrow('Env target appeared before replacement.');

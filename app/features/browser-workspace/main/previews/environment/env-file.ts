@@ -16,15 +16,15 @@ import {
 } from '../../../../../../base/node/git';
 import { discardUnfinishedWrites } from '../../../../../../base/node/verified-file';
 
-const UNFINISHED = '.env*.tmp-*';
+const TEMPORARY_FILE_PATTERN = '.env*.tmp-*';
 
 export const MOST_ENV_FILE_BYTES = 262_144;
 
 const ENV_FILE_NAME = /^\.env(?:\..+)?$/;
-/** Whether values for a preview may be written to such a file, `.env.example` included. */
+/** Returns whether values may be written to a file with this name, which includes `.env.example`. */
 export const isEnvFileName = (path: string): boolean => ENV_FILE_NAME.test(basename(path));
 
-/** Why an environment file is left alone. */
+/** The reason why an environment file can't be read or written. */
 export class EnvFileError extends Error {
   constructor(
     readonly code: string,
@@ -34,13 +34,16 @@ export class EnvFileError extends Error {
   }
 }
 
-/** A file as it was read, so that nobody else's change is lost. */
+/** The content of a file with its identity when it was read, so that later changes by others aren't overwritten. */
 interface EnvFileSnapshot {
   content: string;
   identity: Pick<Stats, 'dev' | 'ino' | 'size' | 'mtimeMs' | 'ctimeMs'>;
 }
 
-/** The real path of a file in the project that may hold environment values; it need not exist. */
+/**
+ * Returns the real path of an environment file in the project. The file doesn't have to exist. Throws an error for a
+ * path that isn't allowed.
+ */
 export async function resolveSecureEnvPath(
   projectRoot: string | null,
   requested: string,
@@ -75,15 +78,15 @@ export async function resolveSecureEnvPath(
   return real;
 }
 
-/** What is typed must never get into a commit. */
+/** Throws an error unless git ignores the file, so that the values can't get into a commit. */
 export async function assertIgnoredAndUntracked(target: string): Promise<void> {
-  // In its own folder: a repository may lie inside the project.
+  // Git runs in the file's own folder, because the project may contain another repository.
   const folder = dirname(target);
   const git = (...args: string[]) => runGitCommand(args, folder);
   const repository = await git('rev-parse', '--git-dir');
   if (repository.code !== 0) {
-    const said = `${repository.stderr}\n${repository.stdout}`.toLowerCase();
-    if (said.includes('not a git repo')) return;
+    const output = `${repository.stderr}\n${repository.stdout}`.toLowerCase();
+    if (output.includes('not a git repo')) return;
     throw new EnvFileError(
       'git_repository_check_failed',
       'Unable to verify the project Git repository.',
@@ -110,15 +113,15 @@ export async function assertIgnoredAndUntracked(target: string): Promise<void> {
   }
 }
 
-const CHANGED_WHILE_OPENING = () =>
+const createFileChangedError = () =>
   new EnvFileError('env_file_changed', 'Env secret source changed while opening.');
-const TOO_LARGE = () =>
+const createFileTooLargeError = () =>
   new EnvFileError(
     'env_file_too_large',
     `Env secret source exceeds the ${MOST_ENV_FILE_BYTES}-byte limit.`,
   );
 
-/** Fails with "ENOENT" where there is none. */
+/** Throws an error with the code "ENOENT" if the file doesn't exist. */
 export async function readEnvFileSnapshotSecure(
   projectRoot: string | null,
   requested: string,
@@ -130,13 +133,13 @@ export async function readEnvFileSnapshotSecure(
     if (!identity.isFile()) {
       throw new EnvFileError('env_file_not_regular', 'Env secret source must be a regular file.');
     }
-    if (identity.size > MOST_ENV_FILE_BYTES) throw TOO_LARGE();
+    if (identity.size > MOST_ENV_FILE_BYTES) throw createFileTooLargeError();
     const isSamePath = (await resolveSecureEnvPath(projectRoot, path)) === path;
     if (!isSamePath || !sameFileIdentity(await lstat(path), identity)) {
-      throw CHANGED_WHILE_OPENING();
+      throw createFileChangedError();
     }
     const content = await file.readFile('utf8');
-    if (Buffer.byteLength(content) > MOST_ENV_FILE_BYTES) throw TOO_LARGE();
+    if (Buffer.byteLength(content) > MOST_ENV_FILE_BYTES) throw createFileTooLargeError();
     return { content, identity };
   } finally {
     await file.close();
@@ -151,7 +154,10 @@ const isSameFile = (status: Stats, { identity }: EnvFileSnapshot): boolean =>
   status.mtimeMs === identity.mtimeMs &&
   status.ctimeMs === identity.ctimeMs;
 
-/** Replaces the file that was read, or makes one where there was none: no other. */
+/**
+ * Replaces the file that was read before, or creates one if there was none. Throws an error if the file has changed
+ * in the meantime.
+ */
 export async function writeEnvFileSecure(
   projectRoot: string | null,
   target: string,
@@ -168,8 +174,9 @@ export async function writeEnvFileSecure(
     new EnvFileError('env_file_changed', `Env target ${how} before replacement.`);
   await discardUnfinishedWrites(target);
   const folder = dirname(target);
-  // Until the file is whole, its values lie in one of another name, also when this process is killed.
-  if (hasGitEntry(topLevelOf(folder))) await excludeFromGit(folder, [UNFINISHED]);
+  // The values are first written to a temporary file, which stays behind if this process is killed. Git must ignore
+  // that file too.
+  if (hasGitEntry(topLevelOf(folder))) await excludeFromGit(folder, [TEMPORARY_FILE_PATTERN]);
   const mayReplace = async () => {
     if ((await resolveSecureEnvPath(projectRoot, target)) !== target) throw changed('changed');
     const status = await readFileStatus(target);

@@ -24,7 +24,7 @@ import { mergeIntoEnvFile } from './merge-env-file';
 import { type EnvFile, readKnownValues } from './project-env-file';
 import { type SecretSources, secretValueFault } from './secret-sources';
 
-const MOST_REQUESTS = 128;
+const MAX_REQUESTS = 128;
 
 interface EnvWorkspace {
   workspaceId: string;
@@ -33,19 +33,23 @@ interface EnvWorkspace {
 
 interface EnvVarRequestStoreOptions {
   sources: SecretSources;
-  /** The workspace that is the chat's at this moment. */
+  /** Returns the chat's current workspace. */
   workspaceOf(conversationId: string): EnvWorkspace | null;
-  /** The same file in the project's own folder, when this is one of a chat's worktree. */
+  /** Returns the same file in the project folder if this one is in the worktree of a chat. */
   projectFileOf(path: string): Promise<EnvFile | null>;
   schedulePersist(): void;
   emitChanged(conversationId: string): void;
-  /** Before the file holds them: what servers in its folder print is to show none of them. */
+  /**
+   * Called before the values are written, so that they are removed from the output of servers in the file's folder.
+   */
   onValuesSubmitted(path: string, secrets: string[]): void;
-  /** The folder has values from now on that are the host's alone. */
+  /**
+   * Called before values are written to the folder. From then on, it contains values that collaborators must not see.
+   */
   onBeforeWrite(path: string): Promise<void>;
 }
 
-const failed = (code: string, error: string): EnvRequestAnswer => ({
+const createFailure = (code: string, error: string): EnvRequestAnswer => ({
   success: false,
   written: [],
   skipped: [],
@@ -53,7 +57,7 @@ const failed = (code: string, error: string): EnvRequestAnswer => ({
   error,
 });
 
-const refused = (code: string, message: string): RequestEnvValuesResult => ({
+const createRefusal = (code: string, message: string): RequestEnvValuesResult => ({
   success: false,
   status: 'invalid',
   error: { code, message },
@@ -64,11 +68,11 @@ const newRequestId = () =>
     .toString(36)
     .padStart(6, '0')}`;
 
-/** What agents have asked their users for, and what became of it. */
+/** Stores the environment values that agents have requested, and the users' answers to these requests. */
 export class EnvVarRequestStore {
-  /** By conversation. */
+  /** By chat ID. */
   private readonly requests = new Map<string, PendingEnvRequest>();
-  /** By request. */
+  /** By request ID. */
   private readonly resumptions = new Map<string, PendingEnvResumption>();
   private readonly turns = new KeyedQueue();
 
@@ -77,24 +81,25 @@ export class EnvVarRequestStore {
   hydrate(requests: readonly unknown[], resumptions: readonly unknown[]): void {
     for (const saved of requests.filter(isRecord)) {
       const { version, conversationId, workspaceId, envFilePath, vars } = saved;
-      const isWhole = [conversationId, workspaceId, envFilePath].every(isBoundedText);
-      if (version !== 1 || !isWhole || !Array.isArray(vars) || vars.length > MOST_VARIABLES)
+      const hasValidTexts = [conversationId, workspaceId, envFilePath].every(isBoundedText);
+      if (version !== 1 || !hasValidTexts || !Array.isArray(vars) || vars.length > MOST_VARIABLES)
         continue;
       const specs = uniqueSpecs(vars.filter(isRecord));
-      if (specs.length === 0 || this.requests.size >= MOST_REQUESTS) continue;
+      if (specs.length === 0 || this.requests.size >= MAX_REQUESTS) continue;
       const request = { ...saved, vars: specs } as unknown as PendingEnvRequest;
       this.requests.set(request.conversationId, request);
     }
     for (const saved of resumptions.filter(isRecord)) {
       const resumption = saved as unknown as PendingEnvResumption;
       const { version, conversationId, requestId, written, skipped } = resumption;
-      const isWhole = isBoundedText(conversationId) && isBoundedText(requestId);
-      if (version !== 1 || !isWhole || !Array.isArray(written) || !Array.isArray(skipped)) continue;
+      const hasValidTexts = isBoundedText(conversationId) && isBoundedText(requestId);
+      if (version !== 1 || !hasValidTexts || !Array.isArray(written) || !Array.isArray(skipped))
+        continue;
       this.resumptions.set(requestId, resumption);
     }
   }
 
-  /** Whoever was killed while it wrote an answer has left its values beside the file. */
+  /** Deletes the temporary files with values that remain if the application was killed while it saved an answer. */
   async discardUnfinishedAnswers(): Promise<void> {
     for (const { conversationId, envFilePath } of Array.from(this.requests.values())) {
       const root = this.options.workspaceOf(conversationId)?.projectRoot ?? null;
@@ -111,7 +116,9 @@ export class EnvVarRequestStore {
     secretSources: this.options.sources.list(),
   });
 
-  /** Answers at once: the user's own answer comes as a message. */
+  /**
+   * Shows a request to the user and returns immediately. The agent receives the user's answer later, as a message.
+   */
   present(workspaceId: string, params: RequestEnvValuesParams): RequestEnvValuesResult {
     const { conversationId, envFilePath } = params;
     const vars = uniqueSpecs(params.vars);
@@ -119,19 +126,19 @@ export class EnvVarRequestStore {
       (text) => text !== '' && !isBoundedText(text),
     );
     if (params.vars.length > MOST_VARIABLES || isTooLarge) {
-      return refused(
+      return createRefusal(
         'env_request_too_large',
         `request_env_values exceeds a bounded variable or metadata limit (maximum ${MOST_VARIABLES} variables).`,
       );
     }
-    if (!this.requests.has(conversationId) && this.requests.size >= MOST_REQUESTS) {
-      return refused(
+    if (!this.requests.has(conversationId) && this.requests.size >= MAX_REQUESTS) {
+      return createRefusal(
         'too_many_pending_env_requests',
-        `At most ${MOST_REQUESTS} env requests may be pending.`,
+        `At most ${MAX_REQUESTS} env requests may be pending.`,
       );
     }
     if (!conversationId || vars.length === 0 || !envFilePath.trim()) {
-      return refused(
+      return createRefusal(
         'invalid_env_request',
         'request_env_values requires conversation_id, env_file_path, and at least one valid variable.',
       );
@@ -153,12 +160,12 @@ export class EnvVarRequestStore {
 
   isPending = (conversationId: string): boolean => this.requests.has(conversationId);
 
-  /** As the user is asked: what the files have already needs no typing. */
+  /** Returns the request, and marks the variables that already have a value and don't have to be entered again. */
   async get(conversationId: string): Promise<AskedEnvRequest | null> {
     const request = this.requests.get(conversationId);
     if (!request) return null;
     const known = await this.readKnown(request).catch(() => new Map<string, string>());
-    // Another one may have taken its place meanwhile.
+    // Another request may have replaced this one in the meantime.
     if (this.requests.get(conversationId) !== request) return this.get(conversationId);
     const vars = request.vars.map((spec) => ({ ...spec, isKnown: known.has(spec.name) }));
     const root = this.options.workspaceOf(conversationId)?.projectRoot;
@@ -178,9 +185,9 @@ export class EnvVarRequestStore {
 
   dismiss({ conversationId, requestId }: EnvRequestDismissal): EnvRequestAnswer {
     const request = this.requests.get(conversationId);
-    if (!request) return failed('not_found', 'No pending env request exists.');
+    if (!request) return createFailure('not_found', 'No pending env request exists.');
     if (request.requestId !== requestId) {
-      return failed(
+      return createFailure(
         'request_id_mismatch',
         'The pending env request changed. Review the latest request before dismissing.',
       );
@@ -192,27 +199,31 @@ export class EnvVarRequestStore {
     );
   }
 
-  /** One at a time, so that two can't take each other's values out of a file. */
+  /** Saves the answers one after another, so that two of them can't overwrite each other's values in a file. */
   submit(submission: EnvRequestSubmission): Promise<EnvRequestAnswer> {
     return this.turns
       .run('', () => this.submitNow(submission))
       .catch((error) => {
         const { code } = error as { code?: unknown };
-        return failed(
+        return createFailure(
           typeof code === 'string' ? code : 'env_write_failed',
           messageOf(error) || 'Failed to write env file.',
         );
       });
   }
 
-  /** What was typed for the chat's folder before this one is still in the project's own. */
+  /**
+   * Copies the values that the user entered for the chat's previous folder from the project folder to the new folder.
+   */
   fillIn = (root: string): Promise<void> =>
     this.turns.run('', async () => {
       for (const { envFilePath: path, ...source } of this.options.sources.within(root)) {
         const known = await readKnownValues([await this.options.projectFileOf(path)]);
-        const held = await readKnownValues([{ root, path }]);
-        const typed = new Set([...source.secretNames, ...(source.otherNames ?? [])]);
-        const missing = [...known].filter(([name]) => typed.has(name) && !held.has(name));
+        const existing = await readKnownValues([{ root, path }]);
+        const enteredNames = new Set([...source.secretNames, ...(source.otherNames ?? [])]);
+        const missing = [...known].filter(
+          ([name]) => enteredNames.has(name) && !existing.has(name),
+        );
         if (missing.length === 0) continue;
         const secrets = missing.filter(([name]) => source.secretNames.includes(name));
         await mergeIntoEnvFile({ root, path }, new Map(missing), async () =>
@@ -232,11 +243,14 @@ export class EnvVarRequestStore {
     if (this.requests.delete(conversationId) || ofChat.length > 0) this.noteChange(conversationId);
   }
 
-  /** A chat that has left the workspace is still asked where it works now. */
+  /**
+   * Removes the requests of chats that still use the workspace. Chats that have moved to another workspace keep
+   * theirs.
+   */
   clearWorkspace(workspaceId: string, folder: string | null): void {
-    for (const { conversationId, workspaceId: first } of Array.from(this.requests.values())) {
-      const now = this.options.workspaceOf(conversationId)?.workspaceId ?? first;
-      if (now === workspaceId) this.clear(conversationId);
+    for (const { conversationId, workspaceId: originalId } of Array.from(this.requests.values())) {
+      const currentId = this.options.workspaceOf(conversationId)?.workspaceId ?? originalId;
+      if (currentId === workspaceId) this.clear(conversationId);
     }
     this.options.sources.forget(workspaceId, folder);
     this.options.schedulePersist();
@@ -247,20 +261,20 @@ export class EnvVarRequestStore {
     this.options.emitChanged(conversationId);
   }
 
-  /** The user's word on a request, which counts for this one alone. */
+  /** Records the user's answer. If a newer request has replaced this one, the newer one remains. */
   private resolve(
     request: PendingEnvRequest,
     written: string[],
     skipped: string[],
   ): EnvRequestAnswer {
     const { conversationId, requestId } = request;
-    const held = this.requests.get(conversationId);
-    // Its chat may be gone meanwhile.
-    if (held) {
+    const current = this.requests.get(conversationId);
+    // The chat may have been deleted in the meantime.
+    if (current) {
       const answer = { version: 1, conversationId, requestId, written, skipped };
       this.resumptions.set(requestId, answer);
     }
-    if (held === request) this.requests.delete(conversationId);
+    if (current === request) this.requests.delete(conversationId);
     this.noteChange(conversationId);
     return { success: true, written, skipped };
   }
@@ -274,16 +288,16 @@ export class EnvVarRequestStore {
   private async submitNow(submission: EnvRequestSubmission): Promise<EnvRequestAnswer> {
     const { conversationId } = submission;
     const request = this.requests.get(conversationId);
-    if (!request) return failed('not_found', 'No pending env request exists.');
+    if (!request) return createFailure('not_found', 'No pending env request exists.');
     if (request.requestId !== submission.requestId) {
-      return failed(
+      return createFailure(
         'request_id_mismatch',
         'The pending env request changed. Review the latest request before submitting.',
       );
     }
     const workspace = this.options.workspaceOf(conversationId);
     if (!workspace?.projectRoot) {
-      return failed('missing_project_root', 'Project workspace is unavailable.');
+      return createFailure('missing_project_root', 'Project workspace is unavailable.');
     }
     const { workspaceId, projectRoot } = workspace;
     const path = await resolveSecureEnvPath(projectRoot, request.envFilePath);
@@ -292,9 +306,9 @@ export class EnvVarRequestStore {
     for (const name of secrets) assertSecretValue(name, values.get(name) ?? '');
 
     const save = async (file: EnvFile, onBeforeWrite = async (_: string) => {}) => {
-      const given = secrets.flatMap((name) => values.get(name) || []);
+      const secretValues = secrets.flatMap((name) => values.get(name) || []);
       await mergeIntoEnvFile(file, values, async () => {
-        this.options.onValuesSubmitted(file.path, given);
+        this.options.onValuesSubmitted(file.path, secretValues);
         await onBeforeWrite(file.path);
       });
       const otherNames = [...values.keys()].filter((name) => !secrets.includes(name));
@@ -303,7 +317,8 @@ export class EnvVarRequestStore {
       this.options.sources.renew(source);
     };
     await save({ root: projectRoot, path }, this.options.onBeforeWrite);
-    // So that the project's next chat need not ask for them. That it can't be is no failure.
+    // The values are also saved in the project folder, so that the next chat doesn't have to request them. If that
+    // fails, this answer still succeeds.
     const ofProject = await this.options.projectFileOf(path);
     await (ofProject && save(ofProject))?.catch((error) => {
       console.warn('[browser-workspace] Values were saved for their chat only:', messageOf(error));
@@ -311,7 +326,7 @@ export class EnvVarRequestStore {
     return this.resolve(request, [...values.keys()], skipped);
   }
 
-  /** What the user typed or let stand, without the names that nobody asked for. */
+  /** Returns the values that the user entered or kept, without variables that weren't requested. */
   private async chosenValues(request: PendingEnvRequest, submission: EnvRequestSubmission) {
     const names = request.vars.map(({ name }) => name);
     const isSkipped = new Set(submission.skipped ?? []);

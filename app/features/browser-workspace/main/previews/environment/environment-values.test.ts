@@ -27,10 +27,10 @@ let folder: string;
 let project: string;
 let worktree: string;
 let service: BrowserWorkspaceService;
-let told: EnvRequestChange[];
+let sentChanges: EnvRequestChange[];
 
 function start(): void {
-  told = [];
+  sentChanges = [];
   const { images, sessions, dialogs } = createFakeShell();
   service = new BrowserWorkspaceService({
     userDataPath: join(folder, 'data'),
@@ -39,7 +39,7 @@ function start(): void {
     dialogs,
     mainWindow: () => undefined,
     send: (channel, ...args) => {
-      if (channel.name === 'browserWorkspace:envRequestChanged') told.push(args[0] as never);
+      if (channel.name === 'browserWorkspace:envRequestChanged') sentChanges.push(args[0] as never);
     },
     readPageTools: async () => '',
     isMadeForConversation: (place) => place.includes('worktrees'),
@@ -64,8 +64,13 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** An agent's call for values, and the card that its user sees. */
-async function ask(vars: object[], path = '.env', conversation_id = 'chat', place = worktree) {
+/** Calls the tool with which an agent requests values. `card` returns the request as the user sees it. */
+async function requestValues(
+  vars: object[],
+  path = '.env',
+  conversation_id = 'chat',
+  place = worktree,
+) {
   const args = { conversation_id, env_file_path: path, vars };
   const call = ToolRequest.fromJSON({ toolCallId: 't', request_env_values: args });
   const result = await service.tools.execute(call, place, new AbortController().signal);
@@ -73,16 +78,16 @@ async function ask(vars: object[], path = '.env', conversation_id = 'chat', plac
   if (outcome?.$case !== 'requestEnvValues') throw new Error('It was not answered.');
   return outcome.requestEnvValues;
 }
-const card = async (): Promise<AskedEnvRequest> => {
+const getCard = async (): Promise<AskedEnvRequest> => {
   const request = await service.previews.environment.getPendingEnvRequest('chat');
   if (!request) throw new Error('There is no card.');
   return request;
 };
-const answer = async (
+const submitAnswer = async (
   values: Record<string, string>,
   more: { skipped?: string[]; kept?: string[] } = {},
 ) => {
-  const { requestId } = await card();
+  const { requestId } = await getCard();
   const rest = { skipped: [], ...more };
   return service.previews.environment.submitPendingEnvRequest({
     conversationId: 'chat',
@@ -93,25 +98,31 @@ const answer = async (
 };
 const contentOf = (...path: string[]) => readFileSync(join(...path, '.env'), 'utf8');
 
-describe('values that an agent asked for', () => {
-  it('go into the chat’s file and the project’s own, and their names to the agent', async () => {
+describe('environment values that an agent has requested', () => {
+  it('are saved in the chat’s and the project folder, and never sent', async () => {
     writeFileSync(join(project, '.env'), '# mine\nPORT=1\n');
-    expect(await ask([KEY, PORT, { name: 'MORE' }])).toMatchObject({ success: true });
+    expect(await requestValues([KEY, PORT, { name: 'MORE' }])).toMatchObject({ success: true });
     await eventually(() =>
-      expect(told.at(-1)?.request?.vars.map((one) => one.isKnown)).toEqual([false, true, false]),
+      expect(sentChanges.at(-1)?.request?.vars.map((one) => one.isKnown)).toEqual([
+        false,
+        true,
+        false,
+      ]),
     );
-    expect(await answer({ KEY: 'a b', OTHER: 'x' }, { skipped: ['MORE'], kept: ['PORT'] })).toEqual(
-      {
-        success: true,
-        written: ['KEY', 'PORT'],
-        skipped: ['MORE'],
-      },
-    );
+    expect(
+      await submitAnswer({ KEY: 'a b', OTHER: 'x' }, { skipped: ['MORE'], kept: ['PORT'] }),
+    ).toEqual({
+      success: true,
+      written: ['KEY', 'PORT'],
+      skipped: ['MORE'],
+    });
     expect(contentOf(worktree)).toBe('KEY="a b"\nPORT=1\n');
     expect(contentOf(project)).toBe('# mine\nPORT=1\nKEY="a b"\n');
-    await eventually(() => expect(told.at(-1)).toEqual({ conversationId: 'chat', request: null }));
+    await eventually(() =>
+      expect(sentChanges.at(-1)).toEqual({ conversationId: 'chat', request: null }),
+    );
 
-    // Killed before the agent was told: it hears of it once.
+    // The application was ended before the agent was told. The answer is still there at the next start.
     start();
     const resumption = await service.previews.environment.getPendingEnvResumption('chat');
     expect(resumption).toMatchObject({ written: ['KEY', 'PORT'], skipped: ['MORE'] });
@@ -124,10 +135,10 @@ describe('values that an agent asked for', () => {
     );
   });
 
-  it('are never seen by git, and gone at the next start, where a kill has left them', async () => {
-    await ask([KEY]);
-    await answer({ KEY: 'first' });
-    await ask([KEY]);
+  it('are ignored by git and deleted at the next start if a write was interrupted', async () => {
+    await requestValues([KEY]);
+    await submitAnswer({ KEY: 'first' });
+    await requestValues([KEY]);
     await service.dispose();
     const left = [worktree, project].map((place) => join(place, '.env.tmp-99999999-1-a'));
     for (const path of left) writeFileSync(path, 'KEY=second');
@@ -138,36 +149,36 @@ describe('values that an agent asked for', () => {
     await eventually(() => expect(left.filter((path) => existsSync(path))).toEqual([]));
   });
 
-  it('are not hidden from the host’s guests by a mark that no longer holds', async () => {
+  it('remove the mark that lets collaborators see all files of the worktree', async () => {
     await markGuestWorktree(worktree);
-    await ask([KEY]);
-    await answer({ KEY: 'secret' });
+    await requestValues([KEY]);
+    await submitAnswer({ KEY: 'secret' });
     expect(await isGuestWorktree(worktree)).toBe(false);
   });
 
-  it('leave the file as it was where they can not be saved', async () => {
-    await ask([KEY]);
-    expect(await answer({ KEY: 'a\nb' })).toMatchObject({
+  it('leave the file unchanged if they can’t be saved', async () => {
+    await requestValues([KEY]);
+    expect(await submitAnswer({ KEY: 'a\nb' })).toMatchObject({
       success: false,
       code: 'secret_value_multiline',
       error: 'KEY contains a line break. Use a single-line or base64-encoded value.',
     });
-    expect(await answer({ KEY: 'x'.repeat(8193) })).toMatchObject({
+    expect(await submitAnswer({ KEY: 'x'.repeat(8193) })).toMatchObject({
       code: 'secret_value_too_large',
     });
-    expect(await answer({}, { kept: ['KEY'] })).toMatchObject({ code: 'env_value_gone' });
+    expect(await submitAnswer({}, { kept: ['KEY'] })).toMatchObject({ code: 'env_value_gone' });
     expect(existsSync(join(worktree, '.env'))).toBe(false);
 
-    await ask([KEY], '.env.shared');
-    expect(await answer({ KEY: 'x' })).toMatchObject({ code: 'env_file_not_ignored' });
-    await ask([KEY], 'gone/.env');
-    expect(await answer({ KEY: 'x' })).toMatchObject({ code: 'ENOENT' });
-    expect((await card()).envFilePath).toBe('gone/.env');
+    await requestValues([KEY], '.env.shared');
+    expect(await submitAnswer({ KEY: 'x' })).toMatchObject({ code: 'env_file_not_ignored' });
+    await requestValues([KEY], 'gone/.env');
+    expect(await submitAnswer({ KEY: 'x' })).toMatchObject({ code: 'ENOENT' });
+    expect((await getCard()).envFilePath).toBe('gone/.env');
   });
 
-  it('belong to the request for which they were typed', async () => {
-    await ask([KEY]);
-    const { requestId } = await card();
+  it('are saved for their own request if the agent sends another one in the meantime', async () => {
+    await requestValues([KEY]);
+    const { requestId } = await getCard();
     const { environment } = service.previews;
     const values = { KEY: 'x' };
     const saving = environment.submitPendingEnvRequest({
@@ -177,9 +188,9 @@ describe('values that an agent asked for', () => {
       skipped: [],
     });
     await eventually(() => expect(existsSync(join(worktree, '.env'))).toBe(true));
-    await ask([PORT]);
+    await requestValues([PORT]);
     expect(await saving).toMatchObject({ success: true });
-    expect((await card()).vars).toMatchObject([PORT]);
+    expect((await getCard()).vars).toMatchObject([PORT]);
     expect(
       await environment.submitPendingEnvRequest({
         conversationId: 'chat',
@@ -188,34 +199,34 @@ describe('values that an agent asked for', () => {
         skipped: [],
       }),
     ).toMatchObject({ success: false, code: 'request_id_mismatch' });
-    const dismissal = { conversationId: 'chat', requestId: (await card()).requestId };
+    const dismissal = { conversationId: 'chat', requestId: (await getCard()).requestId };
     expect(await environment.dismissPendingEnvRequest(dismissal)).toMatchObject({
       skipped: ['PORT'],
     });
   });
 
-  it('are asked for again once the chat is back from the archive', async () => {
-    await ask([KEY]);
+  it('are requested again when an archived chat is opened', async () => {
+    await requestValues([KEY]);
     await service.restConversation('chat');
-    await eventually(() => expect(told).toHaveLength(2));
+    await eventually(() => expect(sentChanges).toHaveLength(2));
     expect(await service.previews.environment.listWaiting()).toEqual([]);
     await service.conversations.resolveForConversation({
       conversationId: 'chat',
       projectPath: worktree,
     });
-    await eventually(() => expect(told).toHaveLength(3));
+    await eventually(() => expect(sentChanges).toHaveLength(3));
     expect(await service.previews.environment.listWaiting()).toEqual([
       { conversationId: 'chat', projectPath: worktree },
     ]);
   });
 
-  it('are asked for wherever their chat works, but not for another project', async () => {
-    await ask([KEY]);
+  it('are still requested after a move within the project, but not in another one', async () => {
+    await requestValues([KEY]);
     await service.conversations.bindConversationProjectPath('chat', project);
     rmSync(worktree, { recursive: true });
     await service.dispose();
     start();
-    expect((await card()).vars).toMatchObject([KEY]);
+    expect((await getCard()).vars).toMatchObject([KEY]);
 
     await service.conversations.rebindConversationToProject({
       conversationId: 'chat',
@@ -226,18 +237,18 @@ describe('values that an agent asked for', () => {
   });
 });
 
-it('refuses requests that no card can hold', async () => {
-  expect(await ask([{ name: 'a-b' }])).toMatchObject({
+it('request_env_values refuses requests without valid variables or with too many', async () => {
+  expect(await requestValues([{ name: 'a-b' }])).toMatchObject({
     status: 'invalid',
     error: { code: 'invalid_env_request' },
   });
   const many = Array.from({ length: 65 }, () => KEY);
-  expect(await ask(many)).toMatchObject({ error: { code: 'env_request_too_large' } });
-  expect(await ask([KEY, { ...KEY, secret: false }])).toMatchObject({ success: true });
-  expect((await card()).vars).toMatchObject([KEY]);
+  expect(await requestValues(many)).toMatchObject({ error: { code: 'env_request_too_large' } });
+  expect(await requestValues([KEY, { ...KEY, secret: false }])).toMatchObject({ success: true });
+  expect((await getCard()).vars).toMatchObject([KEY]);
 });
 
-describe('a preview', () => {
+describe('a preview with environment values', () => {
   const recipe = () => ({
     version: 1,
     cwd: worktree,
@@ -254,12 +265,12 @@ describe('a preview', () => {
       })
     ).workspaceId;
 
-  it('shows none of the values in its log, also after a restart', async () => {
-    await ask([KEY]);
-    await answer({ KEY: 'hidden-1' });
-    // A later request for the same file forgets none of the earlier ones.
-    await ask([{ name: 'SECOND', secret: true }]);
-    await answer({ SECOND: 'hidden-2' });
+  it('removes the values from its output, also after a restart of the application', async () => {
+    await requestValues([KEY]);
+    await submitAnswer({ KEY: 'hidden-1' });
+    // A later request for the same file must not remove the names of earlier ones.
+    await requestValues([{ name: 'SECOND', secret: true }]);
+    await submitAnswer({ SECOND: 'hidden-2' });
     const id = await workspaceId();
     await service.previews.updatePreviewConfig(id, recipe());
     for (const isRestarted of [false, true]) {
@@ -276,15 +287,15 @@ describe('a preview', () => {
     }
   });
 
-  it('hides them from the other chats in whose folder they were saved as well', async () => {
+  it('removes the values from the output of all chats in whose folder they are', async () => {
     const conversations = { conversationId: 'other', projectPath: project };
     const { workspaceId: other } =
       await service.conversations.resolveForConversation(conversations);
     await service.previews.updatePreviewConfig(other, { ...recipe(), cwd: project });
     const names = Array.from({ length: 60 }, (_, place) => `KEY_${place}`);
-    await ask(names.map((name) => ({ name, secret: true })));
+    await requestValues(names.map((name) => ({ name, secret: true })));
     const values = Object.fromEntries(names.map((name) => [name, `hidden-${name}`]));
-    expect(await answer(values)).toMatchObject({ success: true });
+    expect(await submitAnswer(values)).toMatchObject({ success: true });
     await service.teardownConversation('chat');
     const { previewRuntime } = await service.previews.runPreview(other);
     expect(previewRuntime.logsTail).toHaveLength(60);
@@ -294,9 +305,9 @@ describe('a preview', () => {
   it.each([
     ['', 'KEY=[REDACTED]'],
     [' but not into one that was made for a guest', 'nothing'],
-  ])('finds them in the chat’s next folder%s', async (forGuest, printed) => {
-    await ask([KEY]);
-    await answer({ KEY: 'hidden' });
+  ])('finds the values in the chat’s next folder%s', async (forGuest, printed) => {
+    await requestValues([KEY]);
+    await submitAnswer({ KEY: 'hidden' });
     writeFileSync(join(project, '.env'), 'KEY=hidden\nMINE=1\n');
     const script = `const fs = require('fs');
       console.log(fs.existsSync('.env') ? fs.readFileSync('.env', 'utf8') : 'nothing');
@@ -313,9 +324,9 @@ describe('a preview', () => {
     expect(previewRuntime.logsTail).toEqual([printed]);
   });
 
-  it('finds them after its folder was renamed, though it was set up only then', async () => {
-    await ask([KEY], '.env', 'chat', project);
-    await answer({ KEY: 'hidden' });
+  it('finds the values after its folder was renamed, even if configured later', async () => {
+    await requestValues([KEY], '.env', 'chat', project);
+    await submitAnswer({ KEY: 'hidden' });
     const renamed = join(folder, 'store');
     renameSync(project, renamed);
     await service.conversations.bindConversationProjectPath('chat', renamed);
@@ -326,12 +337,12 @@ describe('a preview', () => {
     expect(previewRuntime.logsTail).toEqual(['key KEY=[REDACTED]']);
   });
 
-  it('gets a typed value with a “$” as it stands, and each later change of the file', async () => {
-    await ask([
+  it('gets entered values with “$” literally, and all later changes of the file', async () => {
+    await requestValues([
       { name: 'PRICE', secret: false },
       { name: 'VITE_KEY', secret: false },
     ]);
-    await answer({ PRICE: 'pa$word1', VITE_KEY: 'b$c' });
+    await submitAnswer({ PRICE: 'pa$word1', VITE_KEY: 'b$c' });
     writeFileSync(join(worktree, '.env.local'), 'VITE_KEY=mine\nHOST=a\nURL=$HOST/b\n');
     const vite = JSON.stringify(import.meta.resolve('vite'));
     const script = `import(${vite}).then(({ loadEnv }) => {
@@ -346,18 +357,19 @@ describe('a preview', () => {
     expect(state.previewRuntime.logsTail).toEqual(['pa$word1 mine a/b']);
     expect(JSON.stringify(state.previewConfig)).not.toContain('pa$word1');
 
-    // Next.js reads the environment as it reads the files of its package, from wherever it is started.
+    // Next.js reads the environment in the same way as the files of its package, regardless of the folder in which it
+    // is started.
     mkdirSync(join(worktree, 'web'));
     writeFileSync(join(worktree, 'web/package.json'), '{ "dependencies": { "next": "16" } }');
-    await ask([{ name: 'SALT', secret: false }], 'web/.env');
-    await answer({ SALT: 'c$d' });
+    await requestValues([{ name: 'SALT', secret: false }], 'web/.env');
+    await submitAnswer({ SALT: 'c$d' });
     const print = ['-e', 'console.log(process.env.PRICE, process.env.SALT); process.exit(1)'];
     await service.previews.updatePreviewConfig(id, { ...config, args: print });
     const { previewRuntime } = await service.previews.runPreview(id);
     expect(previewRuntime.logsTail).toEqual(['pa$word1 c\\$d']);
   });
 
-  it('takes options for Node.js from its own file, as in a terminal', async () => {
+  it('reads NODE_OPTIONS from its environment file, as in a terminal', async () => {
     const guard = join(folder, 'guard.cjs');
     writeFileSync(guard, '');
     setVisitorGuardScript(guard);
@@ -370,9 +382,9 @@ describe('a preview', () => {
     expect(previewRuntime.logsTail).toEqual(['own']);
   });
 
-  it('does not start while its secrets can not be told from its log', async () => {
-    await ask([KEY]);
-    await answer({ KEY: 'hidden' });
+  it('isn’t started if its secrets can’t be removed from its output', async () => {
+    await requestValues([KEY]);
+    await submitAnswer({ KEY: 'hidden' });
     const id = await workspaceId();
     await service.previews.updatePreviewConfig(id, recipe());
     rmSync(join(worktree, '.env'));
@@ -387,9 +399,9 @@ describe('a preview', () => {
     );
   });
 
-  it('starts again once values were typed anew that were noted in a way that makes no sense', async () => {
-    await ask([KEY]);
-    await answer({ KEY: 'hidden' });
+  it('can be started once the user has replaced invalid saved data', async () => {
+    await requestValues([KEY]);
+    await submitAnswer({ KEY: 'hidden' });
     const id = await workspaceId();
     await service.previews.updatePreviewConfig(id, recipe());
     await service.dispose();
@@ -399,8 +411,8 @@ describe('a preview', () => {
     await expect(service.previews.runPreview(id)).rejects.toMatchObject({
       code: 'invalid_secret_source_metadata',
     });
-    await ask([KEY]);
-    await answer({ KEY: 'hidden' });
+    await requestValues([KEY]);
+    await submitAnswer({ KEY: 'hidden' });
     const { previewRuntime } = await service.previews.runPreview(id);
     expect(previewRuntime.logsTail).toEqual(['key KEY=[REDACTED]']);
   });

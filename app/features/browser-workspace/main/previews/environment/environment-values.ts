@@ -24,10 +24,16 @@ export interface EnvironmentValuesOptions {
   isMadeForConversation(folder: string): boolean;
 }
 
-/** What projects need to know and agents must not: asked of the user, and kept out of logs. */
+/**
+ * Manages the environment values that projects need but agents must not see. The user enters them, and they are
+ * removed from the output of previews.
+ */
 export class EnvironmentValues {
   readonly requests: EnvVarRequestStore;
-  /** Why a workspace's secrets can't be taken out of its log, and its server not be started. */
+  /**
+   * The errors that prevent secrets from being removed from a workspace's output. Its server can't be started while
+   * there is one.
+   */
   readonly restorationErrors = new Map<string, SecretRestorationError>();
   private readonly sources = new SecretSources();
 
@@ -72,7 +78,7 @@ export class EnvironmentValues {
     return this.requests.get(conversationId);
   };
 
-  /** Nobody is reminded of an archived chat. */
+  /** Returns the chats that wait for environment values, without the archived ones. */
   listWaiting = async (): Promise<WaitingChat[]> => {
     await this.state.ready;
     return this.requests.toRecords().pendingEnvRequests.flatMap(({ conversationId }) => {
@@ -89,7 +95,7 @@ export class EnvironmentValues {
     return this.requests.getResumption(conversationId);
   };
 
-  /** False when it is none that waits. */
+  /** Returns false if no answer with this request ID is waiting. */
   acknowledgePendingEnvResumption = async (requestId: string): Promise<boolean> => {
     await this.state.ready;
     if (!this.requests.acknowledgeResumption(requestId)) return false;
@@ -99,25 +105,28 @@ export class EnvironmentValues {
 
   submitPendingEnvRequest = async (submission: EnvRequestSubmission): Promise<EnvRequestAnswer> => {
     await this.state.ready;
-    const answer = await this.requests.submit(submission);
+    const result = await this.requests.submit(submission);
     const workspace = this.workspaceOf(submission.conversationId);
-    // What it says is noted for the next start of the server.
+    // An error is kept in `restorationErrors`, and prevents the next start of the server.
     if (workspace) await this.refreshSensitiveValues(workspace).catch(() => {});
-    if (answer.success) await this.keep();
-    return answer;
+    if (result.success) await this.keep();
+    return result;
   };
 
   dismissPendingEnvRequest = async (dismissal: EnvRequestDismissal): Promise<EnvRequestAnswer> => {
     await this.state.ready;
-    const answer = this.requests.dismiss(dismissal);
-    if (answer.success) await this.keep();
-    return answer;
+    const result = this.requests.dismiss(dismissal);
+    if (result.success) await this.keep();
+    return result;
   };
 
   takeOver = ({ workspaceId }: BrowserWorkspaceRecord, from: string, to: string): void =>
     this.sources.takeOver(workspaceId, from, to);
 
-  /** Its user need not type again what the chat had in its folder before. Guests get nothing by this. */
+  /**
+   * Copies the values that the chat had in its previous folder, so that the user doesn't have to enter them again.
+   * Worktrees that were created for collaborators don't get any values.
+   */
   async fillIn({ canonicalProjectPath: root }: BrowserWorkspaceRecord): Promise<void> {
     if (!root || (await isGuestWorktree(root))) return;
     await this.requests.fillIn(root).catch((error) => {
@@ -125,7 +134,10 @@ export class EnvironmentValues {
     });
   }
 
-  /** Fails where a secret could be printed; the server must not start then. */
+  /**
+   * Reloads the secrets that are removed from the server's output. Throws an error if that isn't possible. The server
+   * must not be started then, because it could print a secret.
+   */
   async refreshSensitiveValues({
     workspaceId,
     canonicalProjectPath,
@@ -148,10 +160,16 @@ export class EnvironmentValues {
     }
   }
 
-  /** Where it fails, the agent is told all the same; only a crash before that would lose the answer. */
+  /**
+   * Saves the answer, so that it survives a crash. If that fails, the agent is still told of it in this run of the
+   * application.
+   */
   private keep = (): Promise<void> => this.state.flushPersist().catch(() => {});
 
-  /** Of what users have typed, that which a server in this folder can only read from its environment. */
+  /**
+   * Returns the values that the user entered and that a server in this folder can only read correctly from its
+   * environment.
+   */
   literalValues = ({ canonicalProjectPath }: BrowserWorkspaceRecord, cwd: string) =>
     canonicalProjectPath ? this.sources.loadLiteralValues(canonicalProjectPath, cwd) : {};
 

@@ -9,8 +9,8 @@ import {
 import type { EnvFile } from './project-env-file';
 
 /**
- * Writes the values into the file, or makes one of them. `beforeWrite` hears that nothing speaks against
- * it, and can still refuse by an error.
+ * Writes the values into an environment file, and creates the file if necessary. `beforeWrite` is called after all
+ * checks, and can still prevent the change by throwing an error.
  */
 export async function mergeIntoEnvFile(
   { root, path }: EnvFile,
@@ -18,11 +18,11 @@ export async function mergeIntoEnvFile(
   beforeWrite: () => Promise<void>,
 ): Promise<void> {
   await assertIgnoredAndUntracked(path);
-  const held = await readEnvFileSnapshotSecure(root, path).catch((error) => {
+  const existing = await readEnvFileSnapshotSecure(root, path).catch((error) => {
     if (error.code === 'ENOENT') return null;
     throw error;
   });
-  const text = mergeDotenv(held?.content ?? '', values);
+  const text = mergeDotenv(existing?.content ?? '', values);
   if (Buffer.byteLength(text) > MOST_ENV_FILE_BYTES) {
     throw new EnvFileError(
       'env_file_too_large',
@@ -30,5 +30,5 @@ export async function mergeIntoEnvFile(
     );
   }
   await beforeWrite();
-  await writeEnvFileSecure(root, path, text, held);
+  await writeEnvFileSecure(root, path, text, existing);
 }

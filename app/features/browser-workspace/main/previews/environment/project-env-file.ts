@@ -7,15 +7,16 @@ import {
 } from '../../../../../../base/node/git';
 import { readEnvFileSnapshotSecure, resolveSecureEnvPath } from './env-file';
 
-/** A file that may hold environment values, and the folder that it must not leave. */
+/** An environment file, and the folder in which it must be located. */
 export interface EnvFile {
   root: string;
   path: string;
 }
 
 /**
- * The same file in the project's own folder, when this one lies in a worktree of a chat. Worktrees begin
- * without what git ignores: each chat would ask for the same values. Null where there is none.
+ * Returns the same environment file in the project folder if this one is in the worktree of a chat, and null
+ * otherwise. New worktrees don't contain files that git ignores, so each chat would ask the user for the same values
+ * again.
  */
 export async function projectEnvFileOf(
   path: string,
@@ -38,14 +39,15 @@ export async function projectEnvFileOf(
   }
 }
 
-/** What stands in the files, the first one's word before the others'. */
+/** Reads the values from the files. If several files contain a variable, the first one wins. */
 export async function readKnownValues(
   files: readonly (EnvFile | null)[],
 ): Promise<Map<string, string>> {
   const known = new Map<string, string>();
   for (const file of files) {
-    const text = file && (await readEnvFileSnapshotSecure(file.root, file.path).catch(() => null));
-    for (const [name, value] of parseDotenv(text?.content ?? '')) {
+    const snapshot =
+      file && (await readEnvFileSnapshotSecure(file.root, file.path).catch(() => null));
+    for (const [name, value] of parseDotenv(snapshot?.content ?? '')) {
       if (value && !known.has(name)) known.set(name, value);
     }
   }

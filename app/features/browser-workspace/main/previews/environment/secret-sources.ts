@@ -9,21 +9,24 @@ import { isEnvFileName, readEnvFileSnapshotSecure, resolveSecureEnvPath } from '
 import { ENV_NAME_RE, isBoundedText } from './env-request-limits';
 import { readKnownValues } from './project-env-file';
 
-/** What users have typed into an environment file. Whoever works in a folder that holds it has them. */
+/**
+ * An environment file with values that users have entered. The values are used for every workspace whose folder
+ * contains the file.
+ */
 export interface PreviewSecretSource {
   version: number;
-  /** Of the chat that asked for them. */
+  /** The workspace of the chat that requested the values. */
   workspaceId: string;
   envFilePath: string;
   secretNames: string[];
-  /** What was typed beside the secrets. */
+  /** The names of the entered values that aren't secret. */
   otherNames?: string[];
 }
 
-/** Which files a dev server reads, the last one's word before the others'. */
-const READ_BY_SERVERS = ['.env', '.env.local', '.env.development', '.env.development.local'];
+/** The environment files that development servers read. Later files override earlier ones. */
+const SERVER_ENV_FILES = ['.env', '.env.local', '.env.development', '.env.development.local'];
 
-/** Why a workspace's server may not start: what it prints could show a secret. */
+/** The reason why a workspace's server can't be started: its output could show a secret. */
 export class SecretRestorationError extends Error {
   override name = 'SecretRestorationError';
 
@@ -35,7 +38,10 @@ export class SecretRestorationError extends Error {
   }
 }
 
-/** Why a value can't be a secret that is taken out of logs; null for one that can. */
+/**
+ * Returns the reason why a value can't be used as a secret, because it couldn't be removed from the output. Returns
+ * null if it can.
+ */
 export function secretValueFault(
   value: string,
 ): 'secret_value_multiline' | 'secret_value_too_large' | null {
@@ -43,16 +49,16 @@ export function secretValueFault(
   return /[\r\n]/.test(value) ? 'secret_value_multiline' : null;
 }
 
-const invalid = (what: string) =>
+const createMetadataError = (what: string) =>
   new SecretRestorationError('invalid_secret_source_metadata', `Persisted preview secret ${what}`);
 
 const areNames = (names: unknown): names is string[] =>
   Array.isArray(names) && names.every((name) => ENV_NAME_RE.test(String(name)));
 
-/** Remembers which files hold what users have typed, and reads it from there. */
+/** Keeps track of the environment files that contain values entered by users, and reads the values from them. */
 export class SecretSources {
   private readonly sources = new Map<string, PreviewSecretSource>();
-  /** Of workspaces whose saved sources make no sense. */
+  /** The errors of workspaces with invalid saved data. */
   private readonly faults = new Map<string, SecretRestorationError>();
 
   list = (): PreviewSecretSource[] => structuredClone([...this.sources.values()]);
@@ -60,18 +66,19 @@ export class SecretSources {
   hydrate(saved: readonly unknown[]): void {
     this.sources.clear();
     this.faults.clear();
-    for (const source of saved.filter(isRecord)) {
-      const workspaceId = typeof source.workspaceId === 'string' ? source.workspaceId : '';
+    for (const savedSource of saved.filter(isRecord)) {
+      const workspaceId =
+        typeof savedSource.workspaceId === 'string' ? savedSource.workspaceId : '';
       if (!workspaceId) continue;
       try {
-        this.add(checked(source));
+        this.add(validateSource(savedSource));
       } catch (error) {
         this.faults.set(workspaceId, error as SecretRestorationError);
       }
     }
   }
 
-  /** Names of earlier requests stay: their values may still be printed. */
+  /** Adds a file. Names from earlier requests are kept, because a server could still print their values. */
   add({ envFilePath, secretNames, otherNames = [], ...source }: PreviewSecretSource): void {
     const path = resolve(envFilePath);
     const held = this.sources.get(path);
@@ -85,13 +92,13 @@ export class SecretSources {
     });
   }
 
-  /** What was typed anew stands for what could not be used. */
+  /** Adds a file with newly entered values, which replace the invalid saved data of the workspace. */
   renew(source: PreviewSecretSource): void {
     this.add(source);
     this.faults.delete(source.workspaceId);
   }
 
-  /** A chat that goes on in another folder needs there what it needed before. */
+  /** Adds the same files in another folder of the project, for a chat that moves there. */
   takeOver(workspaceId: string, from: string, to: string): void {
     for (const source of this.within(from)) {
       const envFilePath = join(to, relative(from, source.envFilePath));
@@ -99,7 +106,7 @@ export class SecretSources {
     }
   }
 
-  /** With all that lies in its folder. */
+  /** Forgets all files in the workspace's folder. */
   forget(workspaceId: string, folder: string | null): void {
     for (const { envFilePath } of folder ? this.within(folder) : []) {
       this.sources.delete(envFilePath);
@@ -107,7 +114,7 @@ export class SecretSources {
     this.faults.delete(workspaceId);
   }
 
-  /** The secrets in a workspace's folder as its files have them now, whichever chat asked for them. */
+  /** Reads the current secrets from all files in a workspace's folder, including those that other chats requested. */
   async loadSecretValues(workspaceId: string, projectRoot: string): Promise<string[]> {
     const fault = this.faults.get(workspaceId);
     if (fault) throw fault;
@@ -119,18 +126,21 @@ export class SecretSources {
   }
 
   /**
-   * What was typed with a "$" for a server in `cwd`. Readers of such files take what follows the sign for
-   * a variable, each in its own way; only from the environment do they take a value as it stands. Options for
-   * Node.js are empty where files have them: there they count only as long as the environment has none.
+   * Returns the entered values that contain "$", for the environment of a server in `cwd`. Programs that read
+   * environment files interpret "$" as the start of a variable name, each in its own way, but take values from the
+   * environment literally. `NODE_OPTIONS` is set to an empty string if an environment file contains it, because the
+   * server ignores the file's value otherwise.
    */
   async loadLiteralValues(projectRoot: string, cwd: string): Promise<Record<string, string>> {
     const folders = this.within(projectRoot)
       .map(({ envFilePath }) => dirname(envFilePath))
       .filter((folder) => isPathInsideRoot(folder, cwd) || isPathInsideRoot(cwd, folder));
     const literals = new Map<string, string>();
-    for (const folder of [...new Set(folders)].sort((one, other) => one.length - other.length)) {
+    for (const folder of [...new Set(folders)].sort(
+      (first, second) => first.length - second.length,
+    )) {
       const isNext = await isNextProject(folder);
-      for (const path of READ_BY_SERVERS.map((name) => join(folder, name))) {
+      for (const path of SERVER_ENV_FILES.map((name) => join(folder, name))) {
         const source = this.sources.get(path);
         const typed = new Set([...(source?.secretNames ?? []), ...(source?.otherNames ?? [])]);
         for (const [name, value] of await readKnownValues([{ root: projectRoot, path }])) {
@@ -140,7 +150,7 @@ export class SecretSources {
         }
       }
     }
-    const own = READ_BY_SERVERS.map((name) => ({ root: projectRoot, path: join(cwd, name) }));
+    const own = SERVER_ENV_FILES.map((name) => ({ root: projectRoot, path: join(cwd, name) }));
     if ((await readKnownValues(own)).has('NODE_OPTIONS')) literals.set('NODE_OPTIONS', '');
     return Object.fromEntries(literals);
   }
@@ -149,22 +159,23 @@ export class SecretSources {
     [...this.sources.values()].filter(({ envFilePath }) => isPathInsideRoot(folder, envFilePath));
 }
 
-function checked(source: Record<string, unknown>): PreviewSecretSource {
+function validateSource(source: Record<string, unknown>): PreviewSecretSource {
   const { version, workspaceId, envFilePath, secretNames, otherNames = [] } = source;
   const isPath =
     isBoundedText(envFilePath) && isAbsolute(envFilePath) && isEnvFileName(envFilePath);
   if (version !== 1 || !isBoundedText(workspaceId) || !isPath) {
-    throw invalid('metadata is invalid; preview start was blocked.');
+    throw createMetadataError('metadata is invalid; preview start was blocked.');
   }
   if (!areNames(secretNames) || !areNames(otherNames)) {
-    throw invalid('names are invalid; preview start was blocked.');
+    throw createMetadataError('names are invalid; preview start was blocked.');
   }
   return { version, workspaceId, envFilePath, secretNames, otherNames };
 }
 
 /**
- * Where a file of its own folder has the name, too, Next.js looks for variables in the environment's value
- * as well, and takes the escapes away. In a repository of several packages others may start it.
+ * Returns whether the package uses Next.js. If an environment file of the package contains the same variable, Next.js
+ * also expands variables in the value from the environment, and removes the escapes. In a repository with several
+ * packages, another package may start it.
  */
 async function isNextProject(folder: string): Promise<boolean> {
   const manifest = await readPackageManifest(getProjectFiles(folder));

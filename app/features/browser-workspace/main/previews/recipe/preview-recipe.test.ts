@@ -17,7 +17,7 @@ writeFileSync(join(root, 'file'), '');
 symlinkSync('/bin/sh', join(root, 'serve'));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-const recipe = (change: Partial<PreviewConfig> = {}): PreviewConfig => ({
+const createConfig = (change: Partial<PreviewConfig> = {}): PreviewConfig => ({
   version: 1,
   cwd: root,
   command: '/usr/bin/node',
@@ -31,10 +31,10 @@ const UNRESOLVED = 'Preview cwd could not be resolved. It may not exist or is no
 const OUTSIDE = 'Preview cwd must be inside the project workspace.';
 
 describe('validatePreviewConfig', () => {
-  it('keeps a recipe with real paths and whole addresses', () => {
-    const { value } = validatePreviewConfig(root, recipe({ cwd: ` ${join(root, 'site')} ` }));
+  it('resolves symbolic links and completes addresses', () => {
+    const { value } = validatePreviewConfig(root, createConfig({ cwd: ` ${join(root, 'site')} ` }));
     expect(value).toEqual(
-      recipe({
+      createConfig({
         cwd: join(root, 'web'),
         expectedUrl: 'http://localhost:3000/',
         readinessCheck: { type: 'http', url: 'http://localhost:3000/' },
@@ -96,32 +96,32 @@ describe('validatePreviewConfig', () => {
       'URL is required.',
       'invalid_url',
     ],
-  ])('refuses %s', (_, change, message, code = 'invalid_preview_config') => {
-    expect(validatePreviewConfig(root, recipe(change)).error).toEqual({ code, message });
+  ])('returns an error for %s', (_, change, message, code = 'invalid_preview_config') => {
+    expect(validatePreviewConfig(root, createConfig(change)).error).toEqual({ code, message });
   });
 
-  it('needs a project, whose own folder may be missing for now', () => {
-    expect(validatePreviewConfig(null, recipe()).error?.message).toBe(
+  it('requires a project, whose folder may be missing', () => {
+    expect(validatePreviewConfig(null, createConfig()).error?.message).toBe(
       'Preview configuration requires a project workspace path.',
     );
     const gone = join(folder, 'gone');
-    expect(validatePreviewConfig(gone, recipe({ cwd: gone })).value?.cwd).toBe(gone);
+    expect(validatePreviewConfig(gone, createConfig({ cwd: gone })).value?.cwd).toBe(gone);
   });
 });
 
-it('drops a consent that a recipe brings along', () => {
+it('normalizePreviewConfigForSave removes an approval that the configuration contains', () => {
   const approval = { approvedBy: 'main' } as NonNullable<PreviewConfig['shell']>['approval'];
   const shell = { enabled: true, command: ' npm i\r\nnpm start ', approval };
   const check = { type: 'http' as const, url: ' http://localhost/ ', more: 1 };
-  expect(normalizePreviewConfigForSave(recipe({ shell, readinessCheck: check }))).toEqual(
-    recipe({
+  expect(normalizePreviewConfigForSave(createConfig({ shell, readinessCheck: check }))).toEqual(
+    createConfig({
       shell: { enabled: true, command: 'npm i\nnpm start' },
       readinessCheck: { type: 'http', url: 'http://localhost/' },
     }),
   );
-  expect(normalizePreviewConfigForSave(recipe({ shell: { ...shell, enabled: false } }))).toEqual(
-    recipe(),
-  );
+  expect(
+    normalizePreviewConfigForSave(createConfig({ shell: { ...shell, enabled: false } })),
+  ).toEqual(createConfig());
 });
 
 describe('buildPreviewConfigFromToolParams', () => {
@@ -136,7 +136,7 @@ describe('buildPreviewConfigFromToolParams', () => {
       }),
     );
 
-  it('fills in what an agent leaves out', () => {
+  it('uses default values for omitted parameters', () => {
     expect(build({ readinessExpectStatus: [0, 200] }).value).toEqual({
       version: 1,
       cwd: root,
@@ -161,7 +161,7 @@ describe('buildPreviewConfigFromToolParams', () => {
     ['/usr/bin/env', ['-C', 'web', '../serve'], true],
     ['/usr/bin/env', ['A=1', 'npm', 'run', 'sh'], false],
     ['/usr/bin/npm', ['run', 'dev'], false],
-  ])('%s %j is a shell: %s', (command, args, isShell) => {
+  ])('refuses shells and automation launchers: %s %j (refused: %s)', (command, args, isShell) => {
     expect(build({ command, args }).error?.message).toBe(
       isShell ? 'Preview command must not be a shell or automation launcher.' : undefined,
     );

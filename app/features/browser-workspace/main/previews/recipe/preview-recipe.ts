@@ -9,7 +9,7 @@ import type { PreviewConfig, PreviewReadinessCheck } from '../../../contract/pre
 export type Validated<Value> =
   { value: Value; error?: undefined } | { value?: undefined; error: BrowserError };
 
-/** They would let a recipe put code of its own into whatever program it names. */
+/** Environment variables with which a configuration could inject code into the program that it starts. */
 const DENIED_VARIABLES = new Set([
   'PATH',
   'NODE_OPTIONS',
@@ -37,7 +37,7 @@ const UNRESOLVED = refusedRecipe(
   'Preview cwd could not be resolved. It may not exist or is not accessible.',
 );
 
-/** The real path of a folder in which the project's server may run. */
+/** Returns the real path of a folder in which the project's server may run, or an error. */
 export function validatePreviewFolder(
   projectRoot: string | null,
   folder: string,
@@ -50,14 +50,16 @@ export function validatePreviewFolder(
     return refusedRecipe('Preview cwd must be an absolute path inside the project workspace.');
   }
   if (cwd.includes('\0')) return UNRESOLVED;
-  const own = canonicalPathIdentity(cwd);
-  const root = canonicalPathIdentity(projectRoot);
-  if (!isPathInsideRoot(root.identityPath, own.identityPath)) {
+  const folderIdentity = canonicalPathIdentity(cwd);
+  const rootIdentity = canonicalPathIdentity(projectRoot);
+  if (!isPathInsideRoot(rootIdentity.identityPath, folderIdentity.identityPath)) {
     return refusedRecipe('Preview cwd must be inside the project workspace.');
   }
-  const isRoot = own.identityPath === root.identityPath;
-  const isThere = own.realPath !== null && isFolder(own.realPath);
-  return isRoot || isThere ? { value: own.realPath ?? own.absolutePath } : UNRESOLVED;
+  const isRoot = folderIdentity.identityPath === rootIdentity.identityPath;
+  const exists = folderIdentity.realPath !== null && isFolder(folderIdentity.realPath);
+  return isRoot || exists
+    ? { value: folderIdentity.realPath ?? folderIdentity.absolutePath }
+    : UNRESOLVED;
 }
 
 function validateReadiness(
@@ -81,7 +83,7 @@ function validateReadiness(
   return { value: check };
 }
 
-/** The recipe as it is kept, or the first reason against it. */
+/** Validates a configuration. Returns it with real paths and complete URLs, or the first error. */
 export function validatePreviewConfig(
   projectRoot: string | null,
   config: PreviewConfig,
@@ -134,7 +136,10 @@ function normalizeReadiness(check: PreviewReadinessCheck): PreviewReadinessCheck
   };
 }
 
-/** Whoever sends a recipe can't bring the user's consent along. */
+/**
+ * Normalizes a configuration that was sent to the main process. Removes the approval of its shell command, because
+ * only the main process may create one.
+ */
 export function normalizePreviewConfigForSave(config: PreviewConfig): PreviewConfig {
   const { shell, ...plain } = config;
   const shellCommand = shell?.enabled ? normalizeShellCommand(shell.command) : '';

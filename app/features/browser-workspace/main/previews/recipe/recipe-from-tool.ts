@@ -4,7 +4,7 @@ import type { PreviewConfigureParams } from 'vostrel-sidecar-runtime/proto/gener
 import type { PreviewConfig, PreviewReadinessCheck } from '../../../contract/previews';
 import { refusedRecipe, type Validated, validatePreviewConfig } from './preview-recipe';
 
-/** With one of them an agent could run any line without asking for it. */
+/** Shells and similar programs, with which an agent could run any command without asking the user. */
 const LAUNCHERS =
   /^(?:sh|bash|dash|zsh|ksh|csh|tcsh|fish|cmd|powershell|pwsh|osascript)(?:\.exe)?$/i;
 
@@ -23,15 +23,16 @@ function runsLauncher({ command, args, cwd }: PreviewConfig): boolean {
   if (isLauncher(command, cwd)) return true;
   if (!/^env(?:\.exe)?$/i.test(basename(command))) return false;
   let folder = cwd;
-  for (let place = 0; place < args.length; place++) {
-    const word = args[place] ?? '';
-    // What is run is made out of a text.
-    if (/^(?:-\w*S|--split-string)/.test(word)) return true;
-    const [, chosen] = /^(?:-C|--chdir=)(.+)/.exec(word) ?? [];
-    if (chosen) folder = resolve(folder, chosen);
-    else if (/^(?:-\w*C|--chdir)$/.test(word)) folder = resolve(folder, args[++place] ?? '');
-    else if (/^(?:-\w*[ua]|--unset|--argv0)$/.test(word)) place++;
-    else if (!word.startsWith('-') && !/^[^=]+=/.test(word)) return isLauncher(word, folder);
+  for (let index = 0; index < args.length; index++) {
+    const argument = args[index] ?? '';
+    // With this option, `env` splits one argument into the command and its arguments.
+    if (/^(?:-\w*S|--split-string)/.test(argument)) return true;
+    const [, directory] = /^(?:-C|--chdir=)(.+)/.exec(argument) ?? [];
+    if (directory) folder = resolve(folder, directory);
+    else if (/^(?:-\w*C|--chdir)$/.test(argument)) folder = resolve(folder, args[++index] ?? '');
+    else if (/^(?:-\w*[ua]|--unset|--argv0)$/.test(argument)) index++;
+    else if (!argument.startsWith('-') && !/^[^=]+=/.test(argument))
+      return isLauncher(argument, folder);
   }
   return false;
 }
@@ -55,7 +56,10 @@ function readinessOf(params: PreviewConfigureParams): Validated<PreviewReadiness
   };
 }
 
-/** The recipe that an agent describes, which never runs in a shell. */
+/**
+ * Creates a preview configuration from the parameters of an agent's tool call. Such a configuration must not start a
+ * shell.
+ */
 export function buildPreviewConfigFromToolParams(
   projectRoot: string | null,
   params: PreviewConfigureParams,

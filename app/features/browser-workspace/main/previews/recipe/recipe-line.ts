@@ -4,20 +4,20 @@ import type { BrowserWorkspaceRecord } from '../../browser-workspace-types';
 import { movedRecipe } from './moved-recipe';
 
 /**
- * What a preview would run, for people to read; empty while nothing is known of that. It stays the same
- * when the chat gets a folder of its own.
+ * Returns the command that a preview runs, as text for users, or an empty string without a configuration. The text
+ * stays the same when the chat moves to a folder of its own.
  */
 export function recipeLine({
-  previewConfig: recipe,
+  previewConfig: config,
   canonicalProjectPath: root,
 }: Pick<BrowserWorkspaceRecord, 'previewConfig' | 'canonicalProjectPath'>): string {
-  if (!recipe) return '';
-  const { cwd, env = {}, shell } = recipe;
+  if (!config) return '';
+  const { cwd, env = {}, shell } = config;
   const folder = relative(root ?? cwd, cwd);
   if (shell?.enabled) {
     const isPlain = !folder && Object.keys(env).length === 0;
     return isPlain ? shell.command : formatLaunchCommand(['sh', '-c', shell.command], env, folder);
   }
-  const { command, args } = movedRecipe(recipe, cwd, '.');
+  const { command, args } = movedRecipe(config, cwd, '.');
   return formatLaunchCommand([command, ...args], env, folder);
 }

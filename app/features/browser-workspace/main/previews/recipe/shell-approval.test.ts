@@ -5,7 +5,7 @@ import {
   BrowserWorkspaceShellApprovalPolicy,
 } from './shell-approval';
 
-const recipe = (command: string, change: Partial<PreviewConfig> = {}): PreviewConfig => ({
+const createConfig = (command: string, change: Partial<PreviewConfig> = {}): PreviewConfig => ({
   version: 1,
   cwd: '/project',
   command: '',
@@ -31,33 +31,41 @@ afterEach(() => {
 
 const approve = async (command = 'npm start') =>
   (await policy.requestApproval('bws_1', '/project', command)).approvalToken;
-const save = (next: PreviewConfig, token?: string, stored: PreviewConfig | null = null) =>
+const applyApproval = (next: PreviewConfig, token?: string, stored: PreviewConfig | null = null) =>
   policy.applyShellApprovalToConfig('bws_1', stored, next, token);
 
-it('lets a command that was agreed to be saved once, and run from then on', async () => {
+it('an approved command can be saved once, and then runs without further approval', async () => {
   const token = await approve('a\r\nb ');
-  const stored = save(recipe('a\nb'), token);
+  const stored = applyApproval(createConfig('a\nb'), token);
   expect(() => assertShellConfigApprovedForRun(stored)).not.toThrow();
-  expect(() => save(recipe('a\nb'), token)).toThrow('is invalid or has expired.');
-  // Whatever else changes needs no new consent.
-  const changed = save(recipe('a\nb', { expectedUrl: 'http://localhost:1/' }), undefined, stored);
-  expect(changed.shell?.approval).toEqual(stored.shell?.approval);
-  expect(() => save(recipe('a\nb', { cwd: '/project/web' }), undefined, stored)).toThrow(
-    'approval is required before saving.',
+  expect(() => applyApproval(createConfig('a\nb'), token)).toThrow('is invalid or has expired.');
+  // Changes of other properties need no new approval.
+  const changed = applyApproval(
+    createConfig('a\nb', { expectedUrl: 'http://localhost:1/' }),
+    undefined,
+    stored,
   );
+  expect(changed.shell?.approval).toEqual(stored.shell?.approval);
+  expect(() =>
+    applyApproval(createConfig('a\nb', { cwd: '/project/web' }), undefined, stored),
+  ).toThrow('approval is required before saving.');
 });
 
-it('refuses what the user did not agree to, and keeps the consent for its own command', async () => {
+it('a command can’t be saved with an expired approval or that of another command', async () => {
   const token = await approve();
-  expect(() => save(recipe('npm  start'), token)).toThrow('does not match the current command.');
+  expect(() => applyApproval(createConfig('npm  start'), token)).toThrow(
+    'does not match the current command.',
+  );
   expect(() =>
-    policy.applyShellApprovalToConfig('bws_2', null, recipe('npm start'), token),
+    policy.applyShellApprovalToConfig('bws_2', null, createConfig('npm start'), token),
   ).toThrow('is invalid for this workspace.');
-  expect(save(recipe('npm start'), token).shell?.approval?.approvedBy).toBe('main');
+  expect(applyApproval(createConfig('npm start'), token).shell?.approval?.approvedBy).toBe('main');
 
   const late = await approve();
   vi.setSystemTime(Date.now() + 600_000);
-  expect(() => save(recipe('npm start'), late)).toThrow('is invalid or has expired.');
+  expect(() => applyApproval(createConfig('npm start'), late)).toThrow(
+    'is invalid or has expired.',
+  );
 
   answer = 1;
   await expect(approve()).rejects.toThrow('Preview shell command approval was canceled.');
@@ -65,9 +73,9 @@ it('refuses what the user did not agree to, and keeps the consent for its own co
   expect(showMessage).toHaveBeenCalledTimes(3);
 });
 
-it('runs no command whose consent was written by somebody else', async () => {
-  const stored = save(recipe('npm start'), await approve());
-  const forged = recipe('rm -rf /', {
+it('a command can’t be run with an approval that was copied from another command', async () => {
+  const stored = applyApproval(createConfig('npm start'), await approve());
+  const forged = createConfig('rm -rf /', {
     shell: { ...stored.shell, enabled: true, command: 'rm -rf /' },
   });
   expect(() => assertShellConfigApprovedForRun(forged)).toThrow(

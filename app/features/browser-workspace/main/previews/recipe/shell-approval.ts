@@ -19,7 +19,7 @@ interface Grant extends Pick<PreviewShellApproval, 'fingerprint' | 'shellType' |
 const shellTypeOf = (platform = process.platform): ShellType =>
   platform === 'win32' ? 'cmd' : 'sh';
 
-/** Stands for one command in one folder. */
+/** Returns a hash that identifies a command in a folder. */
 function fingerprintOf(shellType: ShellType, cwd: string, command: string): string {
   const text = `shellType=${shellType}\ncwd=${cwd.trim()}\ncommand=${normalizeShellCommand(command)}`;
   return createHash('sha256').update(text).digest('hex');
@@ -28,31 +28,34 @@ function fingerprintOf(shellType: ShellType, cwd: string, command: string): stri
 const shellCommandOf = ({ shell }: PreviewConfig): string =>
   (shell?.enabled && shell.command) || '';
 
-const fingerprintOfRecipe = (recipe: PreviewConfig) =>
-  fingerprintOf(shellTypeOf(), recipe.cwd, shellCommandOf(recipe));
+const fingerprintOfRecipe = (config: PreviewConfig) =>
+  fingerprintOf(shellTypeOf(), config.cwd, shellCommandOf(config));
 
-/** The recipe's own approval, as long as it speaks of this very command, folder and shell. */
-function validApprovalOf(recipe: PreviewConfig | null): PreviewShellApproval | null {
-  const approval = recipe?.shell?.approval;
-  if (!recipe || !approval || !shellCommandOf(recipe)) return null;
+/**
+ * Returns the approval in the configuration if it is valid for exactly this command, folder and shell, and null
+ * otherwise.
+ */
+function validApprovalOf(config: PreviewConfig | null): PreviewShellApproval | null {
+  const approval = config?.shell?.approval;
+  if (!config || !approval || !shellCommandOf(config)) return null;
   const isValid =
     approval.approvedBy === 'main' &&
     approval.shellType === shellTypeOf() &&
-    approval.fingerprint === fingerprintOfRecipe(recipe);
+    approval.fingerprint === fingerprintOfRecipe(config);
   return isValid ? approval : null;
 }
 
-/** True also where there is nothing to approve. */
-export const isShellConfigApproved = (recipe: PreviewConfig): boolean =>
-  !shellCommandOf(recipe) || validApprovalOf(recipe) !== null;
+/** Returns true also if the configuration has no shell command. */
+export const isShellConfigApproved = (config: PreviewConfig): boolean =>
+  !shellCommandOf(config) || validApprovalOf(config) !== null;
 
-export function assertShellConfigApprovedForRun(recipe: PreviewConfig): void {
-  if (!isShellConfigApproved(recipe)) {
+export function assertShellConfigApprovedForRun(config: PreviewConfig): void {
+  if (!isShellConfigApproved(config)) {
     throw new Error('Preview shell command needs approval before it can run.');
   }
 }
 
-/** A shell command runs only after the user has agreed to it in a dialog of the system. */
+/** Ensures that a shell command runs only after the user has approved it in a system dialog. */
 export class BrowserWorkspaceShellApprovalPolicy {
   private readonly grants = new Map<string, Grant>();
 
@@ -61,13 +64,16 @@ export class BrowserWorkspaceShellApprovalPolicy {
     private readonly mainWindow: () => ShellWindow | undefined,
   ) {}
 
-  /** Takes the folder's real path. The token lets one recipe be saved. */
+  /**
+   * Asks the user to approve the command. `cwd` must be a real path. The returned token allows one configuration with
+   * this command to be saved.
+   */
   async requestApproval(
     workspaceId: string,
     cwd: string,
-    written: string,
+    commandText: string,
   ): Promise<ShellApprovalGrant> {
-    const command = normalizeShellCommand(written);
+    const command = normalizeShellCommand(commandText);
     if (!cwd.trim() || !command) {
       throw new Error('Shell approval requires a working directory and command.');
     }
@@ -105,25 +111,30 @@ export class BrowserWorkspaceShellApprovalPolicy {
     return { approvalToken, expiresAt: new Date(expiresAt).toISOString() };
   }
 
-  /** The recipe as it may be stored: with the approval that it has already, or with the token's. */
+  /**
+   * Returns the configuration with the approval that it needs to be saved. The approval is that of the stored
+   * configuration, if it is still valid, or that of the token.
+   */
   applyShellApprovalToConfig(
     workspaceId: string,
     stored: PreviewConfig | null,
-    recipe: PreviewConfig,
+    config: PreviewConfig,
     token?: string,
   ): PreviewConfig {
-    const command = shellCommandOf(recipe);
-    if (!command) return recipe;
-    const fingerprint = fingerprintOfRecipe(recipe);
-    const held = validApprovalOf(stored);
+    const command = shellCommandOf(config);
+    if (!command) return config;
+    const fingerprint = fingerprintOfRecipe(config);
+    const storedApproval = validApprovalOf(stored);
     const approval =
-      held?.fingerprint === fingerprint ? held : this.consume(workspaceId, token, fingerprint);
-    return { ...recipe, shell: { enabled: true, command, approval } };
+      storedApproval?.fingerprint === fingerprint
+        ? storedApproval
+        : this.consume(workspaceId, token, fingerprint);
+    return { ...config, shell: { enabled: true, command, approval } };
   }
 
   clear = (): void => this.grants.clear();
 
-  /** Whatever is refused leaves the grant to whom it belongs. */
+  /** Uses up the token and returns its approval. A token that doesn't match stays valid. */
   private consume(
     workspaceId: string,
     token: string | undefined,

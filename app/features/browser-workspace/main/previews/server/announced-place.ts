@@ -2,32 +2,37 @@ import { stripVTControlCharacters } from 'node:util';
 import { reportedPreviewUrl } from './preview-reported-url';
 
 const PORT_TAKEN = /EADDRINUSE|address already in use/i;
-/** As in "http://localhost:3000" and "on port 3000". */
-const PLACE = /(?:https?:\/\/(?:\[[^\]]+\]|[^\s/:]+):|\bon port )(\d+)/gi;
-/** An API beside the page is often there before the page is, and says so. */
-const QUIET_MS = 2000;
+/** Matches ports in texts such as "http://localhost:3000" and "on port 3000". */
+const PORT_IN_TEXT = /(?:https?:\/\/(?:\[[^\]]+\]|[^\s/:]+):|\bon port )(\d+)/gi;
+/**
+ * The time without new ports after which the list is considered complete. An API often starts, and prints its port,
+ * before the page does.
+ */
+const SETTLING_MS = 2000;
 
-/** Those that somebody else has, by the server's own words; they may hold other numbers, too. */
+/**
+ * Returns the ports that the server has reported as in use. The list may contain other numbers from the same lines.
+ */
 export const takenPorts = (lines: readonly string[]): number[] =>
   lines
     .filter((line) => PORT_TAKEN.test(line))
     .flatMap((line) => stripVTControlCharacters(line).match(/(?<!\d)\d{2,5}(?!\d)/g) ?? [])
     .map(Number);
 
-/** Where a server is, by its own words. */
+/** The addresses and ports that a server has printed. */
 export interface SaidPlace {
-  /** What it calls its own address. */
+  /** The address that the server has printed as its own. */
   readonly url: string | null;
-  /** Those that it has named in other words, the likeliest first. */
+  /** Ports that were printed in other ways, the most likely one first. */
   readonly ports?: readonly number[];
-  /** Somebody else has the port that it wanted. */
+  /** Whether the server has reported that its configured port is in use. */
   readonly isTaken?: boolean;
 }
 
-/** Gathers what a server says while it starts. */
+/** Collects addresses and ports from the output of a server while it starts. */
 export class AnnouncedPlace implements SaidPlace {
   isTaken = false;
-  /** The same, with whatever port. */
+  /** Whether the server has reported that any port is in use. */
   hasConflict = false;
   private readonly mentioned = new Set<number>();
   private mentionedAt = 0;
@@ -40,13 +45,13 @@ export class AnnouncedPlace implements SaidPlace {
   hear(lines: readonly string[]): void {
     this.url = reportedPreviewUrl(lines) ?? this.url;
     const ownPort = new RegExp(`(?<!\\d)${this.port}(?!\\d)`);
-    for (const raw of lines) {
-      const line = stripVTControlCharacters(raw);
+    for (const rawLine of lines) {
+      const line = stripVTControlCharacters(rawLine);
       if (PORT_TAKEN.test(line)) {
         this.hasConflict = true;
         this.isTaken ||= ownPort.test(line);
       }
-      for (const [, port] of line.matchAll(PLACE)) {
+      for (const [, port] of line.matchAll(PORT_IN_TEXT)) {
         this.mentioned.delete(Number(port));
         this.mentioned.add(Number(port));
         this.mentionedAt = performance.now();
@@ -54,9 +59,9 @@ export class AnnouncedPlace implements SaidPlace {
     }
   }
 
-  /** The newest first; none while more may follow. */
+  /** Returns the ports, the latest one first, or an empty list while the server may still print more. */
   get ports(): number[] {
-    const isQuiet = performance.now() - this.mentionedAt >= QUIET_MS;
+    const isQuiet = performance.now() - this.mentionedAt >= SETTLING_MS;
     return isQuiet ? [...this.mentioned].reverse() : [];
   }
 }

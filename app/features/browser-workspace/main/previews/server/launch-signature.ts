@@ -6,10 +6,10 @@ import type { PreviewConfig } from '../../../contract/previews';
 
 export type LaunchEnvironment = Readonly<Record<string, string>>;
 
-/** The program's real path, and its arguments. */
+/** The real path of a program and its arguments. */
 type LaunchSignature = readonly [program: string, ...args: string[]];
 
-/** What a command's name stands for in the folder; null for nothing. */
+/** Returns the real path of the program that a command starts in the folder, or null if there is none. */
 async function executable(
   command: string,
   folder: string,
@@ -17,26 +17,30 @@ async function executable(
 ): Promise<string | null> {
   const candidates = /[/\\]/.test(command)
     ? [resolve(folder, command)]
-    : (env.PATH ?? '').split(delimiter).map((place) => join(place, command));
+    : (env.PATH ?? '').split(delimiter).map((directory) => join(directory, command));
   const found = candidates.find((path) => existsSync(path));
   return found ? realpath(found) : null;
 }
 
-/** A script that sets the tools up and then runs its own arguments. */
+/** Returns whether the command is a script that sets up the development tools and then runs its own arguments. */
 const isLaunchWrapper = (command: string, { HOME }: LaunchEnvironment) =>
   HOME !== undefined &&
   dirname(command) === join(HOME, '.vostrel', 'dev-setup') &&
   /^preview-.+\.sh$/.test(basename(command));
 
-/** By what a server is known that somebody else has started; null where none may be taken over. */
+/**
+ * Returns the program and arguments by which an already running server can be recognized. Returns null if a running
+ * server must not be used for this configuration.
+ */
 export async function launchSignature(
   { cwd, command, args, env: variables = {}, shell }: PreviewConfig,
   env: LaunchEnvironment,
 ): Promise<LaunchSignature | null> {
   if (shell?.enabled || Object.keys(variables).length > 0) return null;
   const [program, ...rest] = isLaunchWrapper(command, env) ? args : [command, ...args];
-  // Of a running process one only sees its words with blanks between them.
-  if (!program || [program, ...rest].some((word) => /\s/.test(word))) return null;
+  // The operating system shows the arguments of a running process separated by spaces, so arguments with spaces are
+  // ambiguous.
+  if (!program || [program, ...rest].some((argument) => /\s/.test(argument))) return null;
   const path = await executable(program, cwd, env);
   return path ? [path, ...rest] : null;
 }
@@ -65,27 +69,29 @@ async function isSameScript(one: string, other: string, folder: string): Promise
   return a === b;
 }
 
-/** Whether the process was started with just these words. */
+/** Returns whether the process was started with exactly this program and these arguments. */
 export async function matchesCommand(
   { command, cwd }: PreviewProcessIdentity,
-  [wanted, ...expected]: LaunchSignature,
+  [expectedProgram, ...expectedArguments]: LaunchSignature,
   env: LaunchEnvironment,
 ): Promise<boolean> {
-  const [first = '', ...actual] = command.split(' ');
+  const [first = '', ...actualArguments] = command.split(' ');
   const program = await executable(first, cwd, env);
   if (!program) return false;
-  const [script] = actual;
-  if (program !== wanted) {
-    // The system runs a script by giving it to its interpreter.
-    if (!isNode(program) || !script || !(await isSameScript(script, wanted, cwd))) return false;
-    if (!(await isNodeScript(wanted))) return false;
-    actual.shift();
-  } else if (isNode(program) && expected[0] && !expected[0].startsWith('-')) {
-    if (!script || !(await isSameScript(script, expected[0], cwd))) return false;
-    actual.shift();
-    expected.shift();
+  const [script] = actualArguments;
+  if (program !== expectedProgram) {
+    // The operating system runs a script by passing its path to the interpreter.
+    if (!isNode(program) || !script || !(await isSameScript(script, expectedProgram, cwd)))
+      return false;
+    if (!(await isNodeScript(expectedProgram))) return false;
+    actualArguments.shift();
+  } else if (isNode(program) && expectedArguments[0] && !expectedArguments[0].startsWith('-')) {
+    if (!script || !(await isSameScript(script, expectedArguments[0], cwd))) return false;
+    actualArguments.shift();
+    expectedArguments.shift();
   }
   return (
-    actual.length === expected.length && actual.every((word, place) => word === expected[place])
+    actualArguments.length === expectedArguments.length &&
+    actualArguments.every((argument, index) => argument === expectedArguments[index])
   );
 }

@@ -8,7 +8,7 @@ import type { PreviewListener } from '../../../../../../base/node/system/operati
 import { createWindowsSystem } from '../../../../../../base/node/system/windows-system';
 import { listenersAtAddress, normalAddress } from './preview-listener-ownership';
 
-/** Answers as the programs of another system did. */
+/** Returns a replacement for `runProgram` that returns recorded output of programs from other operating systems. */
 const recorded =
   (answers: [call: RegExp, stdout: string, code?: number][]): typeof runProgram =>
   async (program, args) => {
@@ -30,7 +30,7 @@ const listener = (address: string, pid = 1): PreviewListener => ({
   port: 80,
 });
 
-it('reads the tables of Linux', () => {
+it('parseSocketTable returns the listening sockets from Linux’s tables', () => {
   const rows = [
     '  sl  local_address rem_address   st tx_queue rx_queue tr tm->when retrnsmt   uid  timeout inode',
     '   0: 0100007F:1435 00000000:0000 0A 00000000:00000000 00:00000000 00000000  1000        0 111 1',
@@ -52,13 +52,16 @@ it.each([
   ['127.0.0.1', ['::', '::1'], '::'],
   ['::1', ['0.0.0.0'], undefined],
   ['::1', ['0.0.0.0', '::'], '::'],
-])('sends what is for %s to one of %j', (address, addresses, chosen) => {
-  const found = listenersAtAddress(
-    addresses.map((each) => listener(each)),
-    address,
-  );
-  expect(found[0]?.address).toBe(chosen);
-});
+])(
+  'listenersAtAddress sends connections for %s with the listeners %j to %s',
+  (address, addresses, chosen) => {
+    const found = listenersAtAddress(
+      addresses.map((each) => listener(each)),
+      address,
+    );
+    expect(found[0]?.address).toBe(chosen);
+  },
+);
 
 describe('macOS', () => {
   const system = createMacSystem(
@@ -76,7 +79,7 @@ describe('macOS', () => {
     ]),
   );
 
-  it('finds who listens, and whose they are', async () => {
+  it('finds the listening processes and whether they belong to a process', async () => {
     const listeners = await system.previewListeners(5173);
     expect(listeners).toEqual([
       { pid: 812, group: 800, address: '::', port: 5173 },
@@ -97,7 +100,7 @@ describe('macOS', () => {
     expect(await system.previewProcess(900)).toBeNull();
   });
 
-  it('knows a connection of the user’s own by both its ends', async () => {
+  it('isPeerOwnedByUser requires both ends of a connection to match', async () => {
     const run = recorded([
       [
         /lsof -nP -a -u \d+ -iTCP:50000 -Fn/,
@@ -119,7 +122,7 @@ describe('Windows', () => {
   const child = (change: Partial<ChildProcess>) =>
     ({ pid: 7, exitCode: null, signalCode: null, ...change }) as ChildProcess;
 
-  it('asks PowerShell', async () => {
+  it('gets listeners and their owners from PowerShell', async () => {
     const listeners = [{ pid: 7, group: 0, address: '::1', port: 5173 }];
     const system = createWindowsSystem(
       recorded([
@@ -135,7 +138,7 @@ describe('Windows', () => {
     await expect(system.ownsListeners(8, listeners)).rejects.toThrow('could not be verified.');
   });
 
-  it('says when a server can not be ended', async () => {
+  it('throws an error if a server can’t be ended', async () => {
     const system = createWindowsSystem(recorded([[/taskkill \/T \/F \/PID 7/, '', 128]]));
     await expect(system.terminatePreviewProcessTree(child({}), 1)).rejects.toThrow(
       'taskkill exited with code 128.',

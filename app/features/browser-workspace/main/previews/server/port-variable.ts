@@ -11,14 +11,14 @@ const PORT_VARIABLE = /\$(?:PORT\b|\{PORT\b)/;
  * Sets the variable PORT to the port of the expected page if the command, or a script that it runs, contains
  * "$PORT". Otherwise, an API that is started beside the page could take the page's port.
  */
-export async function withPortVariable(recipe: PreviewConfig): Promise<PreviewConfig> {
-  const { cwd, command, args, env, expectedUrl, shell } = recipe;
+export async function withPortVariable(config: PreviewConfig): Promise<PreviewConfig> {
+  const { cwd, command, args, env, expectedUrl, shell } = config;
   const line = shell?.enabled ? shell.command : [command, ...args].join(' ');
   const { scripts } = (await readPackageManifest(getProjectFiles(cwd))) ?? {};
-  if (!PORT_VARIABLE.test(withCalledScripts(line, recordOrEmpty(scripts)))) return recipe;
-  return { ...recipe, env: { PORT: String(portOf(new URL(expectedUrl))), ...env } };
+  if (!PORT_VARIABLE.test(withCalledScripts(line, recordOrEmpty(scripts)))) return config;
+  return { ...config, env: { PORT: String(portOf(new URL(expectedUrl))), ...env } };
 }
 
 /** Inserts the port into arguments that no shell will expand. */
 export const expandPort = (args: readonly string[], port: string | undefined): string[] =>
-  args.map((word) => (port ? word.replace(/\$(?:PORT\b|\{PORT\})/g, port) : word));
+  args.map((argument) => (port ? argument.replace(/\$(?:PORT\b|\{PORT\})/g, port) : argument));

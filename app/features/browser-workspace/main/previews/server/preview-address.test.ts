@@ -30,11 +30,11 @@ it.each([
   ['LOCALHOST', 'localhost', true],
   ['127.0.0.1', '::1', false],
   ['localhost', '127.0.0.2', false],
-])('%s and %s may be one server: %s', (one, other, isSame) => {
+])('sameHost tells whether %s and %s may refer to the same server: %s', (one, other, isSame) => {
   expect([sameHost(one, other), sameHost(other, one)]).toEqual([isSame, isSame]);
 });
 
-it('moves a recipe to where its server is, but not a check of something else', () => {
+it('withPreviewUrl changes the address and the readiness check of the page', () => {
   const there = 'http://[::1]:3001/';
   expect(withPreviewUrl(recipe(), there)).toEqual(
     recipe({
@@ -53,7 +53,7 @@ it('moves a recipe to where its server is, but not a check of something else', (
   expect(withPreviewUrl(beside, there)).toBe(beside);
 });
 
-it('takes the newest address that a server calls its own', () => {
+it('reportedPreviewUrl returns the last local address that a server has printed', () => {
   const colour = '\u001b[36m';
   expect(
     reportedPreviewUrl([
@@ -67,7 +67,7 @@ it('takes the newest address that a server calls its own', () => {
   expect(reportedPreviewUrl(['On http://localhost:1/'])).toBeNull();
 });
 
-it('puts a free port wherever the recipe names the busy one', async () => {
+it('reconcilePreviewPort replaces a port that is in use in arguments and environment', async () => {
   const stranger = createServer((socket) => socket.end()).listen(0, '127.0.0.1');
   await once(stranger, 'listening');
   const { port } = stranger.address() as { port: number };
@@ -100,7 +100,7 @@ it('puts a free port wherever the recipe names the busy one', async () => {
   stranger.close();
 });
 
-it('asks a page as a browser does, and takes no for an answer', async () => {
+it('checkHttpReady follows redirects and requires an expected status', async () => {
   const site = createWebServer((request, response) => {
     if (request.url === '/') response.writeHead(302, { Location: '/home' });
     else response.statusCode = request.url === '/home' ? 200 : 404;

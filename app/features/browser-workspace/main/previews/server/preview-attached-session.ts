@@ -11,37 +11,37 @@ import { addressOfOwn } from './preview-listener-ownership';
 import type { checkHttpReady } from './preview-readiness';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
 
-const MOST_GENERATIONS = 12;
+const MAX_ANCESTORS = 12;
 
-/** A dev server that somebody else has started, and that goes on without us. */
+/** A development server that wasn't started by Vostrel. It keeps running when Vostrel ends. */
 export interface AttachedPreviewSession {
   url: string;
-  /** The process that listens. */
+  /** The process that listens for connections. */
   listener: PreviewProcessIdentity;
-  /** The process, or one of its ancestors, whose words are those of the recipe. */
+  /** The process whose command matches the preview configuration: the listening process or one of its ancestors. */
   launch: PreviewProcessIdentity;
   recipe: string;
 }
 
 type ProcessReader = (pid: number) => Promise<PreviewProcessIdentity | null>;
 
-/** Stands for all that decides which server a recipe starts. */
+/** Returns a text with all settings that determine which server a configuration starts. */
 const recipeIdentity = ({ cwd, command, args, env, shell }: PreviewConfig): string =>
   JSON.stringify([cwd, command, args, env ?? {}, shell ?? null]);
 
-const isSameProcess = (one: PreviewProcessIdentity | null, other: PreviewProcessIdentity) =>
-  one !== null &&
-  one.pid === other.pid &&
-  one.started === other.started &&
-  one.cwd === other.cwd &&
-  one.command === other.command;
+const isSameProcess = (first: PreviewProcessIdentity | null, second: PreviewProcessIdentity) =>
+  first !== null &&
+  first.pid === second.pid &&
+  first.started === second.started &&
+  first.cwd === second.cwd &&
+  first.command === second.command;
 
-/** The process and its ancestors, the youngest first. */
-async function* lineOf(first: PreviewProcessIdentity, read: ProcessReader) {
-  let current: PreviewProcessIdentity | null = first;
-  for (let generation = 0; current && generation < MOST_GENERATIONS; generation++) {
-    yield current;
-    current = await read(current.parent);
+/** Yields the process and its ancestors, the closest ones first. */
+async function* processAndAncestors(first: PreviewProcessIdentity, read: ProcessReader) {
+  let process: PreviewProcessIdentity | null = first;
+  for (let generation = 0; process && generation < MAX_ANCESTORS; generation++) {
+    yield process;
+    process = await read(process.parent);
   }
 }
 
@@ -50,17 +50,17 @@ async function findLaunch(
   read: ProcessReader,
   isLaunch: (candidate: PreviewProcessIdentity) => Promise<boolean>,
 ): Promise<PreviewProcessIdentity | null> {
-  for await (const candidate of lineOf(listener, read)) {
+  for await (const candidate of processAndAncestors(listener, read)) {
     if (candidate.cwd !== listener.cwd) return null;
     if (await isLaunch(candidate)) return candidate;
   }
   return null;
 }
 
-const areAllOf = (pid: number) => async (listeners: PreviewListener[]) =>
+const belongToProcess = (pid: number) => async (listeners: PreviewListener[]) =>
   listeners.every((listener) => listener.pid === pid);
 
-/** Under which of its addresses the page is this process's alone. */
+/** Returns a URL at which only this process responds, or null. */
 async function findOwnUrl(
   expectedUrl: string,
   { pid, port }: PreviewListener,
@@ -71,13 +71,16 @@ async function findOwnUrl(
   const onPort = listeners.filter((listener) => listener.port === port);
   for (const host of [url.hostname, '127.0.0.1', '[::1]']) {
     url.hostname = host;
-    const own = await addressOfOwn(url, onPort, areAllOf(pid));
+    const own = await addressOfOwn(url, onPort, belongToProcess(pid));
     if (own) return own;
   }
   return null;
 }
 
-/** Takes over servers that run already, where there is no doubt that they are the recipe's. */
+/**
+ * Finds development servers that are already running and that were certainly started with the command of a preview
+ * configuration.
+ */
 export class AttachedPreviews {
   constructor(
     private readonly system: OperatingSystem,
@@ -85,26 +88,26 @@ export class AttachedPreviews {
     private readonly probe: typeof checkHttpReady,
   ) {}
 
-  /** Null also where several would do, or where anything went wrong. */
+  /** Returns null also if several servers match, or if an error occurs. */
   async findAttachedPreview(
-    recipe: PreviewConfig,
+    config: PreviewConfig,
     signal: AbortSignal,
   ): Promise<AttachedPreviewSession | null> {
     try {
-      return await this.find(recipe, signal);
+      return await this.find(config, signal);
     } catch {
       return null;
     }
   }
 
-  /** Whether it is still the same server, and answers. */
+  /** Returns whether the session still refers to the same process and the page responds. */
   async attachedPreviewReady(
     session: AttachedPreviewSession,
-    recipe: PreviewConfig,
+    config: PreviewConfig,
     signal: AbortSignal,
   ): Promise<boolean> {
-    if (recipeIdentity(recipe) !== session.recipe) return false;
-    const { expectedUrl, readinessCheck } = withPreviewUrl(recipe, session.url);
+    if (recipeIdentity(config) !== session.recipe) return false;
+    const { expectedUrl, readinessCheck } = withPreviewUrl(config, session.url);
     const [url, statuses] =
       readinessCheck.type === 'http'
         ? [readinessCheck.url ?? expectedUrl, readinessCheck.expectStatus]
@@ -117,12 +120,12 @@ export class AttachedPreviews {
   }
 
   private async find(
-    recipe: PreviewConfig,
+    config: PreviewConfig,
     signal: AbortSignal,
   ): Promise<AttachedPreviewSession | null> {
-    const signature = previewUsesAppReadiness(recipe) && (await launchSignature(recipe, this.env));
+    const signature = previewUsesAppReadiness(config) && (await launchSignature(config, this.env));
     if (!signature) return null;
-    const cwd = await realpath(recipe.cwd);
+    const cwd = await realpath(config.cwd);
     const listeners = await this.system.previewListeners();
     const known = new Map<number, Promise<PreviewProcessIdentity | null>>();
     const read: ProcessReader = (pid) => {
@@ -132,26 +135,26 @@ export class AttachedPreviews {
     };
 
     const candidates = new Map<string, AttachedPreviewSession>();
-    for (const found of listeners) {
+    for (const listenerInfo of listeners) {
       if (signal.aborted) return null;
-      const listener = await read(found.pid);
+      const listener = await read(listenerInfo.pid);
       if (listener?.cwd !== cwd) continue;
       const launch = await findLaunch(listener, read, (process) =>
         matchesCommand(process, signature, this.env),
       );
-      const url = launch && (await findOwnUrl(recipe.expectedUrl, found, listeners));
-      const key = `${found.pid} ${found.port}`;
+      const url = launch && (await findOwnUrl(config.expectedUrl, listenerInfo, listeners));
+      const key = `${listenerInfo.pid} ${listenerInfo.port}`;
       if (!launch || !url || candidates.has(key)) continue;
-      candidates.set(key, { url, listener, launch, recipe: recipeIdentity(recipe) });
+      candidates.set(key, { url, listener, launch, recipe: recipeIdentity(config) });
     }
 
     const checked = await Promise.all(
       [...candidates.values()].map(async (session) =>
-        (await this.attachedPreviewReady(session, recipe, signal)) ? [session] : [],
+        (await this.attachedPreviewReady(session, config, signal)) ? [session] : [],
       ),
     );
     const ready = checked.flat();
-    const port = portOf(new URL(recipe.expectedUrl));
+    const port = portOf(new URL(config.expectedUrl));
     const expected = ready.filter(({ url }) => portOf(new URL(url)) === port);
     const [only, ...others] = expected.length > 0 ? expected : ready;
     return only && others.length === 0 && !signal.aborted ? only : null;
@@ -165,11 +168,14 @@ export class AttachedPreviews {
     const read: ProcessReader = (pid) => this.system.previewProcess(pid);
     const [now, launchNow] = await Promise.all([read(listener.pid), read(launch.pid)]);
     if (!now || !isSameProcess(now, listener) || !isSameProcess(launchNow, launch)) return false;
-    for await (const { pid } of lineOf(now, read)) {
+    for await (const { pid } of processAndAncestors(now, read)) {
       if (pid !== launch.pid) continue;
-      const there = new URL(url);
-      const listeners = await this.system.previewListeners(portOf(there));
-      return (await addressOfOwn(there, listeners, areAllOf(listener.pid))) === there.href;
+      const currentUrl = new URL(url);
+      const listeners = await this.system.previewListeners(portOf(currentUrl));
+      return (
+        (await addressOfOwn(currentUrl, listeners, belongToProcess(listener.pid))) ===
+        currentUrl.href
+      );
     }
     return false;
   }

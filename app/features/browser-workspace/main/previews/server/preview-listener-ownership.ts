@@ -7,9 +7,9 @@ import type {
 } from '../../../../../../base/node/system/operating-system';
 import { portOf } from '../../../../../shared/loopback-url';
 
-/** One spelling for each address; an IPv4 address in the clothes of IPv6 is the IPv4 address. */
-export function normalAddress(written: string): string {
-  const address = withoutBrackets(written).replace(/%.*$/, '');
+/** Returns an IP address in its normal form. An IPv4 address in IPv6 notation becomes a plain IPv4 address. */
+export function normalAddress(text: string): string {
+  const address = withoutBrackets(text).replace(/%.*$/, '');
   if (!isIPv6(address)) return address;
   const normal = withoutBrackets(new URL(`http://[${address}]`).hostname);
   const [, high, low] = /^::ffff:([\da-f]+):([\da-f]+)$/.exec(normal) ?? [];
@@ -22,8 +22,8 @@ export function normalAddress(written: string): string {
 }
 
 /**
- * All addresses that the host stands for, the system's first choice first. Browsers look for "localhost"
- * at both of these, whatever the system says.
+ * Returns all IP addresses of a host. For "localhost", browsers try both the IPv4 and the IPv6 address, regardless of
+ * the system's settings.
  */
 export async function previewAddresses(host: string): Promise<string[]> {
   const name = withoutBrackets(host);
@@ -33,30 +33,30 @@ export async function previewAddresses(host: string): Promise<string[]> {
   return [...new Set(found.map(({ address }) => normalAddress(address)))];
 }
 
-/** For connections that are to reach what a browser reaches. */
-export const lookUpAsBrowser: LookupFunction = (host, _options, answer) => {
+/** Resolves host names in the same way as a browser, so that connections reach the same server. */
+export const lookUpAsBrowser: LookupFunction = (host, _options, callback) => {
   previewAddresses(host).then(
     (addresses) =>
-      answer(
+      callback(
         null,
         addresses.map((address) => ({ address, family: isIPv6(address) ? 6 : 4 })),
       ),
-    (error) => answer(error, []),
+    (error) => callback(error, []),
   );
 };
 
-/** Those that get what is sent to the address. */
+/** Returns the listeners that receive connections to the address. */
 export function listenersAtAddress(
   listeners: readonly PreviewListener[],
   address: string,
 ): PreviewListener[] {
-  const on = (wanted: string) =>
+  const listenersOn = (wanted: string) =>
     listeners.filter((listener) => normalAddress(listener.address) === wanted);
-  const own = on(address);
-  if (own.length > 0) return own;
-  const ofFamily = on(isIPv6(address) ? '::' : '0.0.0.0');
-  // What listens on all IPv6 addresses takes IPv4 connections, too.
-  return ofFamily.length > 0 || isIPv6(address) ? ofFamily : on('::');
+  const exactListeners = listenersOn(address);
+  if (exactListeners.length > 0) return exactListeners;
+  const ofFamily = listenersOn(isIPv6(address) ? '::' : '0.0.0.0');
+  // A listener on all IPv6 addresses also accepts IPv4 connections.
+  return ofFamily.length > 0 || isIPv6(address) ? ofFamily : listenersOn('::');
 }
 
 function withHost(url: URL, address: string): URL {
@@ -66,27 +66,31 @@ function withHost(url: URL, address: string): URL {
 }
 
 /**
- * Where nobody but the owner answers: at the address as it is, or at one that its host's name stands for,
- * when somebody else has another one of these. Null while there is neither.
+ * Returns a URL at which only the owner's server responds. That is the URL itself, unless another program listens on
+ * one of the addresses of its host name. The URL then contains the IP address of the owner's server. Returns null if
+ * the owner's server doesn't listen there.
  */
 export async function addressOfOwn(
   url: URL,
   listeners: readonly PreviewListener[],
-  isOwn: (there: PreviewListener[]) => Promise<boolean>,
+  areOwn: (listenersThere: PreviewListener[]) => Promise<boolean>,
 ): Promise<string | null> {
-  let own: string | null = null;
+  let ownAddress: string | null = null;
   let isShared = false;
   for (const address of await previewAddresses(url.hostname)) {
-    const there = listenersAtAddress(listeners, address);
-    if (there.length === 0) continue;
-    if (await isOwn(there)) own ??= address;
+    const listenersThere = listenersAtAddress(listeners, address);
+    if (listenersThere.length === 0) continue;
+    if (await areOwn(listenersThere)) ownAddress ??= address;
     else isShared = true;
   }
-  if (own === null) return null;
-  return isShared ? withHost(url, own).href : url.href;
+  if (ownAddress === null) return null;
+  return isShared ? withHost(url, ownAddress).href : url.href;
 }
 
-/** Where the page is the child's alone; and, where it is not, whether somebody else has its port. */
+/**
+ * Returns a URL at which only the child process responds, or null. `isTaken` tells whether another program uses the
+ * port instead.
+ */
 export async function findOwnPage(
   system: OperatingSystem,
   url: URL,
@@ -94,6 +98,8 @@ export async function findOwnPage(
 ): Promise<{ own: string | null; isTaken: boolean }> {
   const listeners = leader ? await system.previewListeners(portOf(url)) : [];
   if (!leader || listeners.length === 0) return { own: null, isTaken: false };
-  const own = await addressOfOwn(url, listeners, (there) => system.ownsListeners(leader, there));
+  const own = await addressOfOwn(url, listeners, (listenersThere) =>
+    system.ownsListeners(leader, listenersThere),
+  );
   return { own, isTaken: own === null };
 }

@@ -10,7 +10,7 @@ function logsFor(...secrets: string[]): PreviewLogs {
 }
 
 describe('LogStream', () => {
-  it('puts lines and characters together that came in pieces', () => {
+  it('joins lines and characters that were split between chunks', () => {
     const stream = new LogStream();
     const [a, b] = [bytes('one\r\ntwo é').subarray(0, -1), bytes('é').subarray(-1)];
     expect([stream.push(a, 0), stream.push(b, 0), stream.push(bytes('!\n\nlast'), 0)]).toEqual([
@@ -22,7 +22,7 @@ describe('LogStream', () => {
     expect(stream.push(bytes('late\n'), 0)).toEqual([]);
   });
 
-  it('keeps the beginning of a line without end, and the next line whole', () => {
+  it('truncates a line that is too long, and returns the next line completely', () => {
     const stream = new LogStream();
     const long = 'x'.repeat(30_000);
     expect(stream.push(bytes(long), 11)).toEqual(['x'.repeat(2010)]);
@@ -41,18 +41,18 @@ describe('PreviewLogs', () => {
     ['in an address', 'a b/ü', '?k=a%20b%2f%c3%BC', '?k=[REDACTED]'],
     ['in a form', 'a b/ü', 'k=a+b%2F%C3%BC&c=1', 'k=[REDACTED]&c=1'],
     ['with signs of a pattern', 'a.*$&[', 'a.*$&[ abc', '[REDACTED] abc'],
-  ])('hides a secret %s', (_, secret, line, shown) => {
+  ])('removes a secret %s', (_, secret, line, shown) => {
     expect(logsFor(secret).format('w', [line])).toEqual([shown]);
     expect(logsFor(secret).format('other', [line])).toEqual([line]);
   });
 
-  it('leaves no part of secrets that hold or overlap one another', () => {
+  it('removes secrets completely if they contain each other or overlap', () => {
     expect(logsFor('abcd', 'xabcdx', 'dx12').format('w', ['xabcdx abcd xabcdx12'])).toEqual([
       '[REDACTED] [REDACTED] [REDACTED]',
     ]);
   });
 
-  it('leaves no part of a secret where a line is cut off', () => {
+  it('removes a secret completely if a line is truncated within it', () => {
     const secret = 's'.repeat(1000);
     const logs = logsFor(secret);
     const stream = new LogStream();
@@ -61,7 +61,7 @@ describe('PreviewLogs', () => {
     expect(logs.format('w', [held])).toEqual([`[REDACTED]${'-'.repeat(995)}[REDACTED]`]);
   });
 
-  it('keeps the former secrets when a new one is refused', () => {
+  it('keeps the previous secrets if a new one is invalid', () => {
     const logs = logsFor('former');
     const refused = ['a\nb', 'x'.repeat(8193), 'é'.repeat(4097)];
     for (const value of refused) {

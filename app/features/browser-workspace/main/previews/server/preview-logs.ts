@@ -2,44 +2,48 @@ import { Redaction } from '../../../../../../base/node/redaction';
 
 const LOG_LINE_LIMIT = 2000;
 export const LOG_TAIL_LIMIT = 200;
-const MOST_PENDING = 28_672;
+const MAX_PENDING = 28_672;
 
-/** Makes lines of one stream of a server, and keeps no more of a line than its log needs. */
+/** Splits one output stream of a server into lines, and truncates lines that are too long for the log. */
 export class LogStream {
   private readonly decoder = new TextDecoder();
   private pending = '';
-  /** The rest of a line that was too long. */
+  /** Whether the rest of a truncated line is being skipped. */
   private isDiscarding = false;
   private hasEnded = false;
 
-  /** The lines that the bytes have completed. `longest` is the length of the longest secret. */
-  push(chunk: Uint8Array, longest: number): string[] {
-    return this.hasEnded ? [] : this.split(this.decoder.decode(chunk, { stream: true }), longest);
+  /**
+   * Returns the lines that this chunk completes. `longestSecret` is the number of characters of the longest secret.
+   */
+  push(chunk: Uint8Array, longestSecret: number): string[] {
+    return this.hasEnded
+      ? []
+      : this.split(this.decoder.decode(chunk, { stream: true }), longestSecret);
   }
 
-  /** What was left, once there will be no more. */
-  end(longest: number): string[] {
+  /** Returns the remaining lines after the end of the stream. */
+  end(longestSecret: number): string[] {
     if (this.hasEnded) return [];
     this.hasEnded = true;
-    const lines = this.split(this.decoder.decode(), longest);
+    const lines = this.split(this.decoder.decode(), longestSecret);
     return this.pending ? [...lines, this.pending] : lines;
   }
 
-  private split(text: string, longest: number): string[] {
-    const most = Math.min(MOST_PENDING, LOG_LINE_LIMIT + Math.max(0, longest - 1));
+  private split(text: string, longestSecret: number): string[] {
+    const maxLength = Math.min(MAX_PENDING, LOG_LINE_LIMIT + Math.max(0, longestSecret - 1));
     const lines: string[] = [];
     const parts = text.split('\n');
-    parts.forEach((part, place) => {
+    parts.forEach((part, index) => {
       if (!this.isDiscarding) {
         const line = this.pending + part;
-        this.pending = line.slice(0, most);
-        if (line.length > most) {
+        this.pending = line.slice(0, maxLength);
+        if (line.length > maxLength) {
           lines.push(this.pending);
           this.pending = '';
           this.isDiscarding = true;
         }
       }
-      if (place === parts.length - 1) return;
+      if (index === parts.length - 1) return;
       if (!this.isDiscarding) lines.push(this.pending.replace(/\r$/, ''));
       this.pending = '';
       this.isDiscarding = false;
@@ -48,24 +52,26 @@ export class LogStream {
   }
 }
 
-/** Makes lines for users and agents of what servers say: no secret of their workspace is in them. */
+/** Formats the output of servers for users and agents, and removes the secrets of their workspace. */
 export class PreviewLogs {
   private readonly redactions = new Map<string, Redaction>();
 
-  /** Of one workspace, or of all. */
+  /** Forgets the secrets of one workspace, or of all workspaces. */
   clear(workspaceId?: string): void {
     if (workspaceId === undefined) this.redactions.clear();
     else this.redactions.delete(workspaceId);
   }
 
-  /** Fails for values that can't be taken out of lines; the former ones then stay. */
+  /**
+   * Throws an error if one of the values can't be removed from the output. The previous values then remain in use.
+   */
   setSensitiveValues(workspaceId: string, values: readonly string[]): void {
     this.redactions.set(workspaceId, new Redaction(values));
   }
 
   registerSensitiveValues(workspaceId: string, values: readonly string[]): void {
-    const held = this.redactions.get(workspaceId)?.secrets ?? [];
-    this.setSensitiveValues(workspaceId, [...held, ...values]);
+    const current = this.redactions.get(workspaceId)?.secrets ?? [];
+    this.setSensitiveValues(workspaceId, [...current, ...values]);
   }
 
   longestSecret = (workspaceId: string): number => this.redactions.get(workspaceId)?.longest ?? 0;

@@ -15,7 +15,9 @@ async function listen(options: ListenOptions) {
   return server;
 }
 
-/** The port if nobody listens on it on this computer, else null; any free one for 0. */
+/**
+ * Returns the port if no program on this computer listens on it, and null otherwise. For 0, returns any free port.
+ */
 export async function availablePort(requested: number): Promise<number | null> {
   const servers = [];
   try {
@@ -36,53 +38,56 @@ export async function availablePort(requested: number): Promise<number | null> {
   }
 }
 
-/** The recipe's words with another port; null where none of them names the port. */
+/**
+ * Replaces the port in the arguments and the variable PORT of a configuration. Returns null if neither contains it.
+ */
 function withPort(
   { args, env }: PreviewConfig,
   port: string,
-  other: string,
+  newPort: string,
 ): Pick<PreviewConfig, 'args' | 'env'> | null {
-  const moved = args.map((word, place) => {
-    if (word === `--port=${port}`) return `--port=${other}`;
-    return word === port && args[place - 1] === '--port' ? other : word;
+  const newArguments = args.map((argument, index) => {
+    if (argument === `--port=${port}`) return `--port=${newPort}`;
+    return argument === port && args[index - 1] === '--port' ? newPort : argument;
   });
   const isInEnv = env?.PORT === port;
-  if (!isInEnv && moved.every((word, place) => word === args[place])) return null;
-  return { args: moved, env: isInEnv ? { ...env, PORT: other } : env };
+  if (!isInEnv && newArguments.every((argument, index) => argument === args[index])) return null;
+  return { args: newArguments, env: isInEnv ? { ...env, PORT: newPort } : env };
 }
 
 const KNOWN_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
 
-const canMove = (recipe: PreviewConfig) =>
-  KNOWN_HOSTS.includes(new URL(recipe.expectedUrl).hostname) && previewUsesAppReadiness(recipe);
+const canMove = (config: PreviewConfig) =>
+  KNOWN_HOSTS.includes(new URL(config.expectedUrl).hostname) && previewUsesAppReadiness(config);
 
-/** The one that the server had at `last`, if it is free. */
-async function findOtherPort(last: string | null): Promise<number> {
-  const port = (last && (await availablePort(portOf(new URL(last))))) || (await availablePort(0));
+/** Returns the port of the server's last URL if it is free, or any other free port. */
+async function findOtherPort(lastUrl: string | null): Promise<number> {
+  const port =
+    (lastUrl && (await availablePort(portOf(new URL(lastUrl))))) || (await availablePort(0));
   if (port === null) throw new Error('Could not allocate a local preview port.');
   return port;
 }
 
-/** Gives the server another port where somebody else has the one that its recipe names. */
+/** Gives the server another port if the configured port is in use. */
 export async function reconcilePreviewPort(
-  recipe: PreviewConfig,
-  last: string | null = null,
+  config: PreviewConfig,
+  lastUrl: string | null = null,
 ): Promise<PreviewConfig> {
-  if (recipe.shell?.enabled || !canMove(recipe)) return recipe;
-  const url = new URL(recipe.expectedUrl);
+  if (config.shell?.enabled || !canMove(config)) return config;
+  const url = new URL(config.expectedUrl);
   const port = portOf(url);
-  if (!withPort(recipe, String(port), '') || (await availablePort(port)) !== null) return recipe;
-  const other = await findOtherPort(last);
-  const words = withPort(recipe, String(port), String(other));
-  return withPreviewUrl({ ...recipe, ...words }, replacePort(url, other).href);
+  if (!withPort(config, String(port), '') || (await availablePort(port)) !== null) return config;
+  const newPort = await findOtherPort(lastUrl);
+  const changes = withPort(config, String(port), String(newPort));
+  return withPreviewUrl({ ...config, ...changes }, replacePort(url, newPort).href);
 }
 
 /**
- * For a server that found its port taken: many read another one from the variable PORT. Null where it can't
- * be moved.
+ * Returns another port for a server that found its port in use, because many servers read their port from the
+ * variable PORT. Returns null if the server can't use another port.
  */
 export const findPortForEnvironment = async (
-  recipe: PreviewConfig,
-  last: string | null,
+  config: PreviewConfig,
+  lastUrl: string | null,
 ): Promise<number | null> =>
-  recipe.env?.PORT === undefined && canMove(recipe) ? findOtherPort(last) : null;
+  config.env?.PORT === undefined && canMove(config) ? findOtherPort(lastUrl) : null;

@@ -8,15 +8,21 @@ import type { PreviewConfig } from '../../../contract/previews';
 import { expandPort } from './port-variable';
 import { LogStream } from './preview-logs';
 
-/** What a server left running may hold its output open for ever. */
+/**
+ * The time after a server's exit in which its output is still read. A process that it has left running may keep the
+ * output open forever.
+ */
 const SILENCE_AFTER_EXIT_MS = 250;
 
-/** Nothing else of the application's environment reaches the project's server. */
+/** Returns the only environment variables of the application that the project's server receives. */
 export function previewEnvironment({ PATH, HOME }: NodeJS.ProcessEnv): Record<string, string> {
   return { ...(PATH && { PATH }), ...(HOME && { HOME }) };
 }
 
-/** Starts the recipe's command as the leader of a process group, so that all of it can be ended. */
+/**
+ * Starts the configured command as the leader of a new process group, so that its child processes can be ended
+ * together with it.
+ */
 function spawnPreviewProcess(
   { cwd, command, args, env, shell }: PreviewConfig,
   base: Readonly<Record<string, string>>,
@@ -25,13 +31,14 @@ function spawnPreviewProcess(
   if (shellCommand && shell?.approval?.approvedBy !== 'main') {
     throw new Error('Preview shell command must be approved before it can run.');
   }
-  // The system would name the program as what is missing.
+  // If the folder is missing, the operating system would report that the program is missing.
   if (!isFolder(cwd)) throw new Error(`The folder of the preview is not there: ${cwd}`);
   const isWindows = process.platform === 'win32';
   const variables = { ...base, ...env };
-  const { NODE_OPTIONS: own } = variables;
-  // Also an empty one would hide what the server's files say.
-  const nodeOptions = own === '' ? own : getGuardedNodeOptions(own);
+  const { NODE_OPTIONS: inheritedOptions } = variables;
+  // An empty string is kept. Without the variable, the project's environment files would determine the options.
+  const nodeOptions =
+    inheritedOptions === '' ? inheritedOptions : getGuardedNodeOptions(inheritedOptions);
   const options = {
     cwd,
     env: { ...variables, NODE_OPTIONS: nodeOptions || undefined },
@@ -40,16 +47,16 @@ function spawnPreviewProcess(
   };
   if (!shellCommand) return spawn(command, expandPort(args, variables.PORT), options);
   if (!isWindows) return spawn('/bin/sh', ['-lc', shellCommand], options);
-  // This shell takes the line as it stands; the usual escapes of quotes mean nothing to it.
-  const words = ['/d', '/s', '/c', `"${shellCommand}"`];
-  return spawn('cmd.exe', words, { ...options, windowsVerbatimArguments: true });
+  // `cmd.exe` needs the command unchanged, because it doesn't understand the usual escapes of quotation marks.
+  const commandArguments = ['/d', '/s', '/c', `"${shellCommand}"`];
+  return spawn('cmd.exe', commandArguments, { ...options, windowsVerbatimArguments: true });
 }
 
-/** How a server came to its end. */
+/** The way in which a server ended. */
 export interface PreviewEnd {
-  /** Null when it was killed. */
+  /** Null if the server was killed or couldn't be started. */
   code: number | null;
-  /** It was never there. */
+  /** Set if the server couldn't be started. */
   startError?: Error;
 }
 
@@ -58,27 +65,27 @@ interface LogReader {
   onLines(lines: string[]): void;
 }
 
-/** A project's server, with what it prints. */
+/** The process of a project's server. Passes the lines of its output to the `reader`. */
 export class PreviewProcess {
   readonly child: ChildProcessWithoutNullStreams;
-  /** All that it printed has been told. */
+  /** Resolves when the process has ended and all its output has been passed to the reader. */
   readonly ended: Promise<PreviewEnd>;
   private readonly streams = [new LogStream(), new LogStream()] as const;
   private readonly waiting: string[] = [];
 
-  /** Fails where the recipe can't be run at all. */
+  /** Throws an error if the configured command can't be started at all. */
   constructor(
-    recipe: PreviewConfig,
+    config: PreviewConfig,
     base: Readonly<Record<string, string>>,
     private readonly reader: LogReader,
   ) {
-    const child = spawnPreviewProcess(recipe, base);
+    const child = spawnPreviewProcess(config, base);
     this.child = child;
-    // It need not read what it is given, which is nothing.
+    // The server may close its standard input, which would otherwise cause an uncaught error.
     child.stdin.on('error', () => {});
-    [child.stdout, child.stderr].forEach((output, place) => {
+    [child.stdout, child.stderr].forEach((output, index) => {
       output.on('data', (chunk: Buffer) =>
-        this.tell(this.streams[place]?.push(chunk, reader.longestSecret()) ?? []),
+        this.tell(this.streams[index]?.push(chunk, reader.longestSecret()) ?? []),
       );
     });
     this.ended = new Promise((resolve) => {
@@ -86,7 +93,8 @@ export class PreviewProcess {
       child.once('exit', async (code) => {
         const signal = AbortSignal.timeout(SILENCE_AFTER_EXIT_MS);
         await succeeds(once(child, 'close', { signal }));
-        // A busy process may come here before it has read what the server printed: that comes first.
+        // If this process was busy, the end of the server may be noticed before its last output has been read. Waits
+        // until that has happened.
         await turnOfTheLoop();
         this.flush();
         resolve({ code });
@@ -94,13 +102,13 @@ export class PreviewProcess {
     });
   }
 
-  /** Nothing more is told after this. */
+  /** Passes the remaining output to the reader and ends the log. */
   flush(): void {
     this.tell(this.streams.flatMap((stream) => stream.end(this.reader.longestSecret())));
     this.deliver();
   }
 
-  /** Of a server that prints a lot, many pieces come at once: they are looked through together. */
+  /** Collects lines and passes them to the reader together, because a server may print many pieces at once. */
   private tell(lines: string[]): void {
     if (lines.length > 0 && this.waiting.length === 0) setImmediate(this.deliver);
     for (const line of lines) this.waiting.push(line);

@@ -4,16 +4,19 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { lookUpAsBrowser } from './preview-listener-ownership';
 
-/** Fails when it is cancelled. */
+/** Throws an error if the signal is aborted. */
 export const waitForNextReadinessProbe = (delayMs: number, signal: AbortSignal): Promise<void> =>
   sleep(delayMs, undefined, { signal }).catch(() => {
     throw new Error('Preview readiness probe cancelled.');
   });
 
-const MOST_REDIRECTS = 10;
+const MAX_REDIRECTS = 10;
 
-/** `fetch` waits for ever for a server that takes a connection and closes it, as one without a backend. */
-function ask(url: URL, signal: AbortSignal): Promise<IncomingMessage> {
+/**
+ * Sends a request. `fetch` isn't used because it never returns if a server accepts the connection and closes it
+ * without a response.
+ */
+function sendRequest(url: URL, signal: AbortSignal): Promise<IncomingMessage> {
   const { get } = url.protocol === 'https:' ? https : http;
   return new Promise((resolve, reject) => {
     const lookup = { lookup: lookUpAsBrowser, autoSelectFamily: true };
@@ -22,9 +25,12 @@ function ask(url: URL, signal: AbortSignal): Promise<IncomingMessage> {
   });
 }
 
-const OWN_CERTIFICATE = /CERT|SELF_SIGNED|UNABLE_TO_VERIFY/;
+const CERTIFICATE_ERROR = /CERT|SELF_SIGNED|UNABLE_TO_VERIFY/;
 
-/** Redirects are followed: where they end counts. `note` hears what is in the way of a ready page. */
+/**
+ * Returns whether the URL responds with an expected status. Follows redirects and checks the status of the last
+ * response. `note` receives the reason if the page isn't ready.
+ */
 export async function checkHttpReady(
   url: string,
   expectStatus: readonly number[] | undefined,
@@ -33,10 +39,10 @@ export async function checkHttpReady(
 ): Promise<boolean> {
   try {
     let address = new URL(url);
-    for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
-      const answer = await ask(address, signal);
-      answer.on('error', () => {}).destroy();
-      const { statusCode = 0, headers } = answer;
+    for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+      const response = await sendRequest(address, signal);
+      response.on('error', () => {}).destroy();
+      const { statusCode = 0, headers } = response;
       if (statusCode >= 300 && statusCode < 400 && headers.location) {
         address = new URL(headers.location, address);
         continue;
@@ -53,7 +59,7 @@ export async function checkHttpReady(
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException;
     if (signal.aborted) note(`${url} did not answer in time.`);
-    else if (OWN_CERTIFICATE.test(code)) {
+    else if (CERTIFICATE_ERROR.test(code)) {
       note(
         `${url} has a certificate that this computer does not trust. Serve the preview by http.`,
       );

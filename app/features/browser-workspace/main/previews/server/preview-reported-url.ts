@@ -6,14 +6,17 @@ import type { PreviewConfig } from '../../../contract/previews';
 
 const isLoopbackName = (host: string) => host === 'localhost' || host.endsWith('.localhost');
 
-/** Whether both may lead to one server: a name of this computer stands for each of its two addresses. */
+/**
+ * Returns whether both hosts may refer to the same server. The name "localhost" stands for both the IPv4 and the IPv6
+ * address of this computer.
+ */
 export function sameHost(one: string, other: string): boolean {
   const [a, b] = [withoutBrackets(one.toLowerCase()), withoutBrackets(other.toLowerCase())];
   const isNamed = (host: string) => isLoopbackName(host) || host === '127.0.0.1' || host === '::1';
   return a === b || (isLoopbackName(a) && isNamed(b)) || (isLoopbackName(b) && isNamed(a));
 }
 
-/** Whether the readiness check asks the app itself, and not something beside it. */
+/** Returns whether the readiness check tests the app's own address, as opposed to another server. */
 export function previewUsesAppReadiness({ expectedUrl, readinessCheck }: PreviewConfig): boolean {
   const app = new URL(expectedUrl);
   if (readinessCheck.type === 'port') {
@@ -24,28 +27,28 @@ export function previewUsesAppReadiness({ expectedUrl, readinessCheck }: Preview
   return portOf(app) === portOf(health) && sameHost(app.hostname, health.hostname);
 }
 
-/** The recipe for the place where its server really answers. */
-export function withPreviewUrl(recipe: PreviewConfig, actual?: string | null): PreviewConfig {
-  if (!actual || !previewUsesAppReadiness(recipe)) return recipe;
-  const there = new URL(actual);
-  const moved = (address: string) => replaceOrigin(there, new URL(address));
-  const { expectedUrl, readinessCheck } = recipe;
+/** Replaces the host and port of a configuration with the actual ones of its server. */
+export function withPreviewUrl(config: PreviewConfig, actual?: string | null): PreviewConfig {
+  if (!actual || !previewUsesAppReadiness(config)) return config;
+  const actualUrl = new URL(actual);
+  const replaceHostAndPort = (address: string) => replaceOrigin(actualUrl, new URL(address));
+  const { expectedUrl, readinessCheck } = config;
   return {
-    ...recipe,
-    expectedUrl: moved(expectedUrl),
+    ...config,
+    expectedUrl: replaceHostAndPort(expectedUrl),
     readinessCheck:
       readinessCheck.type === 'port'
-        ? { ...readinessCheck, port: portOf(there), host: withoutBrackets(there.hostname) }
-        : { ...readinessCheck, url: moved(readinessCheck.url ?? expectedUrl) },
+        ? { ...readinessCheck, port: portOf(actualUrl), host: withoutBrackets(actualUrl.hostname) }
+        : { ...readinessCheck, url: replaceHostAndPort(readinessCheck.url ?? expectedUrl) },
   };
 }
 
-const LOCAL = /(?:^|\s)Local:?\s+(https?:\/\/\S+)/i;
+const LOCAL_URL = /(?:^|\s)Local:?\s+(https?:\/\/\S+)/i;
 
-/** The address that a dev server says is its own; the newest counts. */
+/** Returns the last address that the server has printed as its own in these lines, or null. */
 export function reportedPreviewUrl(lines: readonly string[]): string | null {
   for (const line of lines.toReversed()) {
-    const [, address] = LOCAL.exec(stripVTControlCharacters(line)) ?? [];
+    const [, address] = LOCAL_URL.exec(stripVTControlCharacters(line)) ?? [];
     const { url } = normalizeAndValidateLoopbackUrl(address ?? '');
     if (!url) continue;
     const { username, password } = new URL(url);

@@ -20,7 +20,7 @@ import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/prev
 import { PreviewProcess } from './preview-process';
 import { PreviewRuntimeManager } from './preview-runtime-manager';
 
-/** Serves its own process id, after it has done what its other words say. */
+/** A server that responds with its process ID. Its arguments make it behave in special ways. */
 const SERVER = `
 import { createServer } from 'node:http';
 import { spawn } from 'node:child_process';
@@ -58,25 +58,25 @@ else {
 
 let folder: string;
 let manager: PreviewRuntimeManager;
-let told: PreviewRuntimeRecord[];
-const others: ChildProcess[] = [];
+let states: PreviewRuntimeRecord[];
+const otherProcesses: ChildProcess[] = [];
 
 beforeEach(() => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'preview-')));
   writeFileSync(join(folder, 'server.mjs'), SERVER);
-  told = [];
+  states = [];
   manager = new PreviewRuntimeManager({
-    onStateChanged: (_, state) => told.push(state),
+    onStateChanged: (_, state) => states.push(state),
     processTreeTerminationGraceMs: 200,
   });
 });
 afterEach(async () => {
   await manager.dispose();
-  for (const other of others.splice(0)) other.kill('SIGKILL');
+  for (const other of otherProcesses.splice(0)) other.kill('SIGKILL');
   rmSync(folder, { recursive: true });
 });
 
-const recipe = (port: number, ...more: string[]): PreviewConfig => ({
+const createConfig = (port: number, ...more: string[]): PreviewConfig => ({
   version: 1,
   cwd: folder,
   command: process.execPath,
@@ -84,22 +84,23 @@ const recipe = (port: number, ...more: string[]): PreviewConfig => ({
   expectedUrl: `http://127.0.0.1:${port}/`,
   readinessCheck: { type: 'http', timeoutMs: 100_000 },
 });
-const started = () => readFileSync(join(folder, 'started'), 'utf8').trim().split('\n').map(Number);
+const getStartedPids = () =>
+  readFileSync(join(folder, 'started'), 'utf8').trim().split('\n').map(Number);
 const pageOf = async ({ expectedUrl }: PreviewRuntimeRecord) =>
   Number(await (await fetch(String(expectedUrl))).text());
 
-async function occupy(): Promise<{ port: number; close(): void }> {
+async function startOtherServer(): Promise<{ port: number; close(): void }> {
   const server = createServer((_, response) => response.end('a stranger'));
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   return { port: (server.address() as AddressInfo).port, close: () => server.close() };
 }
 
-it('runs one server, however often it is asked, and ends all of it', async () => {
-  const wanted = recipe(await findFreePort(), '--stubborn');
+it('simultaneous requests start one server, all processes of which can be stopped', async () => {
+  const wanted = createConfig(await findFreePort(), '--stubborn');
   const [one, other] = await Promise.all([manager.run('w', wanted), manager.run('w', wanted)]);
   expect([one.phase, other.phase]).toEqual(['running', 'running']);
-  const processes = started();
+  const processes = getStartedPids();
   expect(processes).toHaveLength(2);
   expect(await pageOf(one)).toBe(processes[0]);
 
@@ -107,52 +108,52 @@ it('runs one server, however often it is asked, and ends all of it', async () =>
   expect(processes.map(isAlive)).toEqual([false, false]);
 });
 
-it('starts a server anew that lacks what its user has typed since', async () => {
-  const wanted = recipe(await findFreePort());
+it('a server is restarted if the user has entered other environment values', async () => {
+  const wanted = createConfig(await findFreePort());
   await manager.run('w', wanted);
   manager.setEnvironment('w', { PRICE: 'pa$word1' });
   const state = await manager.run('w', wanted);
-  expect(await pageOf(state)).toBe(started()[1]);
+  expect(await pageOf(state)).toBe(getStartedPids()[1]);
   manager.setEnvironment('w', { PRICE: 'pa$word1' });
   await manager.run('w', wanted);
-  expect(started()).toHaveLength(2);
+  expect(getStartedPids()).toHaveLength(2);
 });
 
-it('stops a server that is still starting', async () => {
-  const start = manager.run('w', recipe(await findFreePort(), '--idle'));
-  await eventually(() => expect(started()).toHaveLength(1));
+it('a server can be stopped while it is still starting', async () => {
+  const start = manager.run('w', createConfig(await findFreePort(), '--idle'));
+  await eventually(() => expect(getStartedPids()).toHaveLength(1));
   const [first, last] = await Promise.all([start, manager.stop('w')]);
   expect([first, last]).toMatchObject([
     { phase: 'stopped', lastError: null },
     { phase: 'stopped', lastError: null },
   ]);
-  expect(started().map(isAlive)).toEqual([false]);
-  const cancelled = manager.run('w', recipe(await findFreePort()));
+  expect(getStartedPids().map(isAlive)).toEqual([false]);
+  const cancelled = manager.run('w', createConfig(await findFreePort()));
   expect((await Promise.all([cancelled, manager.stop('w')]))[0].phase).toBe('stopped');
-  expect(started()).toHaveLength(1);
+  expect(getStartedPids()).toHaveLength(1);
 });
 
-it('takes another port where a stranger has the one that the recipe names', async () => {
-  const stranger = await occupy();
-  const state = await manager.run('w', recipe(stranger.port));
+it('a server gets another port if another program uses the configured one', async () => {
+  const stranger = await startOtherServer();
+  const state = await manager.run('w', createConfig(stranger.port));
   expect(state.phase).toBe('running');
-  // What the user's page has stored belongs to its address.
-  const again = await manager.restart('w', recipe(stranger.port));
+  // The data that the page has stored belongs to its address, so the address must stay the same.
+  const again = await manager.restart('w', createConfig(stranger.port));
   expect(again.expectedUrl).toBe(state.expectedUrl);
-  expect(await pageOf(again)).toBe(started()[1]);
+  expect(await pageOf(again)).toBe(getStartedPids()[1]);
   expect(state.logsTail[0]).toMatch(/^Preview port occupied; using \d+\.$/);
   stranger.close();
 });
 
-it('never takes the page of a stranger for its own', async () => {
-  const { port, close } = await occupy();
-  const taken = { ...recipe(port), args: ['server.mjs', '-p', String(port)] };
+it('the page of another program is never used as the preview', async () => {
+  const { port, close } = await startOtherServer();
+  const taken = { ...createConfig(port), args: ['server.mjs', '-p', String(port)] };
   expect(await manager.run('w', taken)).toMatchObject({
     phase: 'failed',
     lastError: 'Preview port conflict.',
     lastExitCode: 1,
   });
-  const chats = await manager.run('other', recipe(await findFreePort()));
+  const chats = await manager.run('other', createConfig(await findFreePort()));
   const words = ['server.mjs', '-p', new URL(String(chats.expectedUrl)).port];
   const state = await manager.run('w', {
     ...taken,
@@ -170,11 +171,11 @@ it('never takes the page of a stranger for its own', async () => {
   close();
 });
 
-it('names what was in the way last', async () => {
+it('the log says why a server wasn’t ready in time', async () => {
   const port = await findFreePort();
   const time = new AbortController();
   const timeout = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(time.signal);
-  const start = manager.run('w', recipe(port, '--slow'));
+  const start = manager.run('w', createConfig(port, '--slow'));
   await eventually(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
   timeout.mockRestore();
   time.abort();
@@ -201,8 +202,8 @@ it.each([
     `serve("API", 0, "API at http://127.0.0.1:");
      setTimeout(() => serve("page", 0, "┃ Local    http://127.0.0.1:"), 4000)`,
   ],
-])('finds the page of a server whose port is taken and that %s', async (_, code) => {
-  const { port, close } = await occupy();
+])('finds the page of a server whose port is in use and that %s', async (_, code) => {
+  const { port, close } = await startOtherServer();
   const serve = `const serve = (text, port, says = 'On ') => {
     const server = require('node:http').createServer((_, answer) => {
       answer.writeHead(text ? 200 : 404).end(text);
@@ -210,9 +211,9 @@ it.each([
     return server.listen(port, '127.0.0.1', () => console.log(says + server.address().port + '/'));
   };`;
   const args = ['-e', serve + code.replaceAll('WANTED', String(port))];
-  expect((await manager.run('w', { ...recipe(port), args })).phase).toBe('running');
+  expect((await manager.run('w', { ...createConfig(port), args })).phase).toBe('running');
   await eventually(async () =>
-    expect(await (await fetch(String(told.at(-1)?.expectedUrl))).text()).toBe('page'),
+    expect(await (await fetch(String(states.at(-1)?.expectedUrl))).text()).toBe('page'),
   );
   close();
 });
@@ -220,125 +221,125 @@ it.each([
 it.each([
   ['a script', { command: 'npm', args: ['start'] }],
   ['an argument', { args: ['server.mjs', '-p', '$PORT'] }],
-])(
-  'starts a server with its port from the first attempt if %s contains $PORT',
-  async (_, words) => {
-    const scripts = { start: 'npm run serve', serve: 'node server.mjs -p $PORT' };
-    writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts }));
-    const port = await findFreePort();
-    const wanted = { ...recipe(port), ...words };
-    const state = await manager.run('w', wanted);
-    expect(state).toMatchObject({ phase: 'running', expectedUrl: `http://127.0.0.1:${port}/` });
-    expect(started()).toHaveLength(1);
-    await manager.stop('w');
+])('sets PORT at the first attempt if %s contains $PORT', async (_, words) => {
+  const scripts = { start: 'npm run serve', serve: 'node server.mjs -p $PORT' };
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts }));
+  const port = await findFreePort();
+  const wanted = { ...createConfig(port), ...words };
+  const state = await manager.run('w', wanted);
+  expect(state).toMatchObject({ phase: 'running', expectedUrl: `http://127.0.0.1:${port}/` });
+  expect(getStartedPids()).toHaveLength(1);
+  await manager.stop('w');
 
-    const stranger = await occupy();
-    const expectedUrl = `http://127.0.0.1:${stranger.port}/`;
-    const moved = await manager.run('w', { ...wanted, expectedUrl });
-    expect(moved.phase).toBe('running');
-    expect(await pageOf(moved)).toBe(started().at(-1));
-    stranger.close();
-  },
-);
+  const stranger = await startOtherServer();
+  const expectedUrl = `http://127.0.0.1:${stranger.port}/`;
+  const moved = await manager.run('w', { ...wanted, expectedUrl });
+  expect(moved.phase).toBe('running');
+  expect(await pageOf(moved)).toBe(getStartedPids().at(-1));
+  stranger.close();
+});
 
-it('leaves PORT to the user if no script contains it', async () => {
+it('doesn’t set PORT if no script contains it', async () => {
   const port = await findFreePort();
   const code = `require('node:http').createServer((_, answer) => answer.end(String(process.env.PORT)))
     .listen(${port}, '127.0.0.1')`;
-  const state = await manager.run('w', { ...recipe(port), args: ['-e', code] });
+  const state = await manager.run('w', { ...createConfig(port), args: ['-e', code] });
   expect(await (await fetch(String(state.expectedUrl))).text()).toBe('undefined');
 });
 
 it.each([
   ['before its page is there', 'api(); setTimeout(page, 300)'],
   ['after it', 'page(); setTimeout(api, 3000)'],
-])('tells that a page is served whose API finds the one of another chat, %s', async (_, begin) => {
-  const [own, shared] = [await findFreePort(), await findFreePort()];
-  await manager.run('other', recipe(shared));
-  const code = `const listen = (port) => require('node:http')
+])(
+  'reports that another chat uses the port of the page’s API, which starts %s',
+  async (_, begin) => {
+    const [own, shared] = [await findFreePort(), await findFreePort()];
+    await manager.run('other', createConfig(shared));
+    const code = `const listen = (port) => require('node:http')
     .createServer((_, answer) => answer.end()).listen(port, '127.0.0.1');
   const page = () => listen(${own});
   const api = () => listen(${shared}).on('error', (error) => console.error(error));
   ${begin}`;
-  const wanted = { ...recipe(own), args: ['-e', code] };
-  await manager.run('w', wanted);
-  await eventually(() =>
-    expect(told.at(-1)).toMatchObject({
-      phase: 'running',
-      lastError: 'Preview port conflict with another chat.',
-    }),
-  );
-  await manager.stop('other');
-  expect(await manager.run('w', wanted)).toMatchObject({ phase: 'running', lastError: null });
-});
+    const wanted = { ...createConfig(own), args: ['-e', code] };
+    await manager.run('w', wanted);
+    await eventually(() =>
+      expect(states.at(-1)).toMatchObject({
+        phase: 'running',
+        lastError: 'Preview port conflict with another chat.',
+      }),
+    );
+    await manager.stop('other');
+    expect(await manager.run('w', wanted)).toMatchObject({ phase: 'running', lastError: null });
+  },
+);
 
-it('lives on where the server before it died while the new start still looked at it', async () => {
-  const wanted = recipe(await findFreePort());
+it('a new server is started if the old one ends while it is being checked', async () => {
+  const wanted = createConfig(await findFreePort());
   const { expectedUrl } = await manager.run('w', wanted);
   await fetch(`${expectedUrl}slow`);
   const again = manager.run('w', wanted);
   await eventually(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
-  process.kill(Number(started()[0]), 'SIGKILL');
-  expect(await pageOf(await again)).toBe(started()[1]);
-  // Whatever was in line after the start is done once this is.
+  process.kill(Number(getStartedPids()[0]), 'SIGKILL');
+  expect(await pageOf(await again)).toBe(getStartedPids()[1]);
+  // This call returns after all operations that were requested before it.
   await manager.run('w', wanted);
-  expect(started()).toHaveLength(2);
+  expect(getStartedPids()).toHaveLength(2);
 });
 
-it('keeps the name of an address where nobody else answers, whatever the server listens on', async () => {
+it('a preview’s address keeps its host name if no other program uses the port', async () => {
   const port = await findFreePort();
   const expectedUrl = `http://localhost:${port}/`;
-  const state = await manager.run('w', { ...recipe(port, '--host', '::1'), expectedUrl });
+  const state = await manager.run('w', { ...createConfig(port, '--host', '::1'), expectedUrl });
   expect(state).toMatchObject({ phase: 'running', expectedUrl });
 });
 
-it('follows a server to the port that it chose by itself', async () => {
+it('a preview uses the address that its server has printed, not the configured one', async () => {
   manager.setSensitiveValues('w', ['127.0.0.1']);
   const [expected, chosen] = [await findFreePort(), await findFreePort()];
-  const { args } = recipe(chosen);
-  const state = await manager.run('w', { ...recipe(expected), args });
+  const { args } = createConfig(chosen);
+  const state = await manager.run('w', { ...createConfig(expected), args });
   expect(state).toMatchObject({ phase: 'running', expectedUrl: `http://127.0.0.1:${chosen}/` });
 });
 
-it('follows a running server that begins anew on another port', async () => {
-  const first = await manager.run('w', recipe(await findFreePort()));
+it('a preview’s address is updated if its running server moves to another port', async () => {
+  const first = await manager.run('w', createConfig(await findFreePort()));
   await fetch(`${first.expectedUrl}move`).catch(() => {});
-  await eventually(() => expect(told.at(-1)?.expectedUrl).not.toBe(first.expectedUrl));
-  expect(await pageOf(told.at(-1) ?? first)).toBe(started()[0]);
-  expect(told.at(-1)?.phase).toBe('running');
+  await eventually(() => expect(states.at(-1)?.expectedUrl).not.toBe(first.expectedUrl));
+  expect(await pageOf(states.at(-1) ?? first)).toBe(getStartedPids()[0]);
+  expect(states.at(-1)?.phase).toBe('running');
 });
 
-it('takes over the same server that somebody else started, and leaves it running', async () => {
+it('a matching server that was started outside Vostrel is used and left running', async () => {
   const port = await findFreePort();
-  const { args } = recipe(port);
+  const { args } = createConfig(port);
   const own = spawn(process.execPath, args, { cwd: folder, stdio: ['ignore', 'pipe', 'ignore'] });
-  others.push(own);
+  otherProcesses.push(own);
   await once(own.stdout, 'data');
-  const state = await manager.run('w', recipe(port));
+  const state = await manager.run('w', createConfig(port));
   expect(state).toMatchObject({ phase: 'running', expectedUrl: `http://127.0.0.1:${port}/` });
   expect(state.logsTail[0]).toContain(`(PID ${own.pid})`);
-  expect((await manager.restart('w', recipe(port))).phase).toBe('running');
-  expect((await manager.status('w', recipe(port))).phase).toBe('running');
-  expect(started()).toEqual([own.pid]);
+  expect((await manager.restart('w', createConfig(port))).phase).toBe('running');
+  expect((await manager.status('w', createConfig(port))).phase).toBe('running');
+  expect(getStartedPids()).toEqual([own.pid]);
 
-  // Another one in the same folder is not meant.
-  expect((await manager.run('x', recipe(port, '--more'))).logsTail[0]).toContain('occupied');
+  // A server with other arguments in the same folder must not be used.
+  expect((await manager.run('x', createConfig(port, '--more'))).logsTail[0]).toContain('occupied');
   await manager.dispose();
   expect(isAlive(own.pid ?? 0)).toBe(true);
-  await manager.run('w', recipe(port));
+  await manager.run('w', createConfig(port));
   own.kill();
   await once(own, 'exit');
-  expect(await manager.status('w', recipe(port))).toMatchObject({
+  expect(await manager.status('w', createConfig(port))).toMatchObject({
     phase: 'failed',
     lastError: 'Attached preview is no longer ready.',
   });
 });
 
-it('says how a server ended that was running', async () => {
-  const state = await manager.run('w', recipe(await findFreePort()));
+it('a running server that ends is reported with its exit code', async () => {
+  const state = await manager.run('w', createConfig(await findFreePort()));
   await fetch(`${state.expectedUrl}crash`).catch(() => {});
   await eventually(() =>
-    expect(told.at(-1)).toMatchObject({
+    expect(states.at(-1)).toMatchObject({
       phase: 'failed',
       lastError: 'Preview exited unexpectedly with code 3',
       lastExitCode: 3,
@@ -346,37 +347,42 @@ it('says how a server ended that was running', async () => {
   );
 });
 
-it('has read all that a server printed, however busy this process was at its end', async () => {
+it('all output of a server is read even if it ends while this process is busy', async () => {
   const stand = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
   const read: string[] = [];
   const reader = { longestSecret: () => 0, onLines: (lines: string[]) => read.push(...lines) };
   const script = ['-c', 'sleep 0.7; echo written'];
-  // The end of all three is noticed at once, before the output of the second one is read.
+  // This blocks the process until all three programs have ended, so that their ends are noticed before the second
+  // one's output has been read.
   spawn('echo', ['first']).stdout.once('data', () => stand(1500));
-  const server = new PreviewProcess({ ...recipe(1), command: '/bin/sh', args: script }, {}, reader);
+  const server = new PreviewProcess(
+    { ...createConfig(1), command: '/bin/sh', args: script },
+    {},
+    reader,
+  );
   spawn('true').once('exit', () => stand(400));
   stand(400);
   expect([await server.ended, read]).toEqual([{ code: 0 }, ['written']]);
 });
 
-it('says why a command can not be started', async () => {
-  const missing = { ...recipe(await findFreePort()), command: join(folder, 'missing') };
+it('a command that can’t be started is reported with the reason', async () => {
+  const missing = { ...createConfig(await findFreePort()), command: join(folder, 'missing') };
   const state = await manager.run('w', missing);
   expect(state).toMatchObject({ phase: 'failed', lastError: expect.stringContaining('ENOENT') });
   expect(state.logsTail).toEqual([state.lastError]);
   const shell = { enabled: true, command: 'touch started' };
-  expect(await manager.run('w', { ...recipe(1), shell })).toMatchObject({
+  expect(await manager.run('w', { ...createConfig(1), shell })).toMatchObject({
     phase: 'failed',
     lastError: 'Preview shell command must be approved before it can run.',
   });
-  expect(started).toThrow('ENOENT');
+  expect(getStartedPids).toThrow('ENOENT');
 });
 
-it('shows no secret, whether it was known before or is only now', async () => {
+it('secrets are removed from the output, even if they are added later', async () => {
   manager.setSensitiveValues('w', ['s3cret value']);
   const says = 'A=s3cret value B=s3cret%20value C=later\n';
-  const state = await manager.run('w', recipe(await findFreePort(), '--says', says));
+  const state = await manager.run('w', createConfig(await findFreePort(), '--says', says));
   expect(state.logsTail[0]).toBe('A=[REDACTED] B=[REDACTED] C=later');
   manager.registerSensitiveValues('w', ['later']);
-  expect(told.at(-1)?.logsTail[0]).toBe('A=[REDACTED] B=[REDACTED] C=[REDACTED]');
+  expect(states.at(-1)?.logsTail[0]).toBe('A=[REDACTED] B=[REDACTED] C=[REDACTED]');
 });

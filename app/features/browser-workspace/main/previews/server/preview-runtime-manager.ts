@@ -11,14 +11,14 @@ import { PreviewServer, type PreviewServerTools } from './preview-server';
 const DEFAULT_PROCESS_TREE_TERMINATION_GRACE_MS = 5000;
 
 interface PreviewRuntimeManagerOptions {
-  /** Hears every change, the newest lines of the log included. */
+  /** Called after each change of a preview, including new lines of its output. */
   onStateChanged(workspaceId: string, state: PreviewRuntimeRecord): void;
   env?: NodeJS.ProcessEnv;
   processTreeTerminationGraceMs?: number;
   system?: OperatingSystem;
 }
 
-/** The dev servers of all workspaces, one each. */
+/** Manages the development servers of all workspaces. Each workspace has one. */
 export class PreviewRuntimeManager {
   private readonly servers = new Map<string, PreviewServer>();
   private readonly logs = new PreviewLogs();
@@ -39,19 +39,22 @@ export class PreviewRuntimeManager {
     };
   }
 
-  run = (workspaceId: string, recipe: PreviewConfig) => this.serverOf(workspaceId).run(recipe);
-  restart = (workspaceId: string, recipe: PreviewConfig) =>
-    this.serverOf(workspaceId).restart(recipe);
+  run = (workspaceId: string, config: PreviewConfig) => this.serverOf(workspaceId).run(config);
+  restart = (workspaceId: string, config: PreviewConfig) =>
+    this.serverOf(workspaceId).restart(config);
   stop = (workspaceId: string) => this.serverOf(workspaceId).stop();
-  status = (workspaceId: string, recipe: PreviewConfig) =>
-    this.serverOf(workspaceId).status(recipe);
+  status = (workspaceId: string, config: PreviewConfig) =>
+    this.serverOf(workspaceId).status(config);
   setState = (workspaceId: string, state: PreviewRuntimeRecord) =>
     this.serverOf(workspaceId).setState(state);
 
-  /** Whether it was started here, and not only found running. */
+  /** Returns whether Vostrel started the workspace's server, as opposed to finding it already running. */
   ownsServer = (workspaceId: string): boolean => this.serverOf(workspaceId).ownsProcess;
 
-  /** Fails while the server can't be ended: nobody could stop it any more. */
+  /**
+   * Stops the server and removes it. Throws an error if the server can't be stopped, because otherwise no one could
+   * stop it anymore.
+   */
   async remove(workspaceId: string): Promise<void> {
     const server = this.servers.get(workspaceId);
     await server?.stop();
@@ -73,7 +76,10 @@ export class PreviewRuntimeManager {
     this.logs.clear();
   }
 
-  /** What the next start of the server gets beside its recipe, which is stored and compared. */
+  /**
+   * Sets additional environment variables for the next start of the server. They aren't part of the preview
+   * configuration, which is saved to disk.
+   */
   setEnvironment(workspaceId: string, values: Readonly<Record<string, string>>): void {
     this.serverOf(workspaceId).environment = values;
   }
@@ -101,9 +107,9 @@ export class PreviewRuntimeManager {
   }
 
   private serverOf(workspaceId: string): PreviewServer {
-    const held = this.servers.get(workspaceId);
-    const server = held ?? new PreviewServer(workspaceId, this.tools);
-    if (!held) this.servers.set(workspaceId, server);
+    const existing = this.servers.get(workspaceId);
+    const server = existing ?? new PreviewServer(workspaceId, this.tools);
+    if (!existing) this.servers.set(workspaceId, server);
     return server;
   }
 }

@@ -30,38 +30,47 @@ export interface PreviewServerTools {
   system: OperatingSystem;
   attached: AttachedPreviews;
   logs: PreviewLogs;
-  /** Ends the servers of this application when it can't do so itself. */
+  /** Ends the servers if the application ends without doing so itself. */
   guard: Pick<CommandGuard, 'begun' | 'ended' | 'environment'>;
   env: Readonly<Record<string, string>>;
   graceMs: number;
-  /** Whether the server of another workspace has the port. */
+  /** Returns whether the server of another workspace uses the port. */
   isOfOther(server: PreviewServer, port: number): Promise<boolean>;
   onStateChanged(workspaceId: string, state: PreviewRuntimeRecord): void;
 }
 
-/** A variable of servers that are tried once more: what has to come before them is done. */
+/**
+ * The environment variable that is set if the server is started a second time. Commands that have to run before the
+ * server were already run by the first attempt.
+ */
 export const SECOND_TRY = 'VOSTREL_SECOND_TRY';
 
 const endedEarly = ({ code, startError }: PreviewEnd): Error =>
   startError ?? new Error(`${PREVIEW_ENDED_EARLY}${code === null ? '.' : ` (exit ${code})`}`);
 
-/** The dev server of one workspace: at most one, whoever wants it started or stopped. */
+/**
+ * Controls the development server of one workspace. Starts and stops are carried out one after another, so that at
+ * most one server runs.
+ */
 export class PreviewServer {
   environment: Readonly<Record<string, string>> = {};
   private record = createDefaultPreviewState();
   private process: PreviewProcess | null = null;
-  /** What the process has of `environment`. */
+  /** The `environment` with which the current process was started. */
   private givenEnvironment = this.environment;
-  /** Its end is wanted, and no failure. */
+  /** The process that is being ended on purpose, so that its end isn't reported as a failure. */
   private ending: PreviewProcess | null = null;
-  /** Another chat's preview has a port that the process needs beside that of its page. */
+  /** Whether another chat's preview uses a port that the server needs in addition to the port of its page. */
   private lacksPort = false;
   private attached: AttachedPreviewSession | null = null;
   private said = new AnnouncedPlace(0);
-  /** Where it ran last. The user's tab and what his page has stored belong to that address. */
+  /**
+   * The last address of the server. It is reused if possible, because the user's tab and the data that the page has
+   * stored belong to this address.
+   */
   private lastUrl: string | null = null;
   private controller = new AbortController();
-  /** Rises with each wish to stop: what began before it counts no more. */
+  /** Increases each time the server is to be stopped. A start that began before then is canceled. */
   private generation = 0;
   private readonly turns = new KeyedQueue();
 
@@ -83,10 +92,12 @@ export class PreviewServer {
     return pid !== undefined && this.tools.system.ownsListeners(pid, listeners);
   }
 
-  /** Answers what became of it; a server that fails to start is no failure of the call. */
-  run(recipe: PreviewConfig): Promise<PreviewRuntimeRecord> {
+  /**
+   * Starts the server and returns the resulting state, which contains the error if the server couldn't be started.
+   */
+  run(config: PreviewConfig): Promise<PreviewRuntimeRecord> {
     const isCurrent = this.fence();
-    return this.next(() => this.runNow(recipe, isCurrent));
+    return this.next(() => this.runNow(config, isCurrent));
   }
 
   stop(): Promise<PreviewRuntimeRecord> {
@@ -94,21 +105,21 @@ export class PreviewServer {
     return this.next(() => this.stopNow());
   }
 
-  restart(recipe: PreviewConfig): Promise<PreviewRuntimeRecord> {
+  restart(config: PreviewConfig): Promise<PreviewRuntimeRecord> {
     this.cancel();
     const isCurrent = this.fence();
     return this.next(async () => {
       await this.stopNow();
-      return this.runNow(recipe, isCurrent);
+      return this.runNow(config, isCurrent);
     });
   }
 
-  /** Looks whether a server that somebody else has started still answers. */
-  async status(recipe: PreviewConfig): Promise<PreviewRuntimeRecord> {
+  /** Checks whether a server that wasn't started by Vostrel still responds. */
+  async status(config: PreviewConfig): Promise<PreviewRuntimeRecord> {
     const { attached } = this;
     if (!attached || this.record.phase !== 'running') return this.record;
     const isCurrent = this.fence();
-    const isReady = await this.isAttachedReady(attached, recipe);
+    const isReady = await this.isAttachedReady(attached, config);
     if (isReady || !isCurrent() || this.attached !== attached) return this.record;
     this.attached = null;
     return this.commit({ phase: 'failed', lastError: 'Attached preview is no longer ready.' });
@@ -125,7 +136,7 @@ export class PreviewServer {
     return this.turns.run('', step);
   }
 
-  /** Tells after each wait whether the start still counts. */
+  /** Returns a function that tells whether the start is still wanted, or has been canceled since. */
   private fence(): () => boolean {
     const noted = this.generation;
     return () => this.generation === noted;
@@ -145,21 +156,21 @@ export class PreviewServer {
 
   private isAttachedReady(
     session: AttachedPreviewSession,
-    recipe: PreviewConfig,
+    config: PreviewConfig,
   ): Promise<boolean> {
     return this.tools.attached
-      .attachedPreviewReady(session, recipe, this.signalFor(recipe))
+      .attachedPreviewReady(session, config, this.signalFor(config))
       .catch(() => false);
   }
 
-  private signalFor = (recipe: PreviewConfig): AbortSignal =>
-    AbortSignal.any([this.controller.signal, AbortSignal.timeout(readinessTimeoutOf(recipe))]);
+  private signalFor = (config: PreviewConfig): AbortSignal =>
+    AbortSignal.any([this.controller.signal, AbortSignal.timeout(readinessTimeoutOf(config))]);
 
   private async runNow(
-    recipe: PreviewConfig,
+    config: PreviewConfig,
     isCurrent: () => boolean,
   ): Promise<PreviewRuntimeRecord> {
-    const { expectedUrl } = recipe;
+    const { expectedUrl } = config;
     if (!isCurrent()) {
       const { phase } = this.record;
       return this.commit({
@@ -167,23 +178,23 @@ export class PreviewServer {
         expectedUrl: this.record.expectedUrl ?? expectedUrl,
       });
     }
-    if (await this.isStillGood(recipe)) return this.record;
+    if (await this.isStillGood(config)) return this.record;
     if (!isCurrent()) return this.record;
     this.attached = null;
     if (this.process) await this.stopNow();
-    // It could not be ended, and another one would only get in its way.
+    // The old server couldn't be stopped. A second one would conflict with it.
     if (this.process || !isCurrent()) return this.record;
-    return this.start(recipe, isCurrent);
+    return this.start(config, isCurrent);
   }
 
-  /** Whether what runs already will do. */
-  private async isStillGood(recipe: PreviewConfig): Promise<boolean> {
-    if (this.attached) return this.isAttachedReady(this.attached, recipe);
+  /** Returns whether the running server can be used for this configuration. */
+  private async isStillGood(config: PreviewConfig): Promise<boolean> {
+    if (this.attached) return this.isAttachedReady(this.attached, config);
     if (!this.process || this.record.phase !== 'running' || this.lacksPort) return false;
-    // The user has typed another value since.
+    // The user has entered other environment values since the server was started.
     if (!isDeepStrictEqual(this.givenEnvironment, this.environment)) return false;
     try {
-      const url = await this.whenReady(this.process, recipe, () => {
+      const url = await this.whenReady(this.process, config, () => {
         return { url: this.said.url ?? this.record.expectedUrl };
       });
       if (url !== this.record.expectedUrl) this.commit({ expectedUrl: url });
@@ -194,35 +205,40 @@ export class PreviewServer {
   }
 
   private async start(
-    wanted: PreviewConfig,
+    requestedConfig: PreviewConfig,
     isCurrent: () => boolean,
   ): Promise<PreviewRuntimeRecord> {
     this.controller = new AbortController();
-    const last = this.lastUrl ?? this.record.expectedUrl;
+    const lastUrl = this.lastUrl ?? this.record.expectedUrl;
     this.commit({
       phase: 'starting',
-      expectedUrl: wanted.expectedUrl,
+      expectedUrl: requestedConfig.expectedUrl,
       lastError: null,
       lastExitCode: null,
       logsTail: [],
     });
-    const session = await this.tools.attached.findAttachedPreview(wanted, this.signalFor(wanted));
+    const session = await this.tools.attached.findAttachedPreview(
+      requestedConfig,
+      this.signalFor(requestedConfig),
+    );
     if (!isCurrent()) return this.commit({ phase: 'stopped' });
     if (session) return this.attach(session);
 
-    let recipe = wanted;
+    let config = requestedConfig;
     try {
-      recipe = await reconcilePreviewPort(wanted, last);
+      config = await reconcilePreviewPort(requestedConfig, lastUrl);
       if (!isCurrent()) return this.commit({ phase: 'stopped' });
-      if (recipe.expectedUrl !== wanted.expectedUrl) this.noteOtherPort(recipe.expectedUrl);
+      if (config.expectedUrl !== requestedConfig.expectedUrl)
+        this.noteOtherPort(config.expectedUrl);
       const hasPort = this.environment.PORT !== undefined;
-      const first = hasPort ? recipe : await withPortVariable(recipe);
-      const url = (await this.open(first)) ?? (await this.openElsewhere(recipe, last, isCurrent));
+      const firstConfig = hasPort ? config : await withPortVariable(config);
+      const url =
+        (await this.open(firstConfig)) ?? (await this.openElsewhere(config, lastUrl, isCurrent));
       const lastError = this.lacksPort ? PREVIEW_CHAT_CONFLICT : null;
       if (isCurrent()) return this.commit({ phase: 'running', expectedUrl: url, lastError });
-      return this.commit({ phase: 'stopped', expectedUrl: recipe.expectedUrl });
+      return this.commit({ phase: 'stopped', expectedUrl: config.expectedUrl });
     } catch (error) {
-      return this.fail(recipe, error, isCurrent);
+      return this.fail(config, error, isCurrent);
     }
   }
 
@@ -231,43 +247,47 @@ export class PreviewServer {
     this.commit({ expectedUrl, lastExitCode: null });
   }
 
-  /** Null where somebody else has the port on which the page was to be. */
-  private async open(recipe: PreviewConfig, url: string | null = null): Promise<string | null> {
-    const wanted = new URL(recipe.expectedUrl);
-    const said = new AnnouncedPlace(portOf(wanted), url);
-    this.said = said;
-    const process = this.launch(recipe);
+  /** Starts the server and returns the address of its page, or null if another program uses its port. */
+  private async open(config: PreviewConfig, url: string | null = null): Promise<string | null> {
+    const expectedUrl = new URL(config.expectedUrl);
+    const announced = new AnnouncedPlace(portOf(expectedUrl), url);
+    this.said = announced;
+    const process = this.launch(config);
     try {
-      return await this.whenReady(process, recipe, () => said);
+      return await this.whenReady(process, config, () => announced);
     } catch (error) {
-      if (said.isTaken || messageOf(error) === PREVIEW_PORT_CONFLICT) return null;
-      // Some frameworks tell only the app that it can't listen, and it ends as if all were well.
-      const isSilent = process.child.exitCode === 0 || said.ports.includes(portOf(wanted));
+      if (announced.isTaken || messageOf(error) === PREVIEW_PORT_CONFLICT) return null;
+      // Some frameworks report only to the app that its port is in use. The app may then end without an error, or
+      // keep running.
+      const isSilent =
+        process.child.exitCode === 0 || announced.ports.includes(portOf(expectedUrl));
       const { system } = this.tools;
-      if (isSilent && (await findOwnPage(system, wanted, process.child.pid)).isTaken) return null;
+      if (isSilent && (await findOwnPage(system, expectedUrl, process.child.pid)).isTaken)
+        return null;
       throw error;
     }
   }
 
   /**
-   * Many apps read their port from PORT. Most get it only now: beside a page that goes to the next port by
-   * itself, an API would take it and be shown in place of the page.
+   * Restarts the server on another port, which it gets in the variable PORT. Most servers don't get PORT at the first
+   * attempt: if the page's server chooses the next free port by itself, an API that is started together with it could
+   * read PORT and use the page's port.
    */
   private async openElsewhere(
-    recipe: PreviewConfig,
-    last: string | null,
+    config: PreviewConfig,
+    lastUrl: string | null,
     isCurrent: () => boolean,
   ): Promise<string> {
-    const port = await findPortForEnvironment(recipe, last);
+    const port = await findPortForEnvironment(config, lastUrl);
     if (port === null) throw new Error(PREVIEW_PORT_CONFLICT);
     this.controller.abort();
     await this.endProcess();
     if (!isCurrent()) throw new Error('Preview start cancelled.');
     this.controller = new AbortController();
-    const url = replacePort(new URL(recipe.expectedUrl), port).href;
+    const url = replacePort(new URL(config.expectedUrl), port).href;
     this.noteOtherPort(url);
-    const env = { ...recipe.env, PORT: String(port), [SECOND_TRY]: 'true' };
-    const found = await this.open({ ...recipe, env }, url);
+    const env = { ...config.env, PORT: String(port), [SECOND_TRY]: 'true' };
+    const found = await this.open({ ...config, env }, url);
     if (found === null) throw new Error(PREVIEW_PORT_CONFLICT);
     return found;
   }
@@ -281,18 +301,18 @@ export class PreviewServer {
     return this.commit({ phase: 'running', expectedUrl: session.url });
   }
 
-  private launch(recipe: PreviewConfig): PreviewProcess {
+  private launch(config: PreviewConfig): PreviewProcess {
     const { env, guard, logs } = this.tools;
     const process: PreviewProcess = new PreviewProcess(
-      recipe,
+      config,
       { ...env, ...this.environment, ...guard.environment },
       {
         longestSecret: () => logs.longestSecret(this.workspaceId),
         onLines: (lines) => {
           if (this.process !== process) return;
           this.log(lines);
-          void this.noteTakenPorts(process, recipe, lines);
-          this.followMove(process, recipe, lines).catch(() => {});
+          void this.noteTakenPorts(process, config, lines);
+          this.followMove(process, config, lines).catch(() => {});
         },
       },
     );
@@ -300,17 +320,20 @@ export class PreviewServer {
     this.lacksPort = false;
     this.givenEnvironment = this.environment;
     if (process.child.pid) guard.begun(process.child.pid);
-    void process.ended.then((end) => this.noteEnd(process, recipe, end));
+    void process.ended.then((end) => this.noteEnd(process, config, end));
     return process;
   }
 
-  /** With the port of its API in other hands, a page shows the data of another chat. */
+  /**
+   * Checks whether another chat's preview uses one of the ports that the server has reported as in use. Its page
+   * could then show data of the other chat's API.
+   */
   private async noteTakenPorts(
     process: PreviewProcess,
     { expectedUrl }: PreviewConfig,
     lines: string[],
   ): Promise<void> {
-    // Without its own port a page goes elsewhere, or the start fails.
+    // The port of the page itself is ignored, because `start` handles that conflict.
     const ports = takenPorts(lines).filter((port) => port !== portOf(new URL(expectedUrl)));
     const areOfOthers = await Promise.all(ports.map((port) => this.tools.isOfOther(this, port)));
     if (this.process !== process || !areOfOthers.includes(true)) return;
@@ -318,39 +341,42 @@ export class PreviewServer {
     if (this.record.phase === 'running') this.commit({ lastError: PREVIEW_CHAT_CONFLICT });
   }
 
-  /** Some servers begin anew by themselves when their settings change, and then on another port. */
+  /**
+   * Updates the address if the server has moved to another port. Some servers restart on another port when their
+   * settings change.
+   */
   private async followMove(
     process: PreviewProcess,
-    recipe: PreviewConfig,
+    config: PreviewConfig,
     lines: string[],
   ): Promise<void> {
     const { phase, expectedUrl } = this.record;
     const reported = phase === 'running' && reportedPreviewUrl(lines);
     if (!reported || !expectedUrl) return;
-    const last = new URL(expectedUrl);
-    if (sameLoopbackOrigin(new URL(reported), last)) return;
-    const url = await this.whenReady(process, recipe, () => ({ url: reported })).catch(() => null);
-    // What was taken for the page was beside it, and there first.
+    const previousUrl = new URL(expectedUrl);
+    if (sameLoopbackOrigin(new URL(reported), previousUrl)) return;
+    const url = await this.whenReady(process, config, () => ({ url: reported })).catch(() => null);
+    // The first address may have been that of another server, such as an API, that was ready before the page.
     const wasGuess =
-      this.said.url === null && !sameLoopbackOrigin(last, new URL(recipe.expectedUrl));
-    // Another server beside the first one says where it is in the same words.
-    const { own } = await findOwnPage(this.tools.system, last, process.child.pid);
+      this.said.url === null && !sameLoopbackOrigin(previousUrl, new URL(config.expectedUrl));
+    // If the old address still responds, the new one belongs to an additional server.
+    const { own } = await findOwnPage(this.tools.system, previousUrl, process.child.pid);
     if (!url || (own && !wasGuess)) return;
     if (this.process !== process || this.record.phase !== 'running') return;
     this.said.url = reported;
     this.commit({ expectedUrl: url });
   }
 
-  /** Fails as soon as the server has ended, and then with what it ended by. */
+  /** Waits until the server's page is ready, and returns its address. Throws an error as soon as the server ends. */
   private whenReady(
     process: PreviewProcess,
-    recipe: PreviewConfig,
+    config: PreviewConfig,
     said: () => SaidPlace,
   ): Promise<string> {
     const failure = process.ended.then((end) => Promise.reject(endedEarly(end)));
     const { signal } = this.controller;
     const { system } = this.tools;
-    const ready = waitForReady(system, process.child, recipe, signal, said);
+    const ready = waitForReady(system, process.child, config, signal, said);
     return Promise.race([ready, failure]);
   }
 
@@ -370,7 +396,7 @@ export class PreviewServer {
     }
     if (!isCurrent()) return this.commit({ phase: 'stopped', expectedUrl, lastError: null });
     if (!hadProcess) this.log([message]);
-    // After all that the server has said on its way out.
+    // The reason for the timeout is added after everything that the server has printed while it was ended.
     else if (message === PREVIEW_TIMEOUT) this.log([String((failure as Error).cause)]);
     const lastError = await this.reasonOf(message, expectedUrl);
     return this.commit({ phase: 'failed', expectedUrl, lastError });
@@ -383,7 +409,7 @@ export class PreviewServer {
     return isOfChat ? PREVIEW_CHAT_CONFLICT : PREVIEW_PORT_CONFLICT;
   }
 
-  /** A server that nobody stopped has ended. */
+  /** Records the end of a server that wasn't stopped on purpose. */
   private noteEnd(
     process: PreviewProcess,
     { expectedUrl }: PreviewConfig,
@@ -396,7 +422,8 @@ export class PreviewServer {
     const how = code === null ? '.' : ` with code ${code}`;
     this.commit({ phase: 'failed', expectedUrl, lastError: `Preview exited unexpectedly${how}` });
     void this.next(async () => {
-      // Its own helpers may go on, and keep its port. A start that is before this one in line ends them.
+      // Child processes of the server may still be running and use its port. A start that was requested earlier ends
+      // them itself.
       if (this.process === process) await this.endProcess();
     }).catch(() => {});
   }
@@ -421,7 +448,10 @@ export class PreviewServer {
     return this.commit({ phase: 'stopped', lastError: null });
   }
 
-  /** Fails while any of it goes on; the next try then finds it still here. */
+  /**
+   * Ends the process and its child processes. Throws an error if some of them are still running. The process is then
+   * kept, so that the next attempt can end it.
+   */
   private async endProcess(): Promise<void> {
     const { process } = this;
     if (!process) return;
@@ -433,11 +463,14 @@ export class PreviewServer {
     if (process.child.pid) guard.ended(process.child.pid);
   }
 
-  private log(raw: string[]): void {
+  private log(allLines: string[]): void {
     const isStarting = this.record.phase === 'starting' && this.process !== null;
-    // Of a running server only the newest lines are wanted, and some print a lot.
-    const texts = isStarting ? raw : raw.filter((line) => line !== '').slice(-LOG_TAIL_LIMIT);
-    // A secret may be a part of the address, such as the name of a database's host.
+    // Only the latest lines of a running server are needed, and some servers print a lot.
+    const texts = isStarting
+      ? allLines
+      : allLines.filter((line) => line !== '').slice(-LOG_TAIL_LIMIT);
+    // The address must be read before the secrets are removed, because a secret may be a part of it, such as the host
+    // name of a database.
     if (isStarting) this.said.hear(texts);
     const lines = this.tools.logs.format(this.workspaceId, texts);
     if (lines.length === 0) return;

@@ -21,74 +21,76 @@ const USUAL_TIMEOUT_MS = 30_000;
 export const readinessTimeoutOf = ({ readinessCheck }: PreviewConfig): number =>
   readinessCheck.timeoutMs ?? USUAL_TIMEOUT_MS;
 
-async function answers(
+async function isResponding(
   { expectedUrl, readinessCheck }: PreviewConfig,
   signal: AbortSignal,
-  note: (hindrance: string) => void,
+  setReason: (reason: string) => void,
 ): Promise<boolean> {
   if (readinessCheck.type === 'port') {
     const { port, host = '127.0.0.1' } = readinessCheck;
     const addresses = await previewAddresses(host);
-    const answers = addresses.map((address) => checkPortReady(port, address, signal));
-    const isReady = (await Promise.all(answers)).includes(true);
-    if (!isReady) note(`Nobody takes connections on port ${port} of ${host}.`);
+    const checks = addresses.map((address) => checkPortReady(port, address, signal));
+    const isReady = (await Promise.all(checks)).includes(true);
+    if (!isReady) setReason(`Nobody takes connections on port ${port} of ${host}.`);
     return isReady;
   }
   const { url = expectedUrl, expectStatus } = readinessCheck;
-  return checkHttpReady(url, expectStatus, signal, note);
+  return checkHttpReady(url, expectStatus, signal, setReason);
 }
 
 /**
- * Answers where the child's page is, once it is there. A page of somebody else's server is never taken
- * for it. `said` is where the server itself says that it is. Whoever asks hears by themselves when the
- * child has ended. What was in the way until the time was over is the failure's cause.
+ * Waits until the page of the child process is ready, and returns its address. The page of another program is never
+ * used instead. `said` returns the addresses and ports that the server has printed. The caller has to notice the end
+ * of the child process itself. If the time runs out, the cause of the error is the last reason why the page wasn't
+ * ready.
  */
 export async function waitForReady(
   system: OperatingSystem,
   child: ChildProcess,
-  recipe: PreviewConfig,
+  config: PreviewConfig,
   cancelled: AbortSignal,
   said: () => SaidPlace,
 ): Promise<string> {
-  const timeout = AbortSignal.timeout(readinessTimeoutOf(recipe));
+  const timeout = AbortSignal.timeout(readinessTimeoutOf(config));
   const signal = AbortSignal.any([cancelled, timeout]);
-  const asksApp = previewUsesAppReadiness(recipe);
+  const asksApp = previewUsesAppReadiness(config);
   const lookAt = (url: string) =>
     asksApp ? findOwnPage(system, new URL(url), child.pid) : { own: url, isTaken: false };
 
-  let hindrance = '';
-  const note = (text: string) => {
-    hindrance = text;
+  let reason = '';
+  const setReason = (text: string) => {
+    reason = text;
   };
-  const wanted = new URL(recipe.expectedUrl);
-  /** Somebody else has the port on which the child was to be. */
-  let isElsewhere = false;
-  /** Where the child listens and its page may be, the likeliest place first. */
+  const configuredUrl = new URL(config.expectedUrl);
+  /** Whether another program uses the port on which the child process was expected. */
+  let isPortTaken = false;
+  /** Returns the addresses at which the child process listens and its page may be, the most likely one first. */
   async function ownPlaces({ url, ports = [], isTaken = false }: SaidPlace): Promise<string[]> {
-    const expected = withPreviewUrl(recipe, url ?? recipe.expectedUrl).expectedUrl;
-    const there = await lookAt(expected);
-    if (there.own !== null) return [there.own];
-    note(`This server does not listen at ${expected}.`);
-    const isWaiting = portOf(new URL(expected)) === portOf(wanted);
-    isElsewhere ||= isTaken || (isWaiting && there.isTaken);
-    const others: string[] = [];
-    for (const port of isElsewhere ? ports : []) {
-      const { own } = await lookAt(replacePort(wanted, port).href);
-      if (own !== null) others.push(own);
+    const expected = withPreviewUrl(config, url ?? config.expectedUrl).expectedUrl;
+    const expectedPlace = await lookAt(expected);
+    if (expectedPlace.own !== null) return [expectedPlace.own];
+    setReason(`This server does not listen at ${expected}.`);
+    const isConfiguredPort = portOf(new URL(expected)) === portOf(configuredUrl);
+    isPortTaken ||= isTaken || (isConfiguredPort && expectedPlace.isTaken);
+    const otherUrls: string[] = [];
+    for (const port of isPortTaken ? ports : []) {
+      const { own } = await lookAt(replacePort(configuredUrl, port).href);
+      if (own !== null) otherUrls.push(own);
     }
-    // Some frameworks keep to themselves that they could not listen, and the app says that it does.
-    const isLost = isTaken || (isElsewhere && ports.includes(portOf(wanted)));
-    if (isWaiting && isLost && others.length === 0) throw new Error(PREVIEW_PORT_CONFLICT);
-    return others;
+    // Some frameworks don't report that the port is in use, and the app prints that it is listening there.
+    const couldNotListen = isTaken || (isPortTaken && ports.includes(portOf(configuredUrl)));
+    if (isConfiguredPort && couldNotListen && otherUrls.length === 0)
+      throw new Error(PREVIEW_PORT_CONFLICT);
+    return otherUrls;
   }
 
   while (!signal.aborted) {
     const { url: reported } = said();
     for (const url of await ownPlaces(said())) {
-      // Who is asked only now has no time to answer: what was in the way before still holds.
+      // The time is over. Another check would fail immediately and replace the actual reason.
       if (signal.aborted) break;
       const isReady =
-        (await answers(withPreviewUrl(recipe, url), signal, note)) &&
+        (await isResponding(withPreviewUrl(config, url), signal, setReason)) &&
         (await lookAt(url)).own === url &&
         !hasExited(child) &&
         !signal.aborted &&
@@ -98,5 +100,5 @@ export async function waitForReady(
     await waitForNextReadinessProbe(PAUSE_MS, signal).catch(() => {});
   }
   if (cancelled.aborted) throw new Error('Preview start cancelled.');
-  throw new Error(PREVIEW_TIMEOUT, { cause: hindrance });
+  throw new Error(PREVIEW_TIMEOUT, { cause: reason });
 }

@@ -9,7 +9,7 @@ export type ConnectedAccount = GitHubAccountConnection & {
   accountId: number;
 };
 
-/** The account that a user record of GitHub describes. */
+/** Returns the account that a response of GitHub's API describes. Throws if it is invalid. */
 export function profile(value: unknown): ConnectedAccount {
   const { login, id, avatar_url } = isRecord(value) ? value : {};
   if (!isGitHubLogin(login) || !isGitHubAccountId(id)) {
@@ -28,7 +28,7 @@ export const isPersonalAccessToken = (value: unknown): value is string =>
   value.length <= LONGEST_TOKEN &&
   TOKEN_FORMS.some((form) => form.test(value));
 
-/** Why another way to GitHub cannot be used beside the App. */
+/** Returns why another connection to GitHub can't be used while the GitHub App is connected, or null if it can. */
 export function githubAccountRestriction(
   app: GitHubAccountConnection,
   other: GitHubAccountConnection & Pick<GitHubCliConnection, 'verificationFailed'>,
@@ -41,7 +41,9 @@ export function githubAccountRestriction(
   return `${label} is signed in as @${other.login}, but the Vostrel GitHub App is authorized as @${app.login}. GitHub operations are blocked until both use @${app.login}.`;
 }
 
-/** Why a saved token and the sign-in of `gh` cannot make a repository together. */
+/**
+ * Returns why the saved token and the `gh` sign-in can't be used together to create a repository, or null if they can.
+ */
 export function projectCreationCredentialRestriction(
   cli: GitHubAccountConnection,
   token: GitHubAccountConnection,

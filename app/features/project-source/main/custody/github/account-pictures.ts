@@ -1,15 +1,17 @@
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import type { GitHubAccountConnection, GitHubIntegrationStatus } from '../../../contract/github';
 
-/** Answers a small picture as a data URL, or nothing. */
+/** Downloads a small picture and returns it as a data URL, or nothing if that fails. */
 export type LoadPicture = (url: string) => Promise<string | null | undefined>;
 
 const VALID_MS = 300_000;
 const MOST = 32;
-/** Twice the size at which it is shown. */
+/** Twice the size at which the picture is shown. */
 const PIXELS = '64';
 
-/** Puts the accounts' pictures themselves in place of their addresses, which the window may not open. */
+/**
+ * Replaces the addresses of the accounts' pictures by the pictures themselves, because the window may not load them.
+ */
 export class AccountPictures {
   private readonly held = new Map<string, { picture: string; validUntil: number }>();
 

@@ -20,7 +20,7 @@ const CONNECTED = {
 
 type Answer = object | { status: number; code: string; headers?: Record<string, string> };
 
-/** The cloud service's answers by route; the last one of a list stays. */
+/** The cloud service's responses by route. Of a list, each request gets the next one, and the last one is repeated. */
 let answers: Record<string, Answer | Answer[]>;
 let asked: string[];
 let waits: number[];
@@ -74,7 +74,7 @@ const throttled = (seconds: string) => ({
   headers: { 'Retry-After': seconds },
 });
 
-it('asks as often as it may, and withdraws no code that was used', async () => {
+it('connecting a device polls at the requested interval, and keeps a used code', async () => {
   const pending = [{ pending: true }, { pending: true, retry_after: 7 }, throttled('10')];
   const answer = connect('device', {
     '/device/start': DEVICE,
@@ -94,14 +94,17 @@ it.each<[string, Answer | Answer[], string]>([
     { status: 503, code: 'SERVICE_UNAVAILABLE' },
     'GitHub approval could not be checked. Connect again for a new code.',
   ],
-])('withdraws a code that was %s, and says so', async (_, answer, reason) => {
-  const connected = connect('device', { '/device/start': DEVICE, [poll]: answer });
-  await expect(connected).rejects.toThrow(reason);
-  expect(asked.at(-1)).toBe('Bearer ann /device/cancel');
-  expect(clock).toBeLessThanOrEqual(600_000);
-});
+])(
+  'connecting a device withdraws a code that was %s, and explains the failure',
+  async (_, answer, reason) => {
+    const connected = connect('device', { '/device/start': DEVICE, [poll]: answer });
+    await expect(connected).rejects.toThrow(reason);
+    expect(asked.at(-1)).toBe('Bearer ann /device/cancel');
+    expect(clock).toBeLessThanOrEqual(600_000);
+  },
+);
 
-it('withdraws the code as the account that asked for it', async () => {
+it('a device code is withdrawn for its own account, even after a switch', async () => {
   onWait = () => {
     account = 'bob';
   };
@@ -116,12 +119,12 @@ it.each([
   { interval: 61 },
   { expires_in: 601 },
   { verification_uri: 'https://github.com/login/device/' },
-])('shows no code of a request with %o', async (change) => {
+])('connecting a device rejects an approval request with %o', async (change) => {
   const connected = connect('device', { '/device/start': { ...DEVICE, ...change } });
   await expect(connected).rejects.toThrow('invalid GitHub approval request');
 });
 
-it('can also wait for a page on which the user lets the App in', async () => {
+it('connecting by a web page waits for the authorization, and checks its address', async () => {
   const start = { authorization_url: PAGE, flow_id: FLOW };
   const complete = [{ pending: true }, { connected: true }];
   expect(await connect('web', { '/start': start, '/complete': complete })).toEqual(CONNECTED);

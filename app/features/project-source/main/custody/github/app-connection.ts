@@ -15,7 +15,7 @@ import {
 } from '../github-backend-request';
 import { ACCOUNT_CHANGED } from './saved-connection';
 
-/** The App's connection of an account, as the cloud service holds it. */
+/** The state of an account's connection through the GitHub App, as the cloud service stores it. */
 export interface AppConnectionStatus {
   configured: boolean;
   connected: boolean;
@@ -31,7 +31,7 @@ export interface AppConnectionOptions extends GitHubBackend {
   openUrl: (url: string) => Promise<void>;
   /** Shows the user the code that GitHub's page asks for. */
   onDeviceApproval: (approval: GitHubDeviceApproval) => void;
-  /** For tests, which do not wait. */
+  /** Replaces the waits between requests in tests. */
   wait?: (milliseconds: number, signal: AbortSignal) => Promise<unknown>;
 }
 
@@ -65,7 +65,7 @@ export function readAppConnectionStatus(answer: unknown): AppConnectionStatus {
 const secondsOf = (value: unknown, most: number) =>
   typeof value === 'number' && value >= 1 && value <= most ? value : null;
 
-/** GitHub's own page, and no other, may ask the user to let the App in. */
+/** Checks that an address is GitHub's own page for authorizing an App. */
 function isAuthorizationUrl(address: string, host: string): boolean {
   const url = URL.canParse(address) ? new URL(address) : null;
   return (
@@ -76,7 +76,7 @@ function isAuthorizationUrl(address: string, host: string): boolean {
   );
 }
 
-/** Asks the cloud service for the account's connection by way of the GitHub App. It keeps nothing. */
+/** Connects the account with the GitHub App. The connection itself is stored by the cloud service. */
 export class AppConnectionClient {
   constructor(private readonly options: AppConnectionOptions) {}
 
@@ -91,7 +91,7 @@ export class AppConnectionClient {
   status = async (signal?: AbortSignal): Promise<AppConnectionStatus> =>
     readAppConnectionStatus(await this.request('', { signal }));
 
-  /** Waits until the user has let the App in on GitHub's page. */
+  /** Connects the App, and waits until the user has authorized it on GitHub's page. */
   async connect(signal: AbortSignal): Promise<AppConnectionStatus> {
     const isSame = createFence(this.options.getAccountId);
     const check = () => {
@@ -134,9 +134,9 @@ export class AppConnectionClient {
       const { pending, connected, error } = await this.post('/complete', { flow_id }, signal);
       if (pending === true) continue;
       if (connected === true && !error) return this.confirm(signal);
-      const isAway = isRecord(error) && error.code === 'SERVICE_UNAVAILABLE';
+      const isUnavailable = isRecord(error) && error.code === 'SERVICE_UNAVAILABLE';
       throw new Error(
-        isAway
+        isUnavailable
           ? 'GitHub authorization is temporarily unavailable. Retry shortly.'
           : 'GitHub authorization was cancelled or failed. Connect again.',
       );
@@ -145,7 +145,7 @@ export class AppConnectionClient {
 
   private async connectDevice(signal: AbortSignal, check: () => void) {
     const { getAccessToken, onDeviceApproval, openUrl } = this.options;
-    // Of this account, whoever is signed in when the code has to be withdrawn.
+    // The code has to be withdrawn for this account, even if another one is signed in by then.
     const accessToken = await getAccessToken();
     check();
     if (!accessToken) throw new Error(ACCOUNT_CHANGED);
@@ -202,14 +202,14 @@ export class AppConnectionClient {
       const { code, retryAfter, message } = error as Partial<GitHubConnectionError>;
       const isThrottled = code === 'GITHUB_DEVICE_THROTTLED';
       if (isThrottled && retryAfter) return { pending: true, retry_after: retryAfter };
-      const isAway = isThrottled || code === 'SERVICE_UNAVAILABLE' || message === CLOUD_AWAY;
-      throw isAway
+      const isUnavailable = isThrottled || code === 'SERVICE_UNAVAILABLE' || message === CLOUD_AWAY;
+      throw isUnavailable
         ? new Error('GitHub approval could not be checked. Connect again for a new code.')
         : error;
     }
   }
 
-  /** Nobody can use the code any more. */
+  /** Withdraws the code, so that it can't be used any more. */
   private async withdraw(flow_id: string, accessToken: string): Promise<void> {
     const options = {
       method: 'POST' as const,

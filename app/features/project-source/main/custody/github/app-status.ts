@@ -16,13 +16,13 @@ interface Snapshot {
 export interface AppStatusOptions {
   saved: SavedConnection;
   connection: Pick<AppConnectionClient, 'status'>;
-  /** Moves a connection that an earlier version kept here to the cloud service. */
+  /** Moves a connection that an earlier version has saved on this computer to the cloud service. */
   migrate: (credential: LegacyCredential, revision: unknown) => Promise<AppConnectionStatus>;
-  /** The user connects or disconnects just now. */
+  /** Whether the user is connecting or disconnecting the App at the moment. */
   isChanging: () => boolean;
 }
 
-/** Bursts of commands do not ask the cloud service each time. */
+/** How long a status is reused, so that not every command sends a request to the cloud service. */
 const VALID_MS = 300_000;
 
 export const accountOf = ({ github_login, github_user_id }: AppConnectionStatus): GitHubAccount => {
@@ -30,23 +30,26 @@ export const accountOf = ({ github_login, github_user_id }: AppConnectionStatus)
   return { login, accountId };
 };
 
-/** Whether the App is connected, which another computer may have changed. */
+/** Reads and caches the state of the GitHub App connection, which can also be changed on another computer. */
 export class AppStatus {
   private last: Snapshot | null = null;
   private readonly reads = new SharedFlights<AppConnectionStatus>();
 
   constructor(private readonly options: AppStatusOptions) {}
 
-  /** What was heard last of this account, however long ago. */
+  /** Returns the last known status of this account, even if it is outdated. */
   lastOf = (key: string): AppConnectionStatus | null =>
     this.last?.key === key ? this.last.status : null;
 
-  /** The next command asks the cloud service again. */
+  /** Marks the status as outdated, so that the next command asks the cloud service again. */
   doubt(): void {
     if (this.last) this.last.validUntil = 0;
   }
 
-  /** What is saved. A damaged file keeps nobody from GitHub once the cloud service has answered. */
+  /**
+   * Returns the connection that is saved on this computer. If the file is damaged, this only fails if the cloud service
+   * doesn't respond either.
+   */
   async record(account: CurrentAccount): Promise<GitHubConnectionRecord> {
     const { saved } = this.options;
     try {
@@ -73,12 +76,12 @@ export class AppStatus {
     const { saved, connection } = this.options;
     this.doubt();
     const isUnchanged = createFence(saved.generation);
-    const told = await connection.status();
+    const received = await connection.status();
     account.check();
     if (!isUnchanged()) throw new Error('GitHub connection changed. Refresh Code Backup.');
-    this.note(account, told, 0);
-    if (told.state !== 'reconnect_required') await saved.mend(account);
-    const status = await this.resolve(account, told);
+    this.note(account, received, 0);
+    if (received.state !== 'reconnect_required') await saved.mend(account);
+    const status = await this.resolve(account, received);
     account.check();
     const isOther =
       last?.status.github_user_id !== status.github_user_id ||
@@ -92,7 +95,10 @@ export class AppStatus {
     return status;
   }
 
-  /** The App's account; null when it is not connected, and for now also when nobody can tell. */
+  /**
+   * Returns the App's GitHub account, or null if the App isn't connected. If its state is unknown, returns null too,
+   * unless the App is the account's saved connection.
+   */
   async identity(): Promise<GitHubAccount | null> {
     const { saved } = this.options;
     const account = saved.begin();
@@ -115,7 +121,7 @@ export class AppStatus {
     this.last = { key, generation: this.options.saved.generation(), status, validUntil };
   }
 
-  /** Takes over what an earlier version kept, and notes a connection that was made elsewhere. */
+  /** Migrates a connection from an earlier version, and records a connection that was made on another computer. */
   private async resolve(
     account: CurrentAccount,
     status: AppConnectionStatus,

@@ -2,7 +2,7 @@ import { canonicalFolder, canonicalPathIdentity } from '../../../../../../base/n
 import { returnOnGitError, runGit } from '../../../../../../base/node/git';
 import { listWorktrees } from '../../workspace/worktrees/branches';
 
-/** A project as the cloud service lists it; its path is this computer's folder. */
+/** A project as the cloud service lists it. `path` is its folder on this computer. */
 export interface CloudProject {
   id: string;
   path: string | null;
@@ -10,9 +10,9 @@ export interface CloudProject {
 }
 
 interface Checkout {
-  /** Without links; the same for every way to write it. */
+  /** The path of the checkout's top folder, with all symbolic links resolved. */
   root: string;
-  /** Which all worktrees of a repository share; empty outside of one. */
+  /** The git folder that all worktrees of a repository share. Empty outside of a repository. */
   commonFolder: string;
 }
 
@@ -29,12 +29,12 @@ export async function describeCheckout(folder: string): Promise<Checkout> {
   return { root: canonicalFolder(root || folder), commonFolder };
 }
 
-/** Also for a worktree of the project's folder. */
+/** Finds the project to which a checkout belongs, even if it is a worktree of the project folder. */
 export async function findCheckoutProject(
   { root, commonFolder }: Checkout,
   projects: readonly CloudProject[],
 ): Promise<CloudProject | null> {
-  // Once for each: to resolve a path takes the disk.
+  // Each path is only resolved once, because that accesses the disk.
   const places = projects.map(({ path }) => (typeof path === 'string' ? keyOf(path) : null));
   const findIn = (...folders: string[]) => {
     const keys = folders.map(keyOf);

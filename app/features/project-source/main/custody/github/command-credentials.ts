@@ -12,7 +12,7 @@ import { type CurrentAccount, isAppRecord, type SavedConnection } from './saved-
 export interface CommandCredentialOptions {
   saved: SavedConnection;
   app: AppStatus;
-  /** Asks the cloud service for the App's credential. */
+  /** Requests a credential of the GitHub App from the cloud service. */
   appCredential: (
     scope: GitHubCredentialScope,
     account: GitHubAccount,
@@ -23,14 +23,14 @@ export interface CommandCredentialOptions {
 const DISCOVERY_VALID_MS = 300_000;
 const NO_TOKEN: GitHubCommandCredential = { token: null };
 
-/** Chooses the credential with which git and `gh` work on GitHub. */
+/** Chooses the credential that git and `gh` use for GitHub. */
 export class CommandCredentials {
   private discovery: { key: string; validUntil: number; run: Promise<unknown> } | null = null;
   private readonly verifications = new SharedFlights<GitHubCommandCredential>();
 
   constructor(private readonly options: CommandCredentialOptions) {}
 
-  /** Notices once in a while that the App was connected on another computer. */
+  /** Checks from time to time whether the App was connected on another computer. */
   async discover(account: CurrentAccount): Promise<void> {
     const { app } = this.options;
     if (isAppRecord(await app.record(account))) return;
@@ -60,13 +60,16 @@ export class CommandCredentials {
     return this.verifications.run(name, () => this.choose(account, scope));
   }
 
-  /** The saved token and the user's own `gh` never read for it. */
+  /**
+   * Returns the App's token for looking up a repository, or null if the App isn't connected. Never uses the saved token
+   * or the `gh` sign-in.
+   */
   async forLookup(repository: string): Promise<string | null> {
     const { saved, app, appCredential } = this.options;
     if (!saved.accountKey()) return null;
     const account = saved.begin();
     const status = await app.read();
-    // Only now: to ask is how this computer learns of a change on another one.
+    // This comes after reading the status, which can itself record a change from another computer.
     const isUnchanged = createFence(saved.generation);
     const check = () => {
       account.check();
@@ -90,7 +93,8 @@ export class CommandCredentials {
     const status = isAppRecord(record) ? await app.read({ forCommand: true }) : null;
     account.check();
     if (status) {
-      // To ask may have changed what is saved: the App may be gone, and the other ways open again.
+      // Reading the status may have changed the saved record: if the App is disconnected, other connections can be
+      // used.
       isUnchanged = createFence(saved.generation);
       if (status.state === 'disconnected') record = await saved.read(account);
     }
@@ -110,7 +114,7 @@ export class CommandCredentials {
     if (status?.connected) {
       const credential = await appCredential(scope, accountOf(status), saved.generation()).catch(
         (error) => {
-          // It may have been disconnected on another computer.
+          // The App may have been disconnected on another computer.
           app.doubt();
           throw error;
         },

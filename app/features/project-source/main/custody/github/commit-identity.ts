@@ -20,7 +20,7 @@ class GithubCliAuthenticationError extends Error {
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must not be there.
 const FORBIDDEN = /[<>\x00-\x1f\x7f]/;
 
-/** Of the account for which the checkout's own session acts. */
+/** Returns the GitHub profile of the account that the checkout's repository session uses. */
 async function readSessionProfile(folder: string): Promise<unknown> {
   const session = await repositoryApplication(folder);
   return session?.profile().finally(() => session.close());
@@ -31,12 +31,14 @@ async function readProfile(
   env: NodeJS.ProcessEnv,
   signal: AbortSignal,
 ): Promise<unknown> {
-  // One on Vostrel Git knows nobody on GitHub.
+  // A session for a repository on Vostrel Git has no GitHub profile.
   const own = await withAbortSignal(() => readSessionProfile(folder), signal).catch(() => null);
   return own || readGithubApi('user', folder, { env, signal });
 }
 
-/** Who commits, by the environment or else by the account on GitHub. It never makes somebody up. */
+/**
+ * Returns the author for commits: from the environment, or else the account on GitHub. Throws if neither is available.
+ */
 export async function githubCommitIdentity(
   folder: string,
   env: NodeJS.ProcessEnv,

@@ -26,7 +26,7 @@ async function put(path: string, text: string) {
   await writeFile(path, text);
 }
 
-it('takes over what earlier versions kept, and seals it', async () => {
+it('the store migrates the connection of an earlier version, and encrypts it', async () => {
   const earlier = store.legacyFilename(ACCOUNT);
   const file = store.filename(ACCOUNT);
   const record = { selected: 'pat', sourceProvider: 'elsewhere', personalAccessToken: 'ghp_a' };
@@ -45,14 +45,14 @@ it('takes over what earlier versions kept, and seals it', async () => {
   expect(await store.open((await store.read(ACCOUNT)).personalAccessToken ?? '')).toBe('ghp_a');
 });
 
-it('never writes a token while it cannot be sealed, and loses none by a locked key store', async () => {
+it('a locked key store keeps a new token from being saved, and the old one stays', async () => {
   await store.update(ACCOUNT, (record) => ({ ...record, personalAccessToken: 'ghp_a' }));
   const before = await readFile(store.filename(ACCOUNT), 'utf8');
   isLocked = true;
   const other = { selected: 'pat' as const, personalAccessToken: 'ghp_b' };
   await expect(store.update(ACCOUNT, () => other, { beginsAnew: true })).rejects.toThrow('locked');
   expect(await readFile(store.filename(ACCOUNT), 'utf8')).toBe(before);
-  // What is sealed already can be carried along.
+  // A token that is already encrypted can still be saved.
   await store.update(ACCOUNT, (record) => ({ ...record, managedConnection: true }));
   isLocked = false;
   expect(await store.read(ACCOUNT)).toMatchObject({ personalAccessToken: 'sealed:a_phg' });
@@ -62,7 +62,7 @@ it.each([
   ['no JSON', '{'],
   ['a later version', '{"version":3}'],
   ['a token that is none', '{"version":2,"personalAccessToken":5}'],
-])('reads nothing into a file with %s, and leaves it', async (_, text) => {
+])('the store fails to read a file with %s, and leaves it unchanged', async (_, text) => {
   await put(store.filename(ACCOUNT), text);
   await expect(store.read(ACCOUNT)).rejects.toThrow('Could not read the saved GitHub connection.');
   expect(await readFile(store.filename(ACCOUNT), 'utf8')).toBe(text);

@@ -13,31 +13,37 @@ import type { SourceStorageProvider } from '../../../contract/custody';
 import type { GitHubMethod } from '../../../contract/github';
 import { GitHubConnectionError } from '../github-backend-request';
 
-/** A token as it lies in the file; `open` gives it. Earlier versions kept it in its plain form. */
+/**
+ * A token as it is stored in the file: encrypted, or in plain text by earlier versions. `open` returns the token
+ * itself.
+ */
 export type StoredToken = string;
 
-/** What an earlier version kept of the App's connection. It waits to be moved to the cloud service. */
+/** A GitHub App connection that an earlier version has stored here. It waits to be moved to the cloud service. */
 export interface LegacyCredential {
   accessToken: StoredToken;
   refreshToken?: StoredToken;
   expiresAt?: number;
 }
 
-/** What this computer knows of an account's ways to GitHub. */
+/** What this computer has stored about an account's connections to GitHub. */
 export interface GitHubConnectionRecord {
-  /** The user's last choice. */
+  /** The connection that the user has chosen last. */
   selected: GitHubMethod;
-  /** The cloud service holds a connection by way of the App. */
+  /** Whether the cloud service has a connection through the GitHub App. */
   managedConnection?: true;
   sourceProvider?: SourceStorageProvider;
   credential?: LegacyCredential;
   personalAccessToken?: StoredToken;
 }
 
-/** Keeps secrets in a form that only this user's computer opens. Both fail while it is locked. */
+/**
+ * Encrypts secrets so that only this user can decrypt them on this computer. Both methods throw while the key store is
+ * locked.
+ */
 export interface Seal {
   seal(secret: string): Promise<string>;
-  /** Null when nothing will ever open it. */
+  /** Returns null if the text can never be decrypted again. */
   open(sealed: string): Promise<string | null>;
 }
 
@@ -89,7 +95,7 @@ function parseRecord(text: string): GitHubConnectionRecord {
   };
 }
 
-/** One private file for each account, named by what is known of it. */
+/** Stores the GitHub connections of each account in a private file, whose name is a hash of the account. */
 export class GitHubConnectionStore {
   private readonly turns = new KeyedQueue();
 
@@ -103,7 +109,7 @@ export class GitHubConnectionStore {
   filename = (account: string) =>
     join(this.userDataPath, 'secrets', `github-${GitHubConnectionStore.nameOf(account)}.json`);
 
-  /** Where earlier versions kept it. */
+  /** The path of the file that earlier versions used. */
   legacyFilename = (account: string) =>
     join(this.userDataPath, 'github-integration', `${GitHubConnectionStore.nameOf(account)}.json`);
 
@@ -111,8 +117,8 @@ export class GitHubConnectionStore {
     this.turns.run(account, () => this.readNow(account));
 
   /**
-   * The next record follows from the present one. To begin anew puts a damaged file aside, where a
-   * failure would keep the user from ever connecting again.
+   * Changes an account's record. With `beginsAnew`, a damaged file is renamed and replaced, because the user could
+   * never connect again otherwise.
    */
   update(
     account: string,
@@ -132,7 +138,7 @@ export class GitHubConnectionStore {
     });
   }
 
-  /** The token itself. */
+  /** Returns the decrypted token. */
   async open(token: StoredToken): Promise<string> {
     if (!token.startsWith(SEALED)) return token;
     const opened = await this.secrets.open(token.slice(SEALED.length));
@@ -146,7 +152,7 @@ export class GitHubConnectionStore {
     const earlier = await readFileIfPresent(this.legacyFilename(account));
     if (earlier === null) return { selected: 'cli' };
     const record = parseRecord(earlier);
-    // It is read again next time.
+    // If this fails, the earlier file is read again next time.
     await this.write(account, record).catch(() => {});
     return record;
   }

@@ -35,11 +35,14 @@ it.each<[string, Partial<GitHubFacts>, string | null, string]>([
     null,
     'credential_required',
   ],
-])('chooses the way, and says what a new project needs, with %s', (_, facts, selected, state) => {
-  expect(describe(facts)).toMatchObject({ selected, projectCreation: { state } });
-});
+])(
+  'the GitHub status with %s names the connection in use, and what a new project needs',
+  (_, facts, selected, state) => {
+    expect(describe(facts)).toMatchObject({ selected, projectCreation: { state } });
+  },
+);
 
-it('lets nobody but the account of the App act beside it', () => {
+it('the GitHub status blocks connections to other accounts than the one of the App', () => {
   const status = describe({ app: asAda, cli: { installed: true, ...grace }, pat: ada });
   expect(status.cli.blockedReason).toContain('until both use @ada');
   expect(status.pat).not.toHaveProperty('blockedReason');
@@ -47,7 +50,7 @@ it('lets nobody but the account of the App act beside it', () => {
   expect(describe({ app: asAda, cli: unsure }).cli.blockedReason).toContain('Could not verify');
 });
 
-it('says how a broken connection of the App is mended', () => {
+it('the GitHub status says how a broken connection of the App can be repaired', () => {
   const broken = (facts: Partial<GitHubFacts>) => describe(facts).app;
   expect(broken({ app: { error: reconnect, wasConfigured: true } })).toMatchObject({
     configured: true,
@@ -67,7 +70,7 @@ it('says how a broken connection of the App is mended', () => {
   expect(broken({})).toEqual({ configured: true, connected: false });
 });
 
-it('opens only the page on which GitHub installs Apps', () => {
+it('installationPage accepts only GitHub’s own page for installing an App', () => {
   const page = 'https://github.com/apps/vostrel/installations/new';
   expect(installationPage(page)).toBe(page);
   for (const other of [`${page}/`, `${page}?a`, page.replace('.com', '.com.evil'), null]) {

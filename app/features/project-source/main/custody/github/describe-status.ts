@@ -19,10 +19,10 @@ import type { AppConnectionStatus } from './app-connection';
 import type { GitHubConnectionRecord } from './connection-store';
 import { isAppRecord } from './saved-connection';
 
-/** What was found out of the account's ways to GitHub. */
+/** What is known about the account's connections to GitHub. */
 export interface GitHubFacts extends GitHubSourceStatus {
   cli: GitHubCliConnection;
-  /** What the cloud service says of the App, or why it says nothing. */
+  /** The App's status from the cloud service, or the error if it couldn't be read. */
   app: { status: AppConnectionStatus } | { error: unknown; wasConfigured: boolean };
   pat: GitHubTokenConnection;
   hasGitIdentity: boolean;
@@ -36,7 +36,7 @@ const CONNECT = 'Connect the Vostrel GitHub App in Settings > Code Backup.';
 const NOT_MIGRATED =
   'The saved GitHub connection could not be migrated. Reconnect to restore access. Your saved credentials are kept until authorization succeeds.';
 
-/** Null for every address but GitHub's own page on which the App is installed. */
+/** Returns the address if it is GitHub's page for installing an App, or else null. */
 export function installationPage(address: unknown): string | null {
   const start = `https://${githubAddresses(process.env).host}/apps/`;
   const isPage =
@@ -102,7 +102,7 @@ function describeCreation(
 const blocked = <Connection extends object>(connection: Connection, reason: string | null) =>
   reason ? { ...connection, blockedReason: reason } : connection;
 
-/** Which way to GitHub is in use, which are blocked, and what a new project still needs. */
+/** Describes which connection to GitHub is in use, which ones are blocked, and what is missing to create a project. */
 export function describeGitHub(facts: GitHubFacts): GitHubIntegrationStatus {
   const { record, managedSourceAvailable, sourceProvider } = facts;
   const app = describeApp(facts);

@@ -9,6 +9,8 @@ export const isGitHubLogin = (value: unknown): value is string =>
 export const isGitHubAccountId = (value: unknown): value is number =>
   Number.isSafeInteger(value) && Number(value) > 0;
 
-/** GitHub counts commits under it as the account's, and it tells nobody where the user lives. */
+/**
+ * Returns an email address for commits by which GitHub recognizes the account, without revealing the user's real one.
+ */
 export const noReplyAddress = ({ accountId, login }: GitHubAccount): string =>
   `${accountId}+${login}@${githubAddresses(process.env).noReplyDomain}`;

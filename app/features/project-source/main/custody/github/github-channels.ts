@@ -5,11 +5,11 @@ import { githubChannels } from '../../../contract/github';
 import type { GitHubIntegration } from './github-integration';
 import { GitHubConnectError } from './github-integration-service';
 
-/** What is held of the App's credentials. */
+/** The credentials of the GitHub App that are kept in memory. */
 export interface HeldCredentials {
-  /** Requests under way may finish. */
+  /** Forgets the credentials. Running requests may still finish. */
   forget(): void;
-  /** Requests under way fail, too. */
+  /** Forgets the credentials, and makes running requests fail. */
   clear(): void;
 }
 
@@ -18,7 +18,7 @@ const failureOf = (error: unknown) => ({
   error: messageOf(error) || 'Could not update GitHub connection.',
 });
 
-/** The settings' requests about GitHub. The next command asks for a fresh credential after each. */
+/** Handles the settings' requests about GitHub. After each of them, the next command requests a new credential. */
 export function setupGitHubIntegrationIpc(
   channels: ChannelRegistry,
   github: GitHubIntegration,

@@ -15,11 +15,11 @@ import {
 } from './token-environment';
 
 interface EnvironmentRequest {
-  /** Absent: the process's own. It is never changed. */
+  /** The environment to extend, by default that of this process. It isn't modified. */
   base?: NodeJS.ProcessEnv;
-  /** The checkout. */
+  /** The checkout's folder. */
   folder?: string;
-  /** Absent: "write". */
+  /** By default "write". */
   purpose?: GitHubCommandPurpose;
   repositoryId?: string;
 }
@@ -27,7 +27,7 @@ interface EnvironmentRequest {
 interface GhOptions {
   env: NodeJS.ProcessEnv;
   signal?: AbortSignal;
-  /** Of each stream; `gh` is ended when it writes more. */
+  /** The size limit for each output stream. `gh` is ended if it writes more. */
   maxOutputBytes?: number;
 }
 
@@ -45,7 +45,7 @@ export class GhError extends Error {
 const TIMEOUT_MS = 60_000;
 const OUTPUT_BYTES = 1024 * 1024;
 
-/** What the user's `gh` prints, or a `GhError` with its own words. */
+/** Runs the user's `gh` and returns its output. Throws a `GhError` with its error message if it fails. */
 export async function runGithubCommand(
   args: readonly string[],
   cwd: string,
@@ -63,7 +63,7 @@ export async function runGithubCommand(
   });
   if (result.code === 0) return result.stdout.toString().trim();
   const words = result.stderr.trim() || describeRunFailure('gh', result);
-  // So ends what only stands in for a program that isn't there.
+  // A wrapper script exits with the code 127 if the real program is missing.
   throw new GhError(words, result.reason === 'ENOENT' || result.code === 127);
 }
 
@@ -72,27 +72,30 @@ const repositoriesAt = (addresses: readonly string[]) => [
 ];
 
 export interface GitHubCommands {
-  /** The environment in which git and `gh` reach these addresses. */
+  /** Returns the environment in which git and `gh` can access these addresses. */
   githubCommandEnvironment(
     addresses: readonly string[],
     request?: EnvironmentRequest,
   ): Promise<NodeJS.ProcessEnv>;
-  /** The same for one git command, which says itself where it goes. */
+  /** Does the same for a git command, whose arguments determine the addresses. */
   githubGitCommandEnvironment: NetworkEnvironment;
 }
 
-/** The session of a checkout whose project is kept in this very repository; null without one. */
+/** Returns the repository session of a checkout if its project is stored in this GitHub repository, or else null. */
 type FindRepositorySession = (
   folder: string,
   repository: string,
 ) => Promise<Pick<RepositoryClient, 'environment'> | null>;
 
-/** Signs commands in on GitHub. No credential is ever written into git's settings. */
+/** Creates the functions that sign commands in to GitHub. They never write credentials to git's settings. */
 export function createGitHubCommands(
   { commandCredential }: Pick<GitHubCredentialSource, 'commandCredential'>,
   findSession: FindRepositorySession = async () => null,
 ): GitHubCommands {
-  /** Whatever is wrong with a session, the other ways to sign in are left. */
+  /**
+   * Returns the environment of the checkout's repository session, if there is one. If this fails, other ways to sign in
+   * remain.
+   */
   const environmentOfSession = async (folder: string, repository: string) =>
     (await findSession(folder, repository))?.environment(process.env);
 
@@ -137,5 +140,5 @@ export function createGitHubCommands(
   return commands;
 }
 
-/** Where `gh` asks; every one of its commands about an account needs it. */
+/** Returns the arguments that make `gh` use the configured GitHub host. Commands about an account need them. */
 export const atGitHub = () => ['--hostname', githubAddresses(process.env).host];

@@ -37,7 +37,7 @@ export interface GitHubIntegrationOptions
   onDisconnectCommitted: () => void;
 }
 
-/** The account's connections as they were when a connect failed. */
+/** Thrown if connecting fails. Contains the state of the account's connections after the failure. */
 export class GitHubConnectError extends Error {
   constructor(
     message: string,
@@ -73,7 +73,7 @@ const NOT_CONNECTED: Record<GitHubMethod, string> = {
 const isMethod = (value: unknown): value is GitHubMethod =>
   value === 'cli' || value === 'app' || value === 'pat';
 
-/** The signed-in account's ways to GitHub, kept consistent: all act as one GitHub account. */
+/** Manages the account's connections to GitHub, and makes sure that all of them use the same GitHub account. */
 export class GitHubIntegrationService implements GitHubIntegration {
   private readonly saved: SavedConnection;
   private readonly connection: AppConnectionClient;
@@ -171,7 +171,10 @@ export class GitHubIntegrationService implements GitHubIntegration {
     return { managedSourceAvailable, sourceProvider: await this.provider.known() };
   }
 
-  /** To reconcile, only what is known here of the account's choice is told. */
+  /**
+   * Returns the state of all connections. With `reconciling`, the default provider isn't requested from the cloud
+   * service.
+   */
   async status({ reconciling = false } = {}): Promise<GitHubIntegrationStatus> {
     const account = this.saved.begin();
     const knownHere = () => this.sourceProvider().catch(() => 'vostrel' as const);
@@ -267,7 +270,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
     }
     if (!isNewest()) throw new Error(CHANGED);
     const save = (known: GitHubConnectionRecord): GitHubConnectionRecord => {
-      // Another attempt, or a disconnect, may have been saved while this one waited for its turn.
+      // Another attempt or a disconnection may have been saved while this one was waiting.
       if (!isNewest()) throw new Error(CHANGED);
       return { ...known, selected: 'pat', personalAccessToken: token };
     };
@@ -343,7 +346,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
   private isManagedSourceAvailable = (): Promise<boolean> =>
     this.options.isManagedSourceAvailable().catch(() => false);
 
-  /** A damaged file shows as the App's failure; all else stands without it. */
+  /** Returns the saved record, or an empty one if the file is damaged. That error is reported by `describeApp`. */
   private readLeniently = (account: CurrentAccount): Promise<GitHubConnectionRecord> =>
     this.saved.read(account).catch(() => ({ selected: 'cli' as const }));
 

@@ -28,7 +28,7 @@ let home: string;
 let caller: TestCaller;
 let isLocked = false;
 let isAway = false;
-/** What the user does on GitHub's page. */
+/** Simulates what the user does with the code on GitHub's page. */
 let meetCode: (code: string) => unknown;
 const told: string[] = [];
 
@@ -118,7 +118,7 @@ function open(computer = home) {
 
 const SHOP = { repository: 'ada/shop' };
 
-it('needs nothing but a signed-in gh', async () => {
+it('creating a project needs only a signed-in gh', async () => {
   const { integration } = open();
   expect(await integration.status()).toMatchObject({
     cli: { installed: true, connected: true, login: 'ada' },
@@ -138,7 +138,7 @@ it('needs nothing but a signed-in gh', async () => {
   expect(await integration.status()).toMatchObject({ projectCreation: { state: 'cli_required' } });
 });
 
-it('uses the App once the user has let it in, until he disconnects it', async () => {
+it('git commands use the App from its authorization until the user disconnects it', async () => {
   const { integration } = open();
   const elsewhere = open(join(home, 'laptop')).integration;
   expect(await elsewhere.repositoryLookupToken('ada/shop')).toBeNull();
@@ -158,7 +158,7 @@ it('uses the App once the user has let it in, until he disconnects it', async ()
   expect(identity).toEqual({ managed: true, identity: credential.identity });
   expect(await integration.repositoryLookupToken('ada/shop')).toBe(credential.token);
 
-  // Another start, and another computer, know it from the cloud service.
+  // After a restart and on another computer, the connection is known from the cloud service.
   expect(await elsewhere.repositoryLookupToken('ada/shop')).toBe(credential.token);
   expect(await open().integration.commandCredential(SHOP)).toMatchObject({ managed: true });
 
@@ -171,7 +171,7 @@ it('uses the App once the user has let it in, until he disconnects it', async ()
   expect(await elsewhere.commandCredential(SHOP)).toEqual({ token: null });
 });
 
-it('blocks a gh that is signed in as somebody else', async () => {
+it('gh is blocked if it is signed in to another account than the App', async () => {
   await github.signIn(home, grace);
   const { integration } = open();
   const { cli, selected } = await integration.connect();
@@ -199,7 +199,7 @@ it.each([
     },
     'Your Vostrel account changed. Open GitHub settings again.',
   ],
-])('says why nothing was connected: %s', async (_, meet, reason) => {
+])('connecting the App explains why it has failed: %s', async (_, meet, reason) => {
   const { integration } = open();
   meetCode = (code) => meet(code, integration.cancel);
   const failure = await integration.connect().catch((error) => error);
@@ -212,7 +212,7 @@ it.each([
   expect(await integration.connect()).toMatchObject({ selected: 'app' });
 });
 
-it("leaves the user's own sign-in alone while the key store or the service is away", async () => {
+it('git commands can use gh without the key store and the cloud service', async () => {
   const { integration } = open();
   const token = 'ghp_savedByAda';
   github.tokens.set(token, { user: ada });
@@ -228,7 +228,7 @@ it("leaves the user's own sign-in alone while the key store or the service is aw
   expect(await integration.status()).toMatchObject({ selected: 'cli' });
 });
 
-it('needs a damaged file only while the App waits to be connected again', async () => {
+it('a damaged connection file is replaced, unless the App has to be connected again', async () => {
   const { integration, store } = open();
   await integration.syncSourceProvider();
   const file = store.filename(`${service.address}:${ann.id}`);
@@ -257,7 +257,7 @@ it('needs a damaged file only while the App waits to be connected again', async 
   expect(await again.connect()).toMatchObject({ selected: 'app' });
 });
 
-it('lets a command finish when the settings are only looked at', async () => {
+it('a running credential request succeeds after forget(), but not after clear()', async () => {
   const { integration, credentials } = open();
   await integration.connect();
   for (const [change, fails] of [

@@ -7,25 +7,25 @@ import type {
 import type { GitIdentity } from '../../publishing/commit';
 
 /**
- * What a command is about to do on GitHub. "identity" needs no token, only whose commits they are;
- * "setup" comes before there is a repository; "link" is bound to one repository by its id.
+ * What a command does on GitHub. "identity" only needs the author for commits, and no token. "setup" is for commands
+ * before a repository exists, and "link" for a single repository that is identified by its ID.
  */
 export type GitHubCommandPurpose = 'write' | 'read' | 'identity' | 'setup' | 'link';
 
 export interface GitHubCredentialScope {
   /** The checkout's folder. */
   cwd?: string;
-  /** Absent: "write". */
+  /** By default "write". */
   purpose?: GitHubCommandPurpose;
-  /** The full name, when the command reaches exactly one. */
+  /** The repository's full name, if the command only accesses one. */
   repository?: string;
   repositoryId?: string;
 }
 
 export interface GitHubCommandCredential {
-  /** Null: git and `gh` use what the user has signed in. */
+  /** Null if git and `gh` should use the user's own sign-in. */
   token: string | null;
-  /** It comes from the GitHub App, by way of the cloud service. */
+  /** Whether the credential belongs to the GitHub App, and was issued through the cloud service. */
   managed?: boolean;
   identity?: GitIdentity;
   repository?: { id: string; fullName: string };
@@ -36,23 +36,29 @@ export interface GitHubAccount {
   accountId: number;
 }
 
-/** Gives git and `gh` their credentials. */
+/** Provides the credentials for git and `gh`. */
 export interface GitHubCredentialSource {
-  /** Moves whenever the connection changes: what was begun before must not go on as another. */
+  /**
+   * Returns a number that increases whenever the connection changes. Operations that began before must not continue.
+   */
   generation(): number;
-  /** Without a signed-in account there is no token. Its failures carry a sentence for the user. */
+  /**
+   * Returns the credential for a command, without a token if nobody is signed in. Errors have a message for the user.
+   */
   commandCredential(scope?: GitHubCredentialScope): Promise<GitHubCommandCredential>;
-  /** Reads this repository with the App's rights; null while the App is not connected. */
+  /** Returns the App's token for reading this repository, or null while the App isn't connected. */
   repositoryLookupToken(fullName: string): Promise<string | null>;
 }
 
-/** Says who the account is on GitHub, and where it keeps new projects. */
+/** Provides information about the GitHub account, and where the account stores new projects. */
 export interface GitHubAccountStatus {
-  /** The App's account; null while it is not connected. Fails when it was, and has to be again. */
+  /**
+   * Returns the App's GitHub account, or null while the App isn't connected. Throws if it has to be connected again.
+   */
   appIdentity(): Promise<GitHubAccount | null>;
-  /** Fails with a sentence, and often a code, while a new project can get no repository. */
+  /** Throws an error with a message for the user, and often a code, if a new project couldn't get a repository. */
   assertProjectCreationReady(): Promise<void>;
-  /** The choice as this computer knows it. */
+  /** Returns the account's default provider, as it is stored on this computer. */
   sourceProvider(): Promise<SourceStorageProvider>;
   sourceStatus(): Promise<GitHubSourceStatus>;
   status(): Promise<GitHubIntegrationStatus>;
@@ -60,7 +66,7 @@ export interface GitHubAccountStatus {
 
 /** The signed-in account's connection to GitHub. */
 export interface GitHubIntegration extends GitHubCredentialSource, GitHubAccountStatus {
-  /** Asks the cloud service for the choice, which may have been made on another computer. */
+  /** Updates the default provider from the cloud service, because it may have been changed on another computer. */
   syncSourceProvider(): Promise<SourceStorageProvider>;
   selectSourceProvider(provider: unknown): Promise<void>;
   select(method: unknown): Promise<GitHubIntegrationStatus & { selected: GitHubMethod }>;
@@ -68,7 +74,7 @@ export interface GitHubIntegration extends GitHubCredentialSource, GitHubAccount
   connectPat(token: unknown): Promise<GitHubIntegrationStatus>;
   createPat(): Promise<void>;
   disconnect(method?: unknown): Promise<GitHubIntegrationStatus>;
-  /** Ends a connect that waits, and a disconnect that can still be taken back. */
+  /** Cancels connecting while it waits for the user, or disconnecting if that is still possible. */
   cancel(): void;
   manageRepositories(): Promise<void>;
 }

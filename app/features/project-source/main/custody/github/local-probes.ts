@@ -7,7 +7,7 @@ import { profile } from './account-checks';
 
 const GH_TIMEOUT_MS = 15_000;
 const GH_OUTPUT_BYTES = 256 * 1024;
-/** With it `gh` says that nobody is signed in. */
+/** The exit code of `gh` if nobody is signed in. */
 const SIGNED_OUT = 4;
 
 const runGh = (...args: string[]) =>
@@ -25,7 +25,9 @@ function parse(text: Buffer): unknown {
   }
 }
 
-/** Older versions have no such list, and then nothing is known. */
+/**
+ * Checks whether nobody is signed in with `gh`. Returns false if unknown, because older versions can't list accounts.
+ */
 async function hasNoAccount(host: string): Promise<boolean> {
   const { GH_TOKEN, GITHUB_TOKEN } = process.env;
   if (GH_TOKEN || GITHUB_TOKEN) return false;
@@ -36,7 +38,7 @@ async function hasNoAccount(host: string): Promise<boolean> {
   return accounts === undefined || (Array.isArray(accounts) && accounts.length === 0);
 }
 
-/** Who is signed in with the user's own `gh`. */
+/** Returns the account that is signed in with the user's own `gh`. */
 export async function readGitHubCliStatus(): Promise<GitHubCliConnection> {
   const { host } = githubAddresses(process.env);
   const { code, stdout, reason } = await runGh('api', '--hostname', host, 'user');
@@ -64,7 +66,7 @@ export async function readGitHubCliStatus(): Promise<GitHubCliConnection> {
   return unverified('Check your connection and refresh.');
 }
 
-/** Whether git knows who commits. */
+/** Checks whether git has a name and an email address for commits. */
 export async function readGitIdentityConfigured(homeFolder: string): Promise<boolean> {
   const answers = await Promise.all(
     ['user.name', 'user.email'].map((name) =>
@@ -73,7 +75,7 @@ export async function readGitIdentityConfigured(homeFolder: string): Promise<boo
       }),
     ),
   );
-  // Where git did not answer, it says so itself before a commit.
+  // If git can't run, it reports that itself before a commit.
   return answers.every(({ code, stdout, spawnError }) =>
     spawnError ? true : code === 0 && stdout.trim() !== '',
   );

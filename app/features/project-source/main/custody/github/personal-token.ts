@@ -3,7 +3,9 @@ import { type ConnectedAccount, profile } from './account-checks';
 
 const TIMEOUT_MS = 15_000;
 
-/** Whose token it is, or a sentence on why GitHub does not say. */
+/**
+ * Returns the account of a personal access token. Throws an error with a message for the user if it can't be verified.
+ */
 export async function checkPersonalToken(token: string): Promise<ConnectedAccount> {
   const response = await fetch(`${githubAddresses(process.env).apiUrl}/user`, {
     headers: { Authorization: `Bearer ${token}`, Accept: 'application/vnd.github+json' },

@@ -51,7 +51,7 @@ const open = () =>
     }) as typeof fetch,
   });
 
-it('asks for the repository of the project, also from a worktree of its folder', async () => {
+it('a credential is requested for the project’s repository, even from a worktree', async () => {
   await makeRepository(folder);
   await runGit(['remote', 'add', 'origin', 'git@github.com:ada/shop.git'], folder);
   const worktree = join(await makeFolder(onTestFinished), 'chat');
@@ -73,14 +73,14 @@ it('asks for the repository of the project, also from a worktree of its folder',
   await expect(ask({ repository: 'eve/shop' })).rejects.toThrow('differs from this project’s');
   expect(bodies).toEqual([]);
 
-  // Renamed on GitHub.
+  // The repository was renamed on GitHub.
   projects = [{ ...project, repository_full_name: 'ada/store' }];
   answer.repository_full_name = 'ada/store';
   await ask({ repository: 'ada/store' });
   expect(bodies.pop()).toEqual({ target, purpose: 'write' });
 });
 
-it('finds the project of a worktree where the disk of a Mac tells upper and lower case apart', async () => {
+it('projectForCheckout finds a worktree’s project on a case-sensitive macOS disk', async () => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
   onTestFinished(() => void vi.restoreAllMocks());
   const [main, worktree] = [join(folder, 'Shop'), join(folder, 'Chat')];
@@ -91,7 +91,7 @@ it('finds the project of a worktree where the disk of a Mac tells upper and lowe
   expect(await open().projectForCheckout(worktree)).toBe(projects[0]);
 });
 
-it('holds a credential for a while, for one connection and one life of the runtime', async () => {
+it('a credential is reused until it expires, or the connection or runtime changes', async () => {
   const credentials = open();
   const ask = (generation = 1) =>
     credentials.credential({ repository: 'ada/shop' }, ADA, generation);
@@ -113,13 +113,13 @@ it.each([
   { repository_full_name: 'eve/shop' },
   { repository_id: 100 },
   { password: null },
-])('takes no credential with %o', async (change) => {
+])('a credential from the cloud service is rejected with %o', async (change) => {
   Object.assign(answer, change);
   const credential = open().credential({ repository: 'ada/shop' }, ADA, 1);
   await expect(credential).rejects.toThrow('invalid repository credential');
 });
 
-it('goes on with one repository while another is refused', async () => {
+it('a credential is returned even if one for another repository is refused', async () => {
   const credentials = open();
   const ask = (repository: string) => credentials.credential({ repository }, ADA, 1);
   const [refused, given] = await Promise.allSettled([ask('ada/other'), ask('ada/shop')]);
@@ -127,7 +127,7 @@ it('goes on with one repository while another is refused', async () => {
   expect(given).toMatchObject({ value: { token: 'ghu_a' } });
 });
 
-it('needs a runtime that can still prove itself, but not to say who commits', async () => {
+it('a credential needs a valid proof from the runtime, but a commit author does not', async () => {
   proofEnds = after(-1);
   const credentials = open();
   const shop = { repository: 'ada/shop' };

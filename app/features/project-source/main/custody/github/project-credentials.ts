@@ -13,7 +13,7 @@ import type {
   GitHubCredentialScope,
 } from './github-integration';
 
-/** Shows the cloud service that a request comes from the agent runtime's own desktop. */
+/** Proves to the cloud service that a request comes from the computer on which the agent runtime runs. */
 export interface RuntimeProof {
   proof: string;
   runtimeId: string;
@@ -23,7 +23,7 @@ export interface RuntimeProof {
 }
 
 export interface ProjectCredentialOptions extends GitHubBackend {
-  /** Fails with a sentence while there is no runtime to ask. */
+  /** Throws an error with a message for the user while no agent runtime is available. */
   getRuntimeProof: () => Promise<RuntimeProof>;
   listProjects: () => Promise<CloudProject[]>;
   now?: () => number;
@@ -58,7 +58,7 @@ function keep<Value>(
   cache.set(key, kept);
 }
 
-/** Short-lived credentials of the GitHub App, each for one repository. */
+/** Requests and caches short-lived credentials of the GitHub App, each of them for one repository. */
 export class GitHubProjectCredentials {
   private epoch = 0;
   private readonly credentials = new Map<string, Kept<GitHubCommandCredential>>();
@@ -67,14 +67,14 @@ export class GitHubProjectCredentials {
 
   constructor(private readonly options: ProjectCredentialOptions) {}
 
-  /** Requests under way fail, too: the connection that they rest on has changed. */
+  /** Forgets all credentials and makes running requests fail, because the connection has changed. */
   clear = (): void => {
     this.epoch += 1;
     this.pending.clear();
     this.forget();
   };
 
-  /** The next command asks anew; requests under way may finish. */
+  /** Forgets all credentials, but lets running requests finish. */
   forget = (): void => {
     this.credentials.clear();
     this.lookups.clear();
@@ -120,7 +120,7 @@ export class GitHubProjectCredentials {
     return running;
   };
 
-  /** Null for a folder of no project. */
+  /** Returns the project to which a folder belongs, or null if there is none. */
   projectForCheckout = async (folder: string, generation = 0): Promise<CloudProject | null> => {
     const { check, account } = this.begin('Sign in to Vostrel before using a repository.');
     const checkout = await describeCheckout(folder);
@@ -197,7 +197,7 @@ export class GitHubProjectCredentials {
     };
     let project = await findProject();
     if (isOther(project)) {
-      // It may have taken over the new name of its repository since.
+      // The repository may have been renamed, and the project updated since it was cached.
       this.lookups.clear();
       project = await findProject();
     }
@@ -214,7 +214,7 @@ export class GitHubProjectCredentials {
     return { target: { kind: 'repository', full_name: named, ...id }, repository: named };
   }
 
-  /** What was answered must be what was asked for, and last a while. */
+  /** Checks that the response contains the requested credential, and that it is valid for long enough. */
   private accept(
     answer: unknown,
     wanted: { github: GitHubAccount; repository: string | null; id: string | undefined },
@@ -228,7 +228,7 @@ export class GitHubProjectCredentials {
       repository_full_name,
     } = isRecord(answer) ? answer : {};
     const endsAt = typeof expires_at === 'string' ? Date.parse(expires_at) : Number.NaN;
-    const isRepositorys =
+    const isForRepository =
       wanted.repository === null ||
       (typeof repository_id === 'string' &&
         typeof repository_full_name === 'string' &&
@@ -239,7 +239,7 @@ export class GitHubProjectCredentials {
       endsAt > this.now() + LEAST_LIFE_MS &&
       github_user_id === wanted.github.accountId &&
       typeof github_login === 'string' &&
-      isRepositorys;
+      isForRepository;
     if (!isSound) {
       this.forget();
       throw new Error(

@@ -8,7 +8,10 @@ interface ReadOptions {
 
 const TIMEOUT_MS = 60_000;
 
-/** What GitHub answers the user's `gh`, or without one whoever holds the token, as its App does. */
+/**
+ * Reads from GitHub's API with the user's `gh`. If that fails and the environment has a token, sends the request
+ * directly.
+ */
 export async function readGithubApi(
   path: string,
   folder: string,

@@ -1,6 +1,6 @@
 import { branchNameOf, returnOnGitError, runGit } from '../../../../../../base/node/git';
 
-const WITH_VALUE = [
+const OPTIONS_WITH_VALUE = [
   '--depth',
   '--shallow-since',
   '--shallow-exclude',
@@ -14,19 +14,19 @@ const WITH_VALUE = [
   '-o',
 ];
 
-/** The remote or address that the words name, if any. */
+/** Returns the remote or address that a git command names in its arguments, or null if it names none. */
 export function namedRemote(args: readonly string[]): string | null {
   for (let place = 1; place < args.length; place += 1) {
     const word = args[place] ?? '';
     if (word === '--repo') return args[place + 1] ?? null;
     if (word.startsWith('--repo=')) return word.slice('--repo='.length);
-    if (WITH_VALUE.includes(word)) place += 1;
+    if (OPTIONS_WITH_VALUE.includes(word)) place += 1;
     else if (!word.startsWith('-')) return word;
   }
   return null;
 }
 
-/** The addresses that git reaches with this command, whose first word is "fetch", "push" or the like. */
+/** Returns the addresses that a git command accesses. The first argument is "fetch", "push" or a similar command. */
 export async function addressesOfCommand(
   args: readonly string[],
   folder: string,

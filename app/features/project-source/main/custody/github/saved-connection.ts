@@ -2,7 +2,7 @@ import { createFence } from '../../../../../../base/common/fence';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import type { GitHubConnectionRecord, GitHubConnectionStore } from './connection-store';
 
-/** The account for which something is done; `check` fails once another one is signed in. */
+/** The account for which an operation runs. `check` throws if another account has signed in since. */
 export interface CurrentAccount {
   key: string;
   check(): void;
@@ -10,23 +10,23 @@ export interface CurrentAccount {
 
 export const ACCOUNT_CHANGED = 'Your Vostrel account changed. Open GitHub settings again.';
 
-/** With it, the App is the way to GitHub, whatever else is there. */
+/** Checks whether the GitHub App is the saved connection. It then takes precedence over all others. */
 export const isAppRecord = ({ credential, managedConnection, selected }: GitHubConnectionRecord) =>
   credential !== undefined || managedConnection === true || selected === 'app';
 
-/** What is saved for the signed-in account, and a count of its changes. */
+/** The GitHub connections that are saved for the signed-in account, and the number of changes to them. */
 export class SavedConnection {
   private changes = 0;
 
   constructor(
     private readonly store: GitHubConnectionStore,
-    /** Null while nobody is signed in. */
+    /** Returns null while nobody is signed in. */
     readonly accountKey: () => string | null,
   ) {}
 
   readonly generation = (): number => this.changes;
 
-  /** GitHub itself has another account than before, or none. */
+  /** Records a change of the GitHub account, or that it was disconnected. */
   hasMoved(): void {
     this.changes += 1;
   }
@@ -49,7 +49,7 @@ export class SavedConnection {
     return record;
   }
 
-  /** Saves what means nothing to operations under way, such as the choice for new projects. */
+  /** Saves something that doesn't affect running operations, such as the default provider for new projects. */
   async note(
     account: CurrentAccount,
     change: (record: GitHubConnectionRecord) => GitHubConnectionRecord,
@@ -59,7 +59,7 @@ export class SavedConnection {
     await this.store.update(account.key, change, options);
   }
 
-  /** Begins anew where the file is damaged. Only for whom the cloud service knows the way to GitHub. */
+  /** Replaces a damaged file. This is only safe if the cloud service knows the connection. */
   async mend(account: CurrentAccount): Promise<void> {
     const isSound = await succeeds(this.store.read(account.key));
     if (!isSound) await this.note(account, (record) => record, { beginsAnew: true });
@@ -72,7 +72,7 @@ export class SavedConnection {
 
   open = (token: string) => this.store.open(token);
 
-  /** Without the App's connection, the other ways are open again. */
+  /** Removes the GitHub App's connection, so that others can be used again. */
   clearApp(account: CurrentAccount, options?: { beginsAnew: boolean }): Promise<void> {
     return this.change(
       account,

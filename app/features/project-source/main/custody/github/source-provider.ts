@@ -19,7 +19,7 @@ const NOT_SAVED = 'Vostrel did not save the source storage setting. Try again.';
 export const isSourceProvider = (value: unknown): value is SourceStorageProvider =>
   value === 'vostrel' || value === 'github';
 
-/** Where the account keeps new projects: the cloud service knows it, and this computer a copy. */
+/** The account's default provider for new projects. The cloud service stores it, and this computer keeps a copy. */
 export class SourceProviderChoice {
   private readonly writes = new KeyedQueue();
   private selections = 0;
@@ -33,14 +33,14 @@ export class SourceProviderChoice {
     return sourceProvider === 'vostrel' ? 'vostrel' : 'github';
   }
 
-  /** Asks the cloud service only when this computer has never heard of the choice. */
+  /** Returns the default provider. Asks the cloud service only if this computer has no copy yet. */
   async known(): Promise<SourceStorageProvider> {
     const { saved } = this.options;
     const { sourceProvider } = await saved.read(saved.begin());
     return sourceProvider ?? this.sync().catch(() => this.current());
   }
 
-  /** The choice may have been made on another computer; one made here meanwhile is newer. */
+  /** Updates the copy from the cloud service, unless the user makes a new choice here meanwhile. */
   async sync(): Promise<SourceStorageProvider> {
     const account = this.options.saved.begin();
     const isNewest = createFence(() => this.selections);
@@ -71,7 +71,7 @@ export class SourceProviderChoice {
     const { sourceProvider } = await saved.read(account);
     if (sourceProvider === provider) return;
     await saved.note(account, (record) => ({ ...record, sourceProvider: provider }));
-    // Without a record of it, GitHub was the choice already.
+    // Without a saved choice, GitHub was already the default, so nothing has changed.
     if (sourceProvider !== undefined || provider !== 'github') onChanged(provider);
   }
 

@@ -21,7 +21,7 @@ const authorship = (identity: GitIdentity | undefined) =>
     GIT_COMMITTER_EMAIL: identity.email,
   };
 
-/** Refuses addresses at which git would not use a token. */
+/** Throws if git can't use a token for this address. */
 export function assertSupportedGitHubTransport(address: string): void {
   if (parseGitHubRepositoryFullName(address)) return;
   const { host } = githubAddresses(process.env);
@@ -30,7 +30,9 @@ export function assertSupportedGitHubTransport(address: string): void {
   );
 }
 
-/** Only at GitHub's secure address does git send a token or ask for a password. */
+/**
+ * Returns git settings that replace these addresses by GitHub's HTTPS address, the only one for which git uses tokens.
+ */
 const atSecureAddress = (addresses: readonly string[]): GitSetting[] =>
   addresses.flatMap((address) => {
     const secure = getGitHubHttpsAddress(address);
@@ -39,7 +41,10 @@ const atSecureAddress = (addresses: readonly string[]): GitSetting[] =>
     return { key: `url.${secure}.insteadOf`, value: address };
   });
 
-/** The user's own ways to sign in, which are his keys where he uses ssh. */
+/**
+ * Returns an environment in which git uses the user's own sign-in, such as an SSH key. Unencrypted HTTP is replaced by
+ * HTTPS.
+ */
 export const ownSignInEnvironment = (
   base: NodeJS.ProcessEnv,
   addresses: readonly string[],
@@ -48,7 +53,7 @@ export const ownSignInEnvironment = (
 
 const headerSetting = () => `http.${originOf()}/.extraheader`;
 
-/** Signs git and `gh` in with the token alone, whatever the user has set up besides. */
+/** Returns an environment in which git and `gh` only use this token, whatever the user's own settings are. */
 export function githubTokenEnvironment(
   base: NodeJS.ProcessEnv,
   { token, managed, identity, repository }: GitHubCommandCredential & { token: string },
@@ -77,7 +82,7 @@ export function githubTokenEnvironment(
       ...(managed && repository && { VOSTREL_GITHUB_REPOSITORY_ID: repository.id }),
     },
     [
-      // The empty ones take away what the user's own settings give for this host.
+      // Empty values remove what the user's own settings define for this host.
       { key: header, value: '' },
       { key: header, value: `AUTHORIZATION: basic ${basic}` },
       { key: `credential.${origin}.helper`, value: '' },
@@ -89,7 +94,7 @@ export function githubTokenEnvironment(
   );
 }
 
-/** Says whose commits are made; with it nothing reaches GitHub. */
+/** Returns an environment that sets the author of commits, but gives no access to GitHub. */
 export function githubIdentityEnvironment(
   base: NodeJS.ProcessEnv,
   identity: GitIdentity | undefined,
@@ -104,12 +109,15 @@ export function githubIdentityEnvironment(
   };
 }
 
-/** Git also tells its helpers which password has worked, which `gh` would start for in vain. */
+/**
+ * A credential helper for git that asks `gh`. It ignores git's requests to store or erase a password, which `gh`
+ * doesn't need.
+ */
 export const GH_HELPER = '!f() { test $1 != get || gh auth git-credential get; }; f';
 
 /**
- * Lets git ask `gh`, too, where the user's own helpers know no password for GitHub. It has the token that he
- * may have exported, of which git itself knows nothing.
+ * Lets git also ask `gh` if the user's own credential helpers have no password for GitHub. `gh` also uses a token from
+ * the environment, which git itself ignores.
  */
 export const withGhSignIn = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
   gitSettingsFromEnvironment(env).some(({ key }) => key === headerSetting())

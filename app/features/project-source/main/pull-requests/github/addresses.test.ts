@@ -41,7 +41,7 @@ cd '${github.folder}' && eval "$(echo "$command" | tr A-Z a-z | sed "s#'/#'#")"
 
 const TOKEN = 'ghp_ofGhada';
 
-/** Each leaves the others no way out. */
+/** The ways to sign in. Each function disables the other ways. */
 const SIGN_INS = {
   gh: () => {},
   'an exported token': async () => {
@@ -51,7 +51,7 @@ const SIGN_INS = {
   },
   'the GitHub App alone': async () => {
     vi.stubEnv('GH_TOKEN', undefined);
-    // Nobody's keys.
+    // Makes every connection by SSH fail.
     vi.stubEnv('GIT_SSH', 'false');
     const { id, full_name: fullName } = github.repositories.get('ada/shop') ?? {};
     credential = {
@@ -63,7 +63,7 @@ const SIGN_INS = {
   },
 };
 
-async function goTheWholeRoad(
+async function createAndMergePullRequest(
   address: string,
   branch: string,
   meanwhile = async () => {},
@@ -96,17 +96,17 @@ async function goTheWholeRoad(
     updated_at: '',
   };
   await meanwhile();
-  const goOn = async () =>
+  const findStartPoint = async () =>
     closedPrStartPoint(
       await findCheckout(folder, folder),
       { metadata: { pull_request: link } },
       pullRequests,
     );
-  expect(await goOn()).toBeNull();
+  expect(await findStartPoint()).toBeNull();
   expect(await pullRequests.merge(folder, { number, method: 'squash' })).toMatchObject({
     pr: { state: 'MERGED' },
   });
-  const { commit = '' } = (await goOn()) ?? {};
+  const { commit = '' } = (await findStartPoint()) ?? {};
   expect(commit).toBe(await github.read('ada/shop', 'rev-parse', 'main'));
   await git('switch', '-q', '--detach', commit);
   expect(await readFile(join(folder, `${branch}.txt`), 'utf8')).toBe('new');
@@ -121,17 +121,21 @@ it.runIf(hasGh).each<[address: string, signIn: keyof typeof SIGN_INS]>([
   ['https://github.com/ada/shop.git', 'an exported token'],
   ['http://github.com/ada/shop', 'the GitHub App alone'],
   ['git@GitHub.com:Ada/Shop.git', 'the GitHub App alone'],
-])('a project at "%s" has its pull requests with %s', async (address, signIn) => {
+])('a project at "%s" can create and merge pull requests with %s', async (address, signIn) => {
   await SIGN_INS[signIn]();
   count += 1;
-  await goTheWholeRoad(address, `work-${count}`);
+  await createAndMergePullRequest(address, `work-${count}`);
 });
 
-it.runIf(hasGh)('a project goes on after its repository was renamed on GitHub', async () => {
-  await SIGN_INS['an exported token']();
-  await github.rename('ada/shop', 'ada/store');
-  const earlier = 'https://github.com/ada/shop.git';
-  await goTheWholeRoad(earlier, 'renamed');
-  const tellGit = () => git('remote', 'set-url', 'origin', 'https://github.com/ada/store.git');
-  await goTheWholeRoad(earlier, 'told-later', async () => void (await tellGit()));
-});
+it.runIf(hasGh)(
+  'a project can create and merge pull requests after its repository was renamed on GitHub',
+  async () => {
+    await SIGN_INS['an exported token']();
+    await github.rename('ada/shop', 'ada/store');
+    const earlier = 'https://github.com/ada/shop.git';
+    await createAndMergePullRequest(earlier, 'renamed');
+    const updateRemote = () =>
+      git('remote', 'set-url', 'origin', 'https://github.com/ada/store.git');
+    await createAndMergePullRequest(earlier, 'told-later', async () => void (await updateRemote()));
+  },
+);

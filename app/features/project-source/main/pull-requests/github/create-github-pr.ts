@@ -23,15 +23,18 @@ import { explainGitHubFailure } from './github-failure';
 import type { GitHubHost } from './github-host';
 import { findMerged, infoOf, type ListedPullRequest, underKnownName } from './github-pull-request';
 
-/** Others than the host leave the text as it is; their work is in the pull request all the same. */
-function notHis(error: unknown): false {
+/**
+ * Returns false if the error says that access was denied, and throws it otherwise. Collaborators can't change the text,
+ * but their work gets into the pull request anyway.
+ */
+function returnFalseIfDenied(error: unknown): false {
   if (error instanceof RepositoryFailure && error.code === 'ACCESS_DENIED') return false;
   throw error;
 }
 
 const isOpen = ({ state }: ListedPullRequest) => state === 'OPEN';
 
-/** Opens a pull request for the checkout's branch on GitHub, or refreshes the one that is open. */
+/** Creates a pull request for the checkout's branch on GitHub, or updates the open one. */
 export async function createGitHubPr(
   host: GitHubHost,
   request: CreatePullRequest,
@@ -47,7 +50,7 @@ export async function createGitHubPr(
   const env = await host.gitEnvironment();
   const git = (args: readonly string[]) => runGit(args, root, { env });
 
-  /** A branch can have one for each base. */
+  /** Returns an open pull request, preferably into the base, because a branch can have one for each base. */
   const findOpen = (listed: ListedPullRequest[]): ListedPullRequest | undefined => {
     const open = listed.filter(isOpen);
     return open.find(({ baseBranch }) => baseBranch === base) ?? open[0];
@@ -57,7 +60,7 @@ export async function createGitHubPr(
     new Error(
       `GitHub has no branch ${base}. Run git push origin ${base}, or create this pull request on GitHub.`,
     );
-  /** So does the trunk, where the repository is still empty. */
+  /** Returns whether the first push will create the base, because the repository is still empty. */
   const comesWithFirstPush = async () =>
     TRUNKS.includes(base) && !(await git(['ls-remote', '--heads', 'origin']));
 
@@ -67,7 +70,7 @@ export async function createGitHubPr(
         'The existing PR head repository does not match this project. Refresh Git state before continuing.',
       );
     }
-    // When a base is gone, GitHub gives its pull requests another.
+    // If a base was deleted, GitHub has moved its pull requests to another one.
     if (pr.baseBranch === base || !trunk) return pr;
     throw new Error(
       `The existing PR targets a different base branch. Choose the matching base before refreshing it. On GitHub, PR #${pr.number} goes into ${pr.baseBranch}: change that to ${base} there, or ask the agent to push ${branch}.`,
@@ -81,14 +84,14 @@ export async function createGitHubPr(
     readRemoteHeads(git, 'origin', [branch, base]),
     listing,
   ]).catch(async (error) => {
-    // Where both fail, `gh` says more clearly why.
+    // If both requests fail, `gh` explains the reason more clearly.
     await listing;
     throw explainGitHubFailure(error);
   });
   const linked = listed.find((pr) => isOpen(pr) && pr.number === request.linkedPr);
   if (linked?.baseBranch && !listed.some((pr) => isOpen(pr) && pr.baseBranch === base)) {
     const { baseBranch } = linked;
-    // This repository may not know it yet.
+    // This checkout may not know the base yet.
     const there = `+refs/heads/${baseBranch}:refs/remotes/origin/${baseBranch}`;
     await git(['fetch', '--quiet', '--no-tags', 'origin', there]).catch(() => {});
     return createGitHubPr(host, { ...request, baseBranch }, writing);
@@ -101,13 +104,13 @@ export async function createGitHubPr(
     if (state.hasChanges || sent !== state.localHeadSha) throw new Error(COMMIT_FIRST);
   } else {
     const open = findOpen(listed);
-    // Nothing is committed for one that could not take it.
+    // Nothing is committed if the open pull request can't be used.
     if (open) assertReusable(open);
     else if (!trunk && !(await comesWithFirstPush())) throw lacksBase();
     if (state.hasChanges) await commitForPr(root, state, request, writing);
     if (merged) {
-      const isNews = merged.headSha !== (await runGit(['rev-parse', 'HEAD'], root));
-      if (!isNews && !open) throw nothingToPropose(request);
+      const hasNewCommits = merged.headSha !== (await runGit(['rev-parse', 'HEAD'], root));
+      if (!hasNewCommits && !open) throw nothingToPropose(request);
       const remote = { name: 'origin', url: host.url };
       const work = { merged, remote, trunk: base, trunkCommit: trunk };
       await joinMergedWork(root, work, writing.resolveIdentity);
@@ -145,13 +148,14 @@ export async function createGitHubPr(
     const { title = '', body } = assertReusable(found);
     const change = generatedPrTextUpdate({ title, body }, text);
     const metadataUpdated =
-      Object.keys(change).length > 0 && (await host.edit(number, change).then(() => true, notHis));
+      Object.keys(change).length > 0 &&
+      (await host.edit(number, change).then(() => true, returnFalseIfDenied));
     const pr = infoOf({ ...found, ...(metadataUpdated && change) }, repository);
     return { success: true, pr, existing: true, metadataUpdated };
   };
 
-  /** It may be there though the answer was lost. */
-  const findMade = async (error: unknown): Promise<ListedPullRequest> => {
+  /** Returns the pull request if it was created although the answer was lost. Throws the error otherwise. */
+  const findCreated = async (error: unknown): Promise<ListedPullRequest> => {
     const made = findOpen(await host.list(branch).catch(() => []));
     if (made) return assertReusable(made);
     const [there] = await readRemoteHeads(git, 'origin', [base]).catch(() => [base]);
@@ -200,7 +204,7 @@ export async function createGitHubPr(
             headSync: 'unknown',
           };
           return underKnownName(pr, repository);
-        }, findMade);
+        }, findCreated);
         return { success: true, pr: infoOf(made, repository), existing: false };
       };
     },

@@ -14,18 +14,18 @@ function blockByChecks(rollup: unknown): MergeBlock | null {
     : null;
 }
 
-/** Why GitHub has refused a merge, by what `gh` says of the pull request; null where that shows nothing. */
-export function findMergeBlock(seen: unknown, refusal: string): MergeBlock | null {
+/** Returns why GitHub refused a merge, according to the output of `gh`, or null if that doesn't show the reason. */
+export function findMergeBlock(pullRequest: unknown, refusal: string): MergeBlock | null {
   if (/squash merges? (?:are|is) not allowed/i.test(refusal)) return 'squash_not_allowed';
-  if (!isRecord(seen)) return null;
-  if (seen.state === 'CLOSED') return 'closed';
-  if (seen.state !== 'OPEN') return null;
-  const { isDraft, mergeStateStatus, reviewDecision, statusCheckRollup } = seen;
+  if (!isRecord(pullRequest)) return null;
+  if (pullRequest.state === 'CLOSED') return 'closed';
+  if (pullRequest.state !== 'OPEN') return null;
+  const { isDraft, mergeStateStatus, reviewDecision, statusCheckRollup } = pullRequest;
   if (isDraft === true) return 'draft';
   if (mergeStateStatus === 'DIRTY') return 'conflicts';
   if (mergeStateStatus === 'BEHIND') return 'branch_behind';
   if (mergeStateStatus !== 'BLOCKED') return null;
-  // Checks that fail need not be required ones.
+  // Reviews are checked first, because failing checks may not be required ones.
   if (reviewDecision === 'REVIEW_REQUIRED' || reviewDecision === 'CHANGES_REQUESTED') {
     return 'review_required';
   }

@@ -38,12 +38,14 @@ export interface GitHubHostOptions {
   commands: GitHubCommands;
 }
 
-/** The session may be older than the repository's name, or than what its user may do there. */
+/**
+ * Errors after which a new session is opened, because the repository's name or the user's permissions may have changed.
+ */
 const OUTDATES_SESSION = ['REMOTE_MISMATCH', 'ACCESS_DENIED', 'CONNECTION_REQUIRED'];
 
 type Gh = (...args: string[]) => Promise<string>;
 
-/** Of a long pull request's changes, above all. */
+/** The maximum size of an answer, such as the changes of a long pull request. */
 const LONGEST_ANSWER = 16 * 1024 * 1024;
 
 const FIELDS =
@@ -69,17 +71,17 @@ async function readFilesWithGh(gh: Gh, path: string) {
   return { items, filesWarning: 'Only the first 1,000 changed files are shown.' };
 }
 
-/** Asks GitHub for the pull requests of one repository, through the checkout's own session or by `gh`. */
+/** Sends requests about a repository's pull requests to GitHub, through the checkout's session or with `gh`. */
 export class GitHubHost {
   private constructor(
     readonly root: string,
-    /** Owner and name. */
+    /** The owner and the name, separated by a slash. */
     readonly repository: string,
     readonly url: string,
     readonly options: GitHubHostOptions,
   ) {}
 
-  /** Of the checkout's own repository, or of the only one that may be changed for it. */
+  /** Opens the repository of the checkout, or the only one in which changes are authorized. */
   static async open(
     root: string,
     options: GitHubHostOptions,
@@ -96,10 +98,10 @@ export class GitHubHost {
     return new GitHubHost(root, repository, url, options);
   }
 
-  /** For commands of git that reach the repository. */
+  /** Returns the environment for git commands that connect to the repository. */
   readonly gitEnvironment = async () => withGhSignIn(await this.environment('write'));
 
-  /** A branch's, open or not, the newest first; without those that other people's copies propose. */
+  /** Lists a branch's pull requests, starting with the newest. Includes closed ones, but none from forks. */
   async list(branch: string): Promise<ListedPullRequest[]> {
     const found = await this.ask(
       'read',
@@ -127,7 +129,7 @@ export class GitHubHost {
     return pr?.number === number ? underKnownName(pr, this.repository) : null;
   }
 
-  /** Answers its address. */
+  /** Creates a pull request, and returns its address. */
   create(
     branch: string,
     base: string,
@@ -169,7 +171,7 @@ export class GitHubHost {
 
   readSummary = async (number: number) => ({
     ...(await this.read(number, SUMMARY_FIELDS)),
-    // A chat may know it by this one, and GitHub have another name for the repository now.
+    // A chat may know the pull request by this address, even if the repository has been renamed on GitHub.
     url_aliases: [pullRequestAddress(this.repository, number)],
   });
   readDetails = (number: number) => this.read(number, DETAIL_FIELDS);
@@ -203,16 +205,19 @@ export class GitHubHost {
   private environment = (purpose: GitHubCommandPurpose) =>
     this.options.commands.githubCommandEnvironment([this.url], { folder: this.root, purpose });
 
-  /** The GitHub App does without `gh`, but only where the checkout knows a renamed repository by its new name. */
+  /**
+   * Returns an error that names the new address of a renamed repository, or null. It is needed if `gh` is missing,
+   * because the GitHub App works without `gh` only if the checkout uses the repository's new name.
+   */
   private async findNewName(error: unknown): Promise<Error | null> {
     if (!(error instanceof GhError && error.isMissing)) return null;
     const client = await repositoryApplication(this.root).catch(() => null);
-    const now = client?.repository;
+    const currentName = client?.repository;
     await client?.close();
-    if (!now || isSameRepositoryName(now, this.repository)) return null;
-    const address = `https://${githubAddresses(process.env).host}/${now}.git`;
+    if (!currentName || isSameRepositoryName(currentName, this.repository)) return null;
+    const address = `https://${githubAddresses(process.env).host}/${currentName}.git`;
     return new Error(
-      `GitHub has this repository as ${now} now. Run git remote set-url origin ${address}, then try again.`,
+      `GitHub has this repository as ${currentName} now. Run git remote set-url origin ${address}, then try again.`,
     );
   }
 

@@ -8,7 +8,7 @@ import type { GitHubCredentialSource } from '../../custody/github/github-integra
 import { commitFile, makeFolder, setGitIdentity } from '../../project-fixture';
 import { createGitHubPullRequests } from './github-pull-requests';
 
-/** A project on GitHub, which `gh` reaches for its user. */
+/** Creates a project in the simulated GitHub, where `gh` is signed in. */
 export async function openGitHubProject(
   onEnd: (end: () => Promise<void>) => void,
   commandCredential: GitHubCredentialSource['commandCredential'] = async () => ({ token: null }),

@@ -4,14 +4,14 @@ import { nonEmptyText } from '../../../../../../base/common/non-empty-text';
 import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 
-/** A pull request of GitHub, with its text. */
+/** A pull request on GitHub, including its description. */
 export interface ListedPullRequest extends PullRequestInfo {
   body: string;
 }
 
 const within = (value: unknown, key: string) => nonEmptyText(isRecord(value) ? value[key] : null);
 
-/** Null for what is none. Both `gh` and the checkout's own session describe them so. */
+/** Parses a pull request that comes from `gh` or a repository session. Returns null if the value isn't one. */
 export function readListed(found: unknown): ListedPullRequest | null {
   if (!isRecord(found)) return null;
   const { number, url, state, isDraft, headRepository, headRepositoryOwner } = found;
@@ -35,14 +35,14 @@ export function readListed(found: unknown): ListedPullRequest | null {
     ...text('baseBranch', found.baseRefName),
     ...text('headBranch', found.headRefName),
     ...text('headSha', found.headRefOid),
-    // Not every `gh` says both names at once.
+    // Not every version of `gh` returns the full name.
     ...text('repository', fullName || (owner && name && `${owner}/${name}`)),
     ...text('headOwner', owner),
     headSync: 'unknown',
   };
 }
 
-/** Owner and name of the repository that has the pull request. */
+/** Returns the owner and name of the repository to which the pull request belongs. */
 export const repositoryOf = ({ url }: Pick<PullRequestInfo, 'url'>): string =>
   new URL(url).pathname.split('/').slice(1, 3).join('/');
 
@@ -50,8 +50,8 @@ export const pullRequestAddress = (repository: string, number: number): string =
   `https://${githubAddresses(process.env).host}/${repository}/pull/${number}`;
 
 /**
- * GitHub still finds a repository by an earlier name, and then answers the new. Whoever has asked goes on
- * with the name that the checkout knows, which leads there, too.
+ * Returns the pull request with the repository name that the checkout uses. GitHub still accepts the former name of a
+ * repository, but answers with the current one.
  */
 export function underKnownName(pr: ListedPullRequest, known: string): ListedPullRequest {
   const now = repositoryOf(pr);
@@ -65,14 +65,14 @@ export function underKnownName(pr: ListedPullRequest, known: string): ListedPull
   };
 }
 
-/** The newest of a branch's own that was merged into the base. */
+/** Returns the newest pull request in the list that was merged into the base. */
 export const findMerged = (
   listed: readonly ListedPullRequest[],
   base: string,
 ): ListedPullRequest | undefined =>
   listed.find(({ state, baseBranch }) => state === 'MERGED' && baseBranch === base);
 
-/** GitHub's pull request in the words of all places that keep some. */
+/** Converts a pull request from GitHub to the format that is used for all hosts. */
 export function infoOf({ body: _, ...pr }: ListedPullRequest, repository: string): PullRequestInfo {
   const own = pr.repository ?? repository;
   return { ...pr, repository: own, headOwner: pr.headOwner ?? own.split('/')[0] };

@@ -59,7 +59,7 @@ const numberOf = (created: Awaited<ReturnType<typeof create>>) =>
   (created.success && created.pr?.number) || 0;
 const change = (text: string) => writeFile(join(folder, `${branch}.txt`), text);
 
-it('brings changes into one pull request, and merges what was looked at', async () => {
+it('a pull request on GitHub can be created, updated, and merged if it has no unseen commits', async () => {
   expect(await pullRequests.lookUp(folder, { branch, baseBranch: 'main' })).toMatchObject({
     success: true,
     observation: 'none',
@@ -68,7 +68,7 @@ it('brings changes into one pull request, and merges what was looked at', async 
   await change('new');
   github.requests.length = 0;
   const created = await create();
-  // Before the push, and once the text is written.
+  // One request is made before the push, and another one when the text has been written.
   const looks = github.requests.filter((one) => /^POST .*git-upload-pack$/.test(one));
   expect(looks).toHaveLength(2);
   expect(created).toMatchObject({
@@ -98,7 +98,7 @@ it('brings changes into one pull request, and merges what was looked at', async 
   await git('reset', '-q', '--soft', 'HEAD^');
   await change('newer');
   expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
-  // Nothing is left of it for a while.
+  // For a moment, the branch has no changes left.
   await git('revert', '--no-edit', 'HEAD');
   expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
   await git('revert', '--no-edit', 'HEAD');
@@ -128,13 +128,13 @@ it('brings changes into one pull request, and merges what was looked at', async 
   expect(next).toBeGreaterThan(number);
   const text = github.pullRequests.find((pr) => pr.number === next)?.body;
   expect(text).toMatch(/^For the shop: Drafted\.\n/);
-  // The same line as in the one that was merged.
+  // This changes the same line as the merged pull request.
   expect(await pullRequests.readDetails(folder, next)).toMatchObject({
     pullRequest: { mergeable: true },
   });
 });
 
-it('says what is wrong with GitHub, and takes for done what it did before the connection broke', async () => {
+it('a pull request reports problems with GitHub, and succeeds if only the last answer was lost', async () => {
   await change('new');
   const refuse =
     (status: number, message: string, headers = {}) =>
@@ -175,7 +175,7 @@ it('says what is wrong with GitHub, and takes for done what it did before the co
   });
 });
 
-it('says why GitHub refuses a merge', async () => {
+it('merging a pull request explains why GitHub refuses it', async () => {
   await change('new');
   const number = numberOf(await create());
   const usual = { ...github.policy };
@@ -191,7 +191,7 @@ it('says why GitHub refuses a merge', async () => {
     });
   }
   Object.assign(github.policy, usual);
-  // Somebody has closed it, and deleted its branch.
+  // The pull request was closed on GitHub, and its branch deleted.
   const pr = github.pullRequests.find((one) => one.number === number);
   Object.assign(pr ?? {}, { state: 'closed', lastHead: await git('rev-parse', 'HEAD') });
   await github.read('ada/shop', 'branch', '-D', branch);
@@ -200,10 +200,10 @@ it('says why GitHub refuses a merge', async () => {
   });
 });
 
-it("says what of the user's own would go along, until it is pushed", async () => {
+it('the git action view shows unpushed commits on the base until they are pushed', async () => {
   const isProjectRootRegistered = () => true;
   const gitContextService = new GitContextService({ isProjectRootRegistered, pullRequests });
-  /** GitHub may need longer to answer than the user shall wait: then nothing is known of the base. */
+  /** Repeats the read if GitHub doesn't answer in time, because nothing is known about the base then. */
   const look = (base = 'main') =>
     eventually(async () => {
       const worktree = { mode: 'worktree', base_branch: base } as ConversationGitMetadata;
@@ -241,7 +241,7 @@ it("says what of the user's own would go along, until it is pushed", async () =>
   expect(await look()).toBeNull();
   expect(await github.read('ada/shop', 'show', 'main:own.txt')).toBe('own');
 
-  // A base that was never pushed, nor seen again by a clone of a single branch.
+  // This base was never pushed. Later, its remote ref is missing, as in a clone of a single branch.
   const chat = 'vostrel/own-small-change';
   await git('branch', 'spike', 'origin/main');
   expect(await look('spike')).toEqual({ branch: 'spike', commitCount: 0, isMissing: true });
@@ -273,7 +273,7 @@ it("says what of the user's own would go along, until it is pushed", async () =>
   });
 });
 
-it('changes nothing where no pull request could come of it', async () => {
+it("creating a pull request changes nothing if it can't succeed", async () => {
   await change('new');
   const before = await git('log', '--all', '--format=%H');
   const refusals: [Partial<CreatePullRequest>, string][] = [
@@ -307,7 +307,7 @@ it('changes nothing where no pull request could come of it', async () => {
   });
 });
 
-it('goes on with the pull request into the base where a branch has two', async () => {
+it('creating a pull request updates the existing one with the same base if the branch has two', async () => {
   await change('new');
   const number = numberOf(await create());
   const [made] = github.pullRequests.slice(-1);
@@ -317,7 +317,7 @@ it('goes on with the pull request into the base where a branch has two', async (
   expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
 });
 
-it('follows the pull request of its chat into the branch that somebody has chosen on GitHub', async () => {
+it("creating a pull request updates the chat's existing one, even if its base was changed on GitHub", async () => {
   await change('new');
   const number = numberOf(await create());
   await github.read('ada/shop', 'branch', 'release', 'main');
@@ -334,7 +334,7 @@ it('follows the pull request of its chat into the branch that somebody has chose
   expect(await github.read('ada/shop', 'show', `${branch}:${branch}.txt`)).toBe('newer');
 });
 
-/** Merges a new pull request into a base. Answers how its chat finds out where it goes on. */
+/** Merges a new pull request into a base. Returns a function that finds the point from which the chat continues. */
 async function mergeInto(base_branch: string) {
   await change('new');
   const created = await create({ baseBranch: base_branch });
@@ -351,7 +351,7 @@ async function mergeInto(base_branch: string) {
     );
 }
 
-it('goes on into the branch that has taken the place of the base', async () => {
+it('a chat continues with the new name of its base after that was renamed on GitHub', async () => {
   const findStart = await mergeInto('main');
   await github.read('ada/shop', 'branch', '-m', 'main', 'trunk');
   expect(await findStart()).toMatchObject({ baseBranch: 'trunk' });
@@ -362,7 +362,7 @@ it('goes on into the branch that has taken the place of the base', async () => {
   await github.read('ada/shop', 'branch', '-m', 'trunk', 'main');
 });
 
-it('leaves a base that is gone only for a branch that has its work', async () => {
+it('creating a pull request replaces a deleted base only if the default branch has its work', async () => {
   await git('switch', '-qc', 'next', 'origin/main');
   await commitFile(folder, 'next.txt', 'new');
   await git('push', '-qu', 'origin', 'next');
@@ -375,7 +375,7 @@ it('leaves a base that is gone only for a branch that has its work', async () =>
   await git('switch', '-q', '--detach', 'origin/main');
   await git('merge', '-q', '--squash', 'next');
   await git('commit', '-qm', 'Next');
-  // It counts also where main has changed the same lines since.
+  // The work counts even if main has changed the same lines since then.
   await writeFile(join(folder, 'next.txt'), 'newer');
   await git('commit', '-qam', 'Newer');
   await git('push', '-q', 'origin', 'HEAD:main');
@@ -383,7 +383,7 @@ it('leaves a base that is gone only for a branch that has its work', async () =>
   expect(await create({ baseBranch: 'next' })).toMatchObject({ pr: { baseBranch: 'main' } });
 });
 
-it('knows the branch on which a chat began also once it is gone on both sides', async () => {
+it('creating a pull request finds a new base for a chat whose base was deleted everywhere', async () => {
   await git('switch', '-qc', 'login', 'origin/main');
   await commitFile(folder, 'login.txt', 'new');
   await commitFile(folder, 'login.txt', 'newer');
@@ -402,12 +402,12 @@ it('knows the branch on which a chat began also once it is gone on both sides', 
   await commitFile(chat, 'work.txt', 'done');
   const created = await create({ branch: 'vostrel/chat', baseBranch: 'login' }, chat);
   expect(created).toMatchObject({ pr: { baseBranch: 'main' } });
-  // What main has as another commit is none of the chat's news.
+  // Commits whose changes are already in main don't count as the chat's work.
   const { body } = github.pullRequests.find((pr) => pr.number === numberOf(created)) ?? {};
   expect(body).toMatch(/^For the shop: work\.txt\.\n/);
 });
 
-it('goes on without a base that git has forgotten once the default branch has what was merged', async () => {
+it('a chat continues without its deleted base once the default branch has the merged work', async () => {
   await git('push', '-q', 'origin', 'origin/main:refs/heads/later');
   const findStart = await mergeInto('later');
   await git('fetch', '-q', 'origin', 'later');
@@ -419,7 +419,7 @@ it('goes on without a base that git has forgotten once the default branch has wh
   expect(await findStart()).toMatchObject({ baseBranch: 'main' });
 });
 
-it('says the new name of a repository where the GitHub App has to do without gh', async () => {
+it('merging a pull request names the new address of a renamed repository if gh is missing', async () => {
   const programs = join(folder, '.git/programs');
   await mkdir(programs);
   await writeFile(join(programs, 'gh'), '#!/bin/sh\nexit 127\n', { mode: 0o755 });
@@ -433,7 +433,7 @@ it('says the new name of a repository where the GitHub App has to do without gh'
   await rm(programs, { recursive: true });
 });
 
-it('leaves a session that may do nothing any more, and tells the user what kept another one', async () => {
+it('reading a pull request ignores a session that has lost access, and explains other session errors', async () => {
   await change('new');
   const number = numberOf(await create());
   let code: RepositoryFailureCode = 'ACCESS_DENIED';
@@ -454,13 +454,13 @@ it('leaves a session that may do nothing any more, and tells the user what kept 
   remove();
 });
 
-it('says that the base or all of the repository is missing there', async () => {
+it('creating a pull request reports a base or a repository that is missing on GitHub', async () => {
   await git('branch', 'gone');
   await change('new');
   expect(await create({ baseBranch: 'gone' })).toMatchObject({
     error: expect.stringContaining('GitHub has no branch gone. Run git push origin gone'),
   });
-  // Nothing was committed for it, and nothing sent.
+  // Nothing was committed or pushed.
   expect(await git('status', '--porcelain')).toBe(`?? ${branch}.txt`);
   expect(await github.read('ada/shop', 'branch', '--list', branch)).toBe('');
   const repositories = [...github.repositories];
@@ -472,7 +472,7 @@ it('says that the base or all of the repository is missing there', async () => {
   for (const [name, repository] of repositories) github.repositories.set(name, repository);
 });
 
-it('goes on after a merge though half-done files came along in a submodule', async () => {
+it('a chat continues after a merge even if a submodule has uncommitted changes of the user', async () => {
   const library = join(folder, 'lib');
   const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add'];
   await git(...add, github.pathOf('ada/shop'), 'lib');

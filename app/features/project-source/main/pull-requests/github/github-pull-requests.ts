@@ -27,13 +27,13 @@ function lookupOf(prs: PullRequestInfo[], scope: PullRequestLookup['scope']): Pu
   return { ...common, pr, prs, observation: 'found', existing: true };
 }
 
-/** The pull requests of checkouts whose code is on GitHub. */
+/** Creates the functions for pull requests of checkouts whose code is on GitHub. */
 export function createGitHubPullRequests(options: GitHubPullRequestsOptions): PullRequests {
   const open = (checkout: string, repository?: string) =>
     GitHubHost.open(checkout, options, repository);
 
-  /** The cause says nothing to whoever only wants to read. */
-  const orRefuse = async <Answer>(error: string, read: () => Promise<Answer>) => {
+  /** Returns a general error if reading fails. The cause is only logged, because it wouldn't help the user. */
+  const orGeneralError = async <Answer>(error: string, read: () => Promise<Answer>) => {
     try {
       return { success: true as const, ...(await read()) };
     } catch (cause) {
@@ -108,18 +108,18 @@ export function createGitHubPullRequests(options: GitHubPullRequestsOptions): Pu
       }),
 
     list: (checkout, numbers) =>
-      orRefuse('Could not load pull requests from GitHub.', async () =>
+      orGeneralError('Could not load pull requests from GitHub.', async () =>
         readSummaries(numbers, (await open(checkout)).readSummary),
       ),
 
     readDetails: (checkout, number) =>
-      orRefuse('Could not load this pull request from GitHub.', async () => {
+      orGeneralError('Could not load this pull request from GitHub.', async () => {
         const host = await open(checkout);
         return { pullRequest: await readDetails(() => host.readDetails(number)) };
       }),
 
     readFiles: (checkout, number) =>
-      orRefuse('Code changes could not be loaded.', async () => {
+      orGeneralError('Code changes could not be loaded.', async () => {
         const host = await open(checkout);
         const found = await host.files(number).catch(() => null);
         if (!found) return { files: [], filesError: 'Code changes could not be loaded.' };

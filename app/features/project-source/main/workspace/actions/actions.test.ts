@@ -58,7 +58,7 @@ beforeEach(async () => {
   updateConversationGitMetadata.mockClear();
 });
 
-/** GitHub could not be asked when the project was added. */
+/** The project's repository as the cloud service knows it. Null until the project has been registered again. */
 let repository: string | null;
 const registerProjectAnew = vi.fn(async () => {
   repository = 'ada/shop';
@@ -95,10 +95,10 @@ const scope = () => ({ conversationId: 'c', projectPath: project });
 const act = (operation: GitActionRequest['operation'], more = {}) =>
   shell.call(ipc.gitActionRun, { ...scope(), operation, ...more });
 
-describe('an action', () => {
+describe('running a git action', () => {
   beforeEach(() => start());
 
-  it('says that git lacks a sign-in, where it would ask for one in a terminal', async () => {
+  it('reports a missing sign-in if git would ask for one in a terminal', async () => {
     const host = createServer((_request, response) => {
       response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="Git"' }).end();
     });
@@ -109,7 +109,7 @@ describe('an action', () => {
     expect(await act('push')).toMatchObject({
       error: expect.stringContaining(`Git has no sign-in for ${address} that it can use here.`),
     });
-    // Vostrel Git's own, while the agent runtime finds its way back to the cloud service.
+    // The credential helper of Vostrel Git prints this while the agent runtime reconnects to the cloud service.
     const reason = 'Vostrel has no credential for this repository: AUTHENTICATION_REQUIRED';
     await git('config', 'credential.helper', `!f() { echo "${reason}" >&2; }; f`);
     expect(await act('push')).toMatchObject({
@@ -117,7 +117,7 @@ describe('an action', () => {
     });
   });
 
-  it('says who may not push, what has moved, and what the rules of a repository want', async () => {
+  it('explains a push that fails for lack of permission, a moved repository or repository rules', async () => {
     const host = createServer(({ url }, response) => {
       const headers = { 'Content-Type': 'text/plain', Location: '/ada/shop.git' };
       response.writeHead(url?.includes('moved') ? 301 : 403, headers);
@@ -156,7 +156,7 @@ describe('an action', () => {
     }
   });
 
-  it('says that the disk is full, whoever found out', async () => {
+  it('reports a full disk, even if a hook failed because of it', async () => {
     await write('new.txt');
     const hook = join(project, '.git/hooks/pre-commit');
     await writeFile(hook, '#!/bin/sh\nexec cat readme.md > /dev/full\n', { mode: 0o755 });
@@ -165,7 +165,7 @@ describe('an action', () => {
     });
   });
 
-  it('commits with a drafted message, and pushes; the commit stays when that fails', async () => {
+  it('commits with a drafted message and pushes, and keeps the commit if the push fails', async () => {
     await write('new.txt');
     await write('readme.md', 'changed');
     expect(await act('commit', { expectedBranch: 'main' })).toMatchObject({
@@ -213,7 +213,7 @@ describe('an action', () => {
     });
   });
 
-  it('pushes commits also while a file in a submodule is half done', async () => {
+  it('pushes commits even if a submodule has uncommitted changes', async () => {
     const [origin, part] = [join(folder, 'origin.git'), join(folder, 'part')];
     await mkdir(part);
     await makeRepository(part);
@@ -228,14 +228,14 @@ describe('an action', () => {
     expect(await act('push')).toMatchObject({ error });
   });
 
-  it('commits new files also where the user has git leave them out of its lists', async () => {
+  it('commits new files even if git is configured not to list them', async () => {
     await git('config', 'status.showUntrackedFiles', 'no');
     await write('new.txt');
     expect(await act('commit')).toMatchObject({ success: true });
     expect(await git('show', '--name-only', '--format=', 'HEAD')).toBe('new.txt');
   });
 
-  it('commits what is staged alone, or all', async () => {
+  it('commits only staged changes, or all changes', async () => {
     await write('chosen.txt');
     await git('add', '.');
     await write('readme.md', 'changed');
@@ -251,7 +251,7 @@ describe('an action', () => {
     expect(generateCommitDraft).toHaveBeenCalledTimes(2);
   });
 
-  it('commits what lies outside a sparse checkout, and deletes nothing there', async () => {
+  it('commits a new file outside the sparse checkout without deleting the other files there', async () => {
     await mkdir(join(project, 'far'));
     await commitFile(project, 'far/there.txt', 'a');
     await git('sparse-checkout', 'set', 'near');
@@ -261,7 +261,7 @@ describe('an action', () => {
     expect(await git('show', '--name-status', '--format=', 'HEAD')).toBe('A\tfar/new.txt');
   });
 
-  it('says in the words of a hook why it refused, and keeps the message', async () => {
+  it('quotes the hook that rejected a commit, and reuses the drafted message afterwards', async () => {
     const hook = join(project, '.git/hooks/pre-commit');
     await writeFile(hook, '#!/bin/sh\necho "Run the formatter first."\nexit 1\n', { mode: 0o755 });
     await write('new.txt');
@@ -279,7 +279,7 @@ describe('an action', () => {
     expect(generateCommitDraft).toHaveBeenCalledTimes(1);
   });
 
-  it('commits in the name of the account where git knows nobody, and drafts nothing in vain', async () => {
+  it("commits with the account's name and email if git has none, and fails if there are none at all", async () => {
     await git('config', '--unset', 'user.name');
     await git('config', '--unset', 'user.email');
     vi.stubEnv('HOME', folder);
@@ -292,7 +292,7 @@ describe('an action', () => {
     expect(await git('log', '-1', '--format=%an %ae')).toBe('Ada ada@example.com');
   });
 
-  it('goes on with the chat as it was known when the cloud service is away', async () => {
+  it('uses the last known conversation while the cloud service is unavailable', async () => {
     await shell.call(ipc.gitActionViewRefresh, scope());
     fetchConversation.mockRejectedValue(new Error('fetch failed'));
     onTestFinished(() => void fetchConversation.mockImplementation(async () => stored));
@@ -308,7 +308,7 @@ describe('an action', () => {
     expect(generateCommitDraft.mock.lastCall?.[0]).toMatchObject({ conversation_title: 'Login' });
   });
 
-  it('commits also what is too long to be read', async () => {
+  it('drafts a message from the file names if the diff is too long to read', async () => {
     await write('readme.md', 'changed\n'.repeat(5_000_000));
     expect(await act('commit')).toMatchObject({ success: true });
     expect(generateCommitDraft).toHaveBeenCalledWith(
@@ -319,7 +319,7 @@ describe('an action', () => {
     );
   });
 
-  it('stops when the branch is not the one that the user saw', async () => {
+  it('stops if the checked-out branch is not the one that the user saw', async () => {
     await write('new.txt');
     expect(await act('commit', { expectedBranch: 'other' })).toMatchObject({
       error: 'The checked-out branch changed from other to main.',
@@ -334,7 +334,7 @@ describe('an action', () => {
     expect(await git('log', '--format=%s')).toBe('readme.md');
   });
 
-  it('has nothing to do with pull requests yet, nor with the work of others', async () => {
+  it('rejects pull request actions if no host supports them, and all actions of collaborators', async () => {
     for (const operation of ['create-pr', 'merge-pr'] as const) {
       expect(await act(operation)).toMatchObject({ error: 'Unsupported Git action.' });
     }
@@ -349,7 +349,7 @@ describe('an action', () => {
   });
 });
 
-it('opens and merges pull requests, and remembers the conversation its own', async () => {
+it('a git action creates and merges pull requests, and links them to the conversation', async () => {
   const pr: PullRequestInfo = { number: 7, url: 'u', state: 'OPEN', headBranch: 'main' };
   const pullRequests = {
     lookUp: vi.fn(async () => ({ success: true, observation: 'found' as const, pr })),
@@ -404,7 +404,7 @@ it('opens and merges pull requests, and remembers the conversation its own', asy
   });
 });
 
-it("tells the cloud service of the project's repository before a pull request is opened there", async () => {
+it('a git action registers the repository with the cloud service before it creates a pull request there', async () => {
   const pr: PullRequestInfo = { number: 7, url: 'u', state: 'OPEN', headBranch: 'main' };
   const create = vi.fn(async () => ({ success: true as const, pr, existing: false }));
   start({ create, lookUp: async () => null } as Partial<PullRequests> as PullRequests);
@@ -412,7 +412,7 @@ it("tells the cloud service of the project's repository before a pull request is
   registerProjectAnew.mockClear();
   await act('create-pr');
   expect(registerProjectAnew).toHaveBeenCalledBefore(create);
-  // It knows the repository now, until that is renamed.
+  // The cloud service knows the repository now, until its address changes.
   await act('create-pr');
   expect(registerProjectAnew).toHaveBeenCalledOnce();
   await git('remote', 'add', 'origin', 'https://github.com/ada/store.git');
@@ -420,7 +420,7 @@ it("tells the cloud service of the project's repository before a pull request is
   expect(registerProjectAnew).toHaveBeenCalledTimes(2);
 });
 
-it('goes on showing the pull request of a branch while its host does not answer', async () => {
+it("the git action view keeps showing the pull request of a branch while its host doesn't answer", async () => {
   const pr: PullRequestInfo = { number: 7, url: 'u', state: 'OPEN', headBranch: 'main' };
   const pullRequests = {
     lookUp: async () => ({ success: false, error: 'Pull requests cannot be read now.' }),
@@ -436,14 +436,14 @@ it('goes on showing the pull request of a branch while its host does not answer'
   });
 });
 
-describe('a panel', () => {
+describe('git action view', () => {
   const events = () =>
     (shell.windows.created[0]?.contents.sent ?? []).map(
       ({ args: [event] }) => event as GitActionViewEvent,
     );
   const last = () => events().at(-1);
 
-  it('hears of all that changes the view, until it leaves', async () => {
+  it('sends all changes to a panel until it unsubscribes', async () => {
     start();
     await shell.windows.created[0]?.contents.load('data:,');
     const subscribe = () => shell.call(ipc.gitActionViewSubscribe, scope());
@@ -459,12 +459,12 @@ describe('a panel', () => {
       }),
     );
 
-    // An agent writes without any command of git.
+    // Agents write files without running git.
     await eventually(async () => {
       await write('new.txt', String(Math.random()));
       expect(last()).toMatchObject({ commitDisabled: false, publishState: { untracked: 1 } });
     });
-    // The chat may be elsewhere by now, which the window has heard.
+    // A change to files sends no conversation, because the window may already know a newer one.
     expect(last()?.conversation).toBeNull();
     await act('commit');
     await eventually(() => expect(last()).toMatchObject({ publishState: { hasChanges: false } }));
@@ -473,7 +473,7 @@ describe('a panel', () => {
 
     const count = events().length;
     shell.windows.created[0]?.emit('focus');
-    // Read anew, and therefore shown anew, though nothing has changed.
+    // The view is read and sent again, although nothing has changed.
     await eventually(() => expect(events().length).toBeGreaterThan(count + 1));
     await shell.call(ipc.gitActionViewUnsubscribe, 'git-action-view-1');
     const after = events().length;
@@ -482,7 +482,7 @@ describe('a panel', () => {
     expect(events()).toHaveLength(after);
   });
 
-  it('shows the worktree that its chat has moved to, though it still looked elsewhere', async () => {
+  it('keeps the new worktree of a chat while a panel still reads the former folder', async () => {
     start();
     const own = join(folder, 'own');
     await git('worktree', 'add', '-q', '-b', 'own', own);
@@ -503,7 +503,7 @@ describe('a panel', () => {
     expect(stored.metadata?.git?.branch).toBe('own');
   });
 
-  it('says what is wrong with the folder', async () => {
+  it('reports a missing repository and a deleted folder', async () => {
     start();
     const look = () => shell.call(ipc.gitActionViewSnapshot, scope());
     const worktree = { ...contextToMetadata(await buildLocalContext(project)), mode: 'worktree' };
@@ -520,7 +520,7 @@ describe('a panel', () => {
   });
 });
 
-it('what a conversation has stored is written by one at a time', async () => {
+it('withConversationGitMetadataLock runs operations one after another, even after a failure', async () => {
   const steps: string[] = [];
   const step = (name: string) =>
     withConversationGitMetadataLock('c', async () => {
@@ -533,8 +533,8 @@ it('what a conversation has stored is written by one at a time', async () => {
   expect(steps).toEqual(['a', 'a', 'b', 'b', 'c', 'c']);
 });
 
-describe('a stored binding', () => {
-  it('leads only to the checkout that it was made for', async () => {
+describe('withValidatedPersistedGitProjectBinding', () => {
+  it('accepts only the checkout for which the binding was stored', async () => {
     const worktree = join(folder, 'worktree');
     await git('worktree', 'add', '-q', worktree);
     const other = join(folder, 'other');
@@ -565,7 +565,7 @@ describe('a stored binding', () => {
   });
 });
 
-describe('texts about changes', () => {
+describe('commit drafts and branch summaries', () => {
   const draft = () =>
     draftGitCommitMessageForProject(
       project,
@@ -573,7 +573,7 @@ describe('texts about changes', () => {
       { getAllowedProjectRoots: () => roots, generateCommitDraft },
     );
 
-  it('rest on excerpts of bearable length', async () => {
+  it('send representative excerpts of a long diff to the model', async () => {
     await expect(draft()).rejects.toThrow('Enter a commit message or make changes');
     for (let number = 10; number < 50; number += 1) await write(`${number}`, 'text\n'.repeat(200));
     expect(await draft()).toBe('Drafted');
@@ -587,7 +587,7 @@ describe('texts about changes', () => {
     await expect(draft()).rejects.toThrow('Could not draft a commit message.');
   });
 
-  it('compare the branch with what stands for its base', async () => {
+  it('compare the branch with its base on origin, on another remote, or in this repository', async () => {
     await git('checkout', '-qb', 'work');
     await commitFile(project, 'a.txt', 'a');
     await git('tag', 'main');
@@ -603,7 +603,7 @@ describe('texts about changes', () => {
     expect(await summary()).toMatchObject({ comparisonBaseRef: 'origin/main' });
   });
 
-  it('tell a model of the branch without colours and signatures, whatever the user has set', async () => {
+  it("ignore the user's git settings for colors and signatures", async () => {
     const signer = join(project, '.git', 'signer');
     const signature = '-----BEGIN PGP SIGNATURE-----\n-----END PGP SIGNATURE-----';
     const script = `#!/bin/sh\ncat > /dev/null\necho '[GNUPG:] SIG_CREATED D' >&2\necho '${signature}'`;

@@ -7,7 +7,7 @@ import {
 import { type GitReader, withAllowedProject } from '../diffs/allowed-git';
 import { findKnownBeginning } from '../own-work/done-since';
 
-/** Which of the repository's refs stands for the branch that a pull request is to go into. */
+/** Returns the ref that represents the base branch: its upstream, a branch of a remote, or the local branch. */
 async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<string> {
   const listed = (...args: string[]) =>
     git('for-each-ref', ...args).then(
@@ -27,7 +27,7 @@ async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<s
   return base;
 }
 
-/** What the branch has done since it left its base. */
+/** Returns the commits and changed files of the current branch since it left its base. */
 export const readBranchSummary = (
   checkout: string,
   base: string,

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { persistBuiltGitActionMetadata } from './conversation-metadata';
 
-it('leaves a worktree with the repository that was moved, whatever an older look says', async () => {
+it('persistBuiltGitActionMetadata ignores an outdated repository folder of a worktree', async () => {
   const git: ConversationGitMetadata = {
     mode: 'worktree',
     resolved_project_path: '/shop-worktrees/amber',

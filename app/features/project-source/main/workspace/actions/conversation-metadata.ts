@@ -19,13 +19,13 @@ import {
 
 const conversations = new KeyedQueue();
 
-/** Runs the operations on one conversation's metadata one after another, also after a failure. */
+/** Runs operations on the git metadata of a conversation one after another, even if one fails. */
 export const withConversationGitMetadataLock = <Result>(
   conversationId: string,
   operation: () => Promise<Result>,
 ): Promise<Result> => conversations.run(conversationId, operation);
 
-/** Whoever writes a binding holds the conversation first, then the repository. */
+/** Locks the conversation and then the repository, always in this order, while a conversation's checkout is changed. */
 const withBindingLocks = <Result>(
   conversationId: string,
   lockPath: string | null | undefined,
@@ -44,7 +44,9 @@ async function write(
   return calls.updateConversationGitMetadata(conversation.id, { metadata: patch });
 }
 
-/** Writes what a look at the checkout has proven, unless the conversation has moved meanwhile. */
+/**
+ * Stores what was read from a checkout in its conversation, unless that has moved to another checkout in the meantime.
+ */
 export async function persistBuiltGitActionMetadata(
   conversation: ConversationRecord | null,
   read: GitActionViewRead,
@@ -64,7 +66,7 @@ export async function persistBuiltGitActionMetadata(
       (before && !isSameFolder(before.resolved_project_path, projectPath));
     if (hasMoved) return current;
 
-    // The look may be older than a move of the repository to which the worktree belongs.
+    // The snapshot may have been read before the worktree's repository was moved.
     const seen = git && mergeLiveGitMetadata(binding, git);
     const found = prInfoToPullRequestMetadata(scopedPrInfo, git);
     const isNew = found && !pullRequestMetadataEquals(found, stored);
@@ -76,7 +78,7 @@ export async function persistBuiltGitActionMetadata(
   });
 }
 
-/** Stores the pull request of an action, unless the checkout has left its branch. */
+/** Stores the pull request of an action in the conversation, unless another branch is checked out by now. */
 export async function persistGitActionPullRequestMetadata(
   conversation: ConversationRecord | null,
   pr: PullRequestInfo,

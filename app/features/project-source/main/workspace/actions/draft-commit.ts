@@ -12,19 +12,19 @@ interface CommitDraftRequest {
   model_selection: ModelSelection | null;
   changed_files: string[];
   diff: string;
-  /** Whose model pays, when it is not the user's own. */
+  /** The conversation whose funding pays for the model, if it isn't the user's own. */
   funding_conversation_id?: string;
 }
 
 export type GenerateCommitDraft = (request: CommitDraftRequest) => Promise<{ message: string }>;
 
-/** What it takes to have a model describe changes. */
+/** The services that are needed to have a model draft a commit message. */
 export interface CommitDrafts {
   getAllowedProjectRoots: () => Iterable<AllowedRoot>;
   generateCommitDraft: GenerateCommitDraft;
 }
 
-/** Where no model can say more. */
+/** The commit message if there is nothing that a model could describe. */
 export const PLAIN_MESSAGE = 'Update project';
 
 const MAX_DRAFT_DIFF_CHARS = 190_000;
@@ -32,13 +32,13 @@ const MAX_DRAFT_DIFF_CHARS = 190_000;
 const EARLIER_COMMITS = 10;
 const LONGEST_SUBJECTS = 2000;
 
-/** Each project has its own way to call commits, which a hook may insist on. */
+/** Lists the latest commit messages as examples for the model, because a hook may require their format. */
 async function describeEarlierCommits(
   checkout: string,
   roots: readonly AllowedRoot[],
 ): Promise<string> {
   const log = ['log', '--no-merges', '--format=- %s', `--max-count=${EARLIER_COMMITS}`];
-  // There may be none yet.
+  // The repository may have no commits yet.
   const subjects = await runGitForAllowedProject(log, checkout, roots).catch(() => '');
   if (!subjects) return '';
   const listed = subjects.trim().slice(0, LONGEST_SUBJECTS);
@@ -51,7 +51,7 @@ function truncateForDraft(diff: string): string {
   return `${diff.slice(0, MAX_DRAFT_DIFF_CHARS)}\n\n[truncated ${rest} characters]`;
 }
 
-/** Lets a model say in a few words what has changed in a checkout. */
+/** Has a model draft a commit message for the changes in a checkout. */
 export async function draftGitCommitMessageForProject(
   checkout: string,
   about: Omit<CommitDraftRequest, 'changed_files' | 'diff'>,
@@ -79,10 +79,10 @@ export async function draftGitCommitMessageForProject(
   const changed_files = [
     ...new Set([...splitAtNul(stagedNames + unstagedNames), ...unstaged.untrackedPaths]),
   ].filter((path) => !isHidden?.(path));
-  // The names have to do for a diff that is too long to be read.
+  // If the diff is too long to read, the file names have to suffice.
   const diff = [staged.diff, unstaged.diff].filter(Boolean).join('\n') || changed_files.join('\n');
   if (!diff.trim()) {
-    // All that has changed is hidden from whoever commits.
+    // All changes are hidden from the collaborator who commits them.
     if (guest) return PLAIN_MESSAGE;
     throw new Error('Enter a commit message or make changes before committing.');
   }

@@ -32,22 +32,22 @@ import { type BuildOptions, ViewSubscription } from './view-subscription';
 interface GitActionServiceOptions extends GitActionRunServices {
   windows: Pick<DesktopShell['windows'], 'fromContents'>;
   conversations: ConversationGitCalls;
-  /** Knows also a folder that has just come to the account. */
+  /** Returns whether git may be used in the folder, even if it was added to the account only a moment ago. */
   authorizeProjectRoot: (path: string) => Promise<boolean>;
-  /** Where the project's code lives. */
+  /** Returns which git host stores the project's code. */
   readProjectSource: (projectId: string) => Promise<{
     provider: 'vostrel' | 'github' | null;
     repository: string | null;
   } | null>;
-  /** Finds out anew which repository that is. */
+  /** Reads the project's repository again, and reports it to the cloud service. */
   registerProjectAnew: (projectId: string) => Promise<void>;
 }
 
 const SERVICE_TIMEOUT_MS = 3000;
-const IS_QUESTION = ['OWN_FILES', 'OWN_COMMITS'];
+const QUESTION_CODES = ['OWN_FILES', 'OWN_COMMITS'];
 const DISPOSED = { success: false as const, error: 'Git action service has been disposed.' };
 
-/** The work lies on another computer, which answers through the cloud service. */
+/** Returns whether the conversation's files are on another computer. */
 const isRemote = (
   { remoteConversationId }: GitActionViewRequest,
   conversation: ConversationRecord | null,
@@ -70,20 +70,22 @@ const checkoutFor = (
   conversation: ConversationRecord | null,
 ) => projectPath || conversation?.metadata?.git?.resolved_project_path || null;
 
-/** Shows the state of conversations' checkouts beside them, and runs what the user asks for there. */
+/**
+ * Provides the git state of conversations' checkouts to panels, and runs the git actions that the user chooses there.
+ */
 export class GitActionService {
   private readonly subscriptions = new Subscriptions<GitActionViewEvent>(
     'git-action-view-',
     PROJECT_SOURCE_IPC.gitActionViewEvent,
   );
   private readonly live = new Set<ViewSubscription>();
-  /** Conversations as they were known last. */
+  /** The last known state of each conversation. */
   private readonly known = new Map<string, ConversationRecord>();
   private isDisposed = false;
 
   constructor(private readonly options: GitActionServiceOptions) {}
 
-  /** The view of the moment; a forced one is looked at anew. */
+  /** Returns the current view. Reads the checkout again if `forceRefresh` is true. */
   async getView(request: GitActionViewRequest, forceRefresh = false): Promise<GitActionViewAnswer> {
     if (this.isDisposed) return { ...DISPOSED, snapshot: emptyView() };
     const { view, conversation } = await this.buildView(request, { forceRefresh });
@@ -99,7 +101,7 @@ export class GitActionService {
     const projectPath = checkoutFor(request, before);
     if (!projectPath) return createIpcFailure('Open a project before using git actions.');
     const isMerge = request.operation === 'merge-pr';
-    // GitHub's App opens pull requests only in repositories that the cloud service knows.
+    // The GitHub App can create pull requests only in repositories that the cloud service knows.
     const isAboutPr = isMerge || request.operation === 'create-pr';
     const target = isAboutPr ? await this.findMergeTarget(before, projectPath) : undefined;
     if (isMerge && target === null) {
@@ -129,8 +131,8 @@ export class GitActionService {
       },
       this.options,
     );
-    // The user is about to be asked, and nothing has changed.
-    if (!result.success && IS_QUESTION.includes(result.code ?? '')) return result;
+    // The user has to answer a question first, and nothing has changed yet.
+    if (!result.success && QUESTION_CODES.includes(result.code ?? '')) return result;
     const rebuilt = await this.buildView(request, {
       persist: !isMerge,
       forceRefresh: result.success,
@@ -174,7 +176,9 @@ export class GitActionService {
     this.subscriptions.closeAll();
   }
 
-  /** While the cloud service does not answer, work in the checkout goes on with what was known last. */
+  /**
+   * Reads a conversation from the cloud service, or returns its last known state if the service doesn't answer in time.
+   */
   private async readConversation({
     conversationId: id,
   }: GitActionViewRequest): Promise<{ conversation: ConversationRecord | null; isAway: boolean }> {
@@ -198,7 +202,7 @@ export class GitActionService {
     {
       persist = true,
       onProgress,
-      ...look
+      ...readOptions
     }: BuildOptions & { persist?: boolean; knownPullRequest?: PullRequestInfo },
   ): Promise<BuiltView> {
     const { conversations, gitContextService } = this.options;
@@ -208,16 +212,18 @@ export class GitActionService {
       return { view: emptyView(), conversation };
     }
     await this.options.authorizeProjectRoot(projectPath);
-    // Files prove nothing about the conversation, of whose moves the window may know more by now.
-    const told = look.filesOnly ? null : conversation;
+    // A change to files says nothing about the conversation, of which the window may already know a newer state.
+    const reportedConversation = readOptions.filesOnly ? null : conversation;
     const built = await readPersistedGitActionView(projectPath, conversation, {
-      ...look,
+      ...readOptions,
       gitContextService,
       conversations,
-      mayStore: () => persist && !look.filesOnly && !isAway && !this.isDisposed,
-      ...(onProgress && { onProgress: (view) => onProgress({ view, conversation: told }) }),
+      mayStore: () => persist && !readOptions.filesOnly && !isAway && !this.isDisposed,
+      ...(onProgress && {
+        onProgress: (view) => onProgress({ view, conversation: reportedConversation }),
+      }),
     });
-    return look.filesOnly ? { ...built, conversation: null } : built;
+    return readOptions.filesOnly ? { ...built, conversation: null } : built;
   }
 
   private isSent = (checkout: string, conversation: ConversationRecord | null) =>
@@ -226,7 +232,10 @@ export class GitActionService {
       return id && (await this.options.readProjectSource(id))?.provider;
     });
 
-  /** The one repository in which the conversation's project may merge; null for none. */
+  /**
+   * Returns the only repository in which pull requests of the conversation may be merged, or null if there is none.
+   * Returns undefined if pull requests aren't supported at all.
+   */
   private async findMergeTarget(
     conversation: ConversationRecord | null,
     checkout: string,
@@ -275,7 +284,7 @@ export class GitActionService {
     );
   }
 
-  /** To the panels that asked for the very same. */
+  /** Sends the view to all panels that show the same conversation and folder. */
   private show(request: GitActionViewRequest, projectPath: string, built: BuiltView): void {
     const [scope, path] = [scopeKey(request), keyOfPath(projectPath)];
     for (const subscription of this.live) {

@@ -11,7 +11,7 @@ export interface BuiltView {
   conversation: ConversationRecord | null;
 }
 
-/** Looks at a conversation's checkout, and stores what that proves about the conversation. */
+/** Reads the view of a conversation's checkout, and updates the conversation's metadata accordingly. */
 export async function readPersistedGitActionView(
   projectPath: string,
   conversation: ConversationRecord | null,
@@ -19,25 +19,25 @@ export async function readPersistedGitActionView(
     conversations,
     mayStore = () => true,
     knownPullRequest = prInfoFromPullRequestMetadata(conversation?.metadata?.pull_request),
-    ...look
+    ...readOptions
   }: Omit<ViewReadOptions, 'existingGitMetadata'> & {
     conversations: ConversationGitCalls;
-    /** Asked once the look is over. */
+    /** Called after the checkout was read. If it returns false, no metadata is stored. */
     mayStore?: () => boolean;
   },
 ): Promise<BuiltView> {
   const stored = conversation?.metadata?.git;
-  // While a chat moves to another checkout, the panel still looks at the one that it has left.
+  // While a chat moves to another checkout, the panel still reads the previous one.
   const isOfCheckout = stored && isSameFolder(stored.resolved_project_path, projectPath);
   const existingGitMetadata = isOfCheckout ? stored : null;
   const read = await readGitActionViewForProject(projectPath, {
-    ...look,
+    ...readOptions,
     existingGitMetadata,
     knownPullRequest,
   });
   const view = read.snapshot;
   if (!mayStore()) return { view, conversation };
-  // The view is as good without it.
+  // The view remains valid even if the metadata can't be stored.
   const latest = await persistBuiltGitActionMetadata(
     conversation,
     read,

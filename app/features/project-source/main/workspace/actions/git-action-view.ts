@@ -16,7 +16,7 @@ const NO_PULL_REQUEST = 'No open PR found for this branch.';
 const NEEDS_COMMIT = 'Create an initial commit before using this action.';
 const READING = 'Reading Git status…';
 
-/** What is shown when nothing could be seen. */
+/** Returns a view without any available actions, for a checkout that can't be read. */
 export const emptyView = (known: Partial<GitActionView> = {}): GitActionView => ({
   freshness: 'fresh',
   isRefreshing: false,
@@ -49,7 +49,7 @@ interface ViewFacts {
   isRefreshing?: boolean;
 }
 
-/** Which actions a checkout allows, and why not the others. */
+/** Returns which actions a checkout allows, and the reasons why others are disabled. */
 export function viewFromSnapshot(
   { git, publishState, pr, prLookup, mergeState, unpushedBase }: SeenCheckout,
   { freshness = 'fresh', isRefreshing = false }: ViewFacts = {},
@@ -60,7 +60,7 @@ export function viewFromSnapshot(
     isOpen && mergeState && !mergeState.canMerge
       ? mergeState.reason || mergeState.error || 'This PR is not ready to merge.'
       : undefined;
-  // A push commits first: changes are enough.
+  // Pushing also commits, so uncommitted changes are enough.
   const hasNothingToPush = !hasChanges && ahead === 0 && 'No changes to push.';
   const pushBlock = (!hasHead && NEEDS_COMMIT) || hasNothingToPush || undefined;
   const needsPushForPr = hasHead && !prLookup && (hasChanges || ahead > 0 || !hasUpstream);
@@ -91,7 +91,7 @@ export function viewFromSnapshot(
   };
 }
 
-/** While the files are still being looked at. */
+/** Returns the view to show while the checkout is still being read. */
 export const viewFromProgressSnapshot = ({ git }: GitContextProgressSnapshot): GitActionView =>
   emptyView({
     git,
@@ -112,15 +112,15 @@ function codeOfFailure(error = ''): 'NOT_A_REPO' | 'WORKTREE_MISSING' | null {
 const BISECTING = 'Git bisect is at work here. End it with git bisect reset first.';
 const NO_BRANCH = 'No branch is checked out here. Ask the agent to check one out.';
 
-/** Why a checkout has to wait; empty for no reason. */
+/** Returns which unfinished git operation blocks the checkout, or an empty string if there is none. */
 export function explainOperation(checkout: string): string {
   const operation = findUnfinishedOperation(checkout);
   if (operation === 'bisect') return BISECTING;
   return operation ? `A ${operation} is under way here. Ask the agent to finish it first.` : '';
 }
 
-/** Why nothing can be committed, where the user can change that. */
-function findReason(projectPath: string, error = ''): string {
+/** Returns why nothing can be committed. Only reasons that the user can remove are explained in detail. */
+function explainDisabledCommit(projectPath: string, error = ''): string {
   if (isExplainedGitError(error)) return error;
   if (error !== NO_LOCAL_BRANCH) return STATUS_UNAVAILABLE;
   return explainOperation(projectPath) || NO_BRANCH;
@@ -135,9 +135,9 @@ export interface GitActionViewRead {
 
 export interface ViewReadOptions {
   gitContextService: GitContextService;
-  /** What the conversation has stored of its checkout. */
+  /** The git metadata that is stored with the conversation. */
   existingGitMetadata?: ConversationGitMetadata | null;
-  /** Shown on its branch for as long as nobody can look for it. */
+  /** The pull request to show on its branch while the host can't be asked. */
   knownPullRequest?: PullRequestInfo | null;
   forceRefresh?: boolean;
   filesOnly?: boolean;
@@ -174,9 +174,9 @@ export async function readGitActionViewForProject(
     return { snapshot: view, prLookup: snapshot.prLookup, stale, refreshInProgress };
   }
   const errorCode = codeOfFailure(read.error);
-  // With what is known of a lost worktree the user can have it back.
+  // With the stored metadata of a lost worktree, the user can restore it.
   const isLost = errorCode === 'WORKTREE_MISSING' && existingGitMetadata?.mode === 'worktree';
-  const reason = findReason(projectPath, read.error);
+  const reason = explainDisabledCommit(projectPath, read.error);
   const view = emptyView({
     commitDisabledReason: reason,
     pushDisabledReason: reason,
@@ -187,7 +187,7 @@ export async function readGitActionViewForProject(
   return { snapshot: view, prLookup: null, stale: false, refreshInProgress };
 }
 
-/** Two views with the same key say the same; the time at which a binding was seen says nothing. */
+/** Returns a key that is the same for views with the same content, no matter when they were read. */
 export function gitActionViewEventKey({ git, ...view }: GitActionView): string {
   const seen = { ...view, git: git && { ...git, updated_at: '' } };
   return JSON.stringify(seen, (_name, value) =>
@@ -197,7 +197,7 @@ export function gitActionViewEventKey({ git, ...view }: GitActionView): string {
   );
 }
 
-/** Fails when the checkout has left the branch that the user saw. */
+/** Throws if the checked-out branch is no longer the one that the user saw. */
 export function assertBranchStillMatches(
   expected: { branch?: string | null },
   current: { branch?: string | null },

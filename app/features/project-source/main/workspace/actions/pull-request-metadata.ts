@@ -4,7 +4,7 @@ import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo, PullRequestMetadata } from '../../../contract/pull-requests';
 import type { GitActionViewRead } from './git-action-view';
 
-/** A whole number from 1 on, also when it is written as text. */
+/** Returns the value as a positive integer, or null if it is neither such a number nor its text. */
 export function validPrNumber(value: unknown): number | null {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value;
   return typeof number === 'number' && Number.isSafeInteger(number) && number > 0 ? number : null;
@@ -12,7 +12,7 @@ export function validPrNumber(value: unknown): number | null {
 
 const firstText = (...values: unknown[]) => values.find(hasText);
 
-/** What a conversation keeps of its pull request; null when too little is known of it. */
+/** Returns what a conversation stores about its pull request, or null if required details are missing. */
 export function prInfoToPullRequestMetadata(
   pr: PullRequestInfo | null | undefined,
   git: ConversationGitMetadata | null | undefined,
@@ -35,7 +35,7 @@ export function prInfoToPullRequestMetadata(
 
 type Stored = PullRequestMetadata | null | undefined;
 
-/** What a conversation has kept, for as long as its host can't be asked. */
+/** Restores the pull request from a conversation's metadata, for use while its host can't be asked. */
 export const prInfoFromPullRequestMetadata = (stored: Stored): PullRequestInfo | null =>
   stored
     ? {
@@ -64,7 +64,7 @@ export function pullRequestMetadataEquals(one: Stored, other: Stored): boolean {
   return factsOf(one) === factsOf(other);
 }
 
-/** Whether what was seen proves that the stored pull request is no longer the conversation's. */
+/** Returns whether the checkout's state proves that the stored pull request no longer belongs to the conversation. */
 export function shouldClearPersistedPullRequest(
   stored: Stored,
   { snapshot, prLookup, stale, refreshInProgress }: GitActionViewRead,
@@ -77,7 +77,7 @@ export function shouldClearPersistedPullRequest(
   return prLookup?.success === true && prLookup.observation === 'none';
 }
 
-/** Whether the number is that of the pull request that the conversation works on. */
+/** Returns whether this is the number of the pull request that is linked to the conversation. */
 export const isConversationLinkedPullRequest = (
   conversation: ConversationRecord | null,
   number: number,

@@ -57,7 +57,7 @@ import { validPrNumber } from './pull-request-metadata';
 export interface GitActionRunRequest {
   operation: GitOperation;
   projectPath: string;
-  /** What the user saw when the action began. */
+  /** The branch that the user saw when the action started. */
   expectedBranch: string | null;
   conversationId: string | null;
   conversationTitle: string | null;
@@ -68,16 +68,16 @@ export interface GitActionRunRequest {
   sendsOwnCommits?: boolean;
   isSent: IsSent;
   projectId?: string | null;
-  /** Into which the conversation's branch is to go; absent: the repository's own choice. */
+  /** The branch into which the conversation's work will be merged. Defaults to the repository's default branch. */
   baseBranch?: string | null;
-  /** The pull request that the conversation has. */
+  /** The number of the pull request that is linked to the conversation. */
   linkedPr?: number | null;
   prNumber?: unknown;
-  /** The commit of the pull request that the user has seen. */
+  /** The last commit of the pull request that the user has seen. */
   prHeadSha?: string | null;
-  /** Where a pull request may be merged. */
+  /** The only repository in which a pull request may be merged. */
   mergeTarget?: Pick<MergePullRequest, 'authorizedRepository' | 'managedForgeOnly'>;
-  /** Set when somebody else asks than this computer's user. */
+  /** Set if a collaborator runs the action, and not the user of this computer. */
   guest?: GuestView;
 }
 
@@ -87,7 +87,7 @@ export interface GitActionRunServices {
   generateCommitDraft: GenerateCommitDraft;
   gitContextService: GitContextService;
   ensureStarterBaseline?: EnsureStarterBaseline;
-  /** Who commits where git does not know its user. */
+  /** Returns the author for commits if git has no name and email. */
   resolveIdentity?: GitCommitOptions['resolveIdentity'];
 }
 
@@ -100,13 +100,13 @@ const NOTHING_TO_COMMIT = 'There are no local changes to commit.';
 const beginsWith = (beginnings: string[]) => (refusal: string) =>
   beginnings.some((beginning) => refusal.startsWith(beginning));
 
-/** Whether an action refuses that has found nothing to do. */
+/** Returns whether an action failed because there was nothing to do. */
 const hasFoundNothing = beginsWith([NOTHING_TO_COMMIT, NOTHING_STAGED, NOTHING_TO_PROPOSE]);
 
-/** Whether a hook has said it, which can be about anything. */
-const isOfHook = beginsWith([NOTHING_COMMITTED, PUSH_REFUSED]);
+/** Returns whether an error quotes a git hook, whose output can be about anything. */
+const isHookError = beginsWith([NOTHING_COMMITTED, PUSH_REFUSED]);
 
-/** How a pull request fails whose branch has new work since it was committed. */
+/** Errors that occur if files have changed while a pull request was being created. */
 const HAS_NEW_WORK = [COMMIT_FIRST, BRANCH_MOVED];
 const STILL_AT_WORK =
   'Files have changed while the pull request was prepared. Try again once the agent has finished.';
@@ -114,10 +114,10 @@ const STILL_AT_WORK =
 const NOTHING_TO_PUSH = 'There are no committed changes to push.';
 const ONLY_OWN_FILES = 'Your own files were left out. There was nothing else.';
 
-/** One action in one checkout. */
+/** A single git action in one checkout. */
 class GitActionRun {
   private readonly checkout: string;
-  /** What has become of the user's own files that lay in the worktree; null while they are there. */
+  /** Set after the user's own files were left out of the worktree. `note` tells the user what became of them. */
   private leftOut: { note: string } | null = null;
 
   constructor(
@@ -136,16 +136,16 @@ class GitActionRun {
   private explained = async (result: GitActionResult): Promise<GitActionResult> =>
     result.success ? result : { ...result, error: await this.explain(result.error) };
 
-  /** With nothing left to be done, what the user has asked for is done. */
+  /** Adds the note about the user's own files. If nothing else was left to do, the action counts as successful. */
   private async withoutOwnFiles(result: GitActionResult, note: string): Promise<GitActionResult> {
     this.forgetWhatWasSeen();
     const isOver =
       !result.success && (hasFoundNothing(result.error) || result.error === NOTHING_TO_PUSH);
-    const told = isOver ? done(ONLY_OWN_FILES) : await this.explained(result);
-    if (!note) return told;
-    return told.success
-      ? { ...told, message: sentences(told.message, note), hasMoreToDo: true }
-      : { ...told, error: sentences(told.error, note) };
+    const explained = isOver ? done(ONLY_OWN_FILES) : await this.explained(result);
+    if (!note) return explained;
+    return explained.success
+      ? { ...explained, message: sentences(explained.message, note), hasMoreToDo: true }
+      : { ...explained, error: sentences(explained.error, note) };
   }
 
   private async act(): Promise<GitActionResult> {
@@ -154,8 +154,8 @@ class GitActionRun {
       return createIpcFailure('Project path is not registered');
     }
     const { pullRequests } = this.services.gitContextService;
-    const loss = findCheckoutProblem(this.checkout);
-    if (loss) return createIpcFailure(loss);
+    const problem = findCheckoutProblem(this.checkout);
+    if (problem) return createIpcFailure(problem);
     if (operation === 'merge-pr' && pullRequests) return this.merge(pullRequests);
     if (!hasGitEntry(topLevelOf(this.checkout))) return createIpcFailure('Not a Git repository.');
     if (operation === 'leave-taken-back') {
@@ -177,16 +177,19 @@ class GitActionRun {
     return createIpcFailure('Unsupported Git action.');
   }
 
-  /** The question that the user has to answer before his own work is committed or sent; null for none. */
+  /**
+   * Returns the question that users have to answer before their own work is committed or sent, or null if there is
+   * none.
+   */
   private async settleOwnWork(): Promise<GitActionResult | null> {
     const { guest, isSent, operation, ownFiles, sendsOwnCommits } = this.request;
     if (guest) {
-      // The host has been asked already.
+      // The user of this computer has already been asked.
       const note = await leaveOutAgain(this.checkout, isSent);
       if (note) this.leftOut = { note };
       return null;
     }
-    // In his own folder the user sends his own branch.
+    // In the project folder, users push their own branch, so there is nothing to ask.
     const isSending = !operation.startsWith('commit') && isChatWorktree(this.checkout);
     const settling = { isSent, sendsOwnCommits, isPush: operation === 'push' };
     const refusal = isSending && (await settleOwnCommits(this.checkout, settling));
@@ -208,16 +211,19 @@ class GitActionRun {
     return refusal ?? done('This chat goes on without what you have taken back.');
   }
 
-  /** Who finds nothing to be done may wonder about a file that never counts. */
+  /**
+   * Returns an error that tells the user what to do. If there was nothing to commit, it names files that are never
+   * committed.
+   */
   private async explain(refusal: string): Promise<string> {
     if (reportsFullLocalDisk(refusal)) return DISK_FULL;
-    if (isOfHook(refusal)) return refusal;
+    if (isHookError(refusal)) return refusal;
     if (!hasFoundNothing(refusal)) return explainTrouble(refusal) ?? refusal;
-    const tell = () => describeExcludedFiles(this.checkout);
-    return sentences(refusal, await withoutSecrets(this.checkout, tell).catch(() => ''));
+    const describe = () => describeExcludedFiles(this.checkout);
+    return sentences(refusal, await withoutSecrets(this.checkout, describe).catch(() => ''));
   }
 
-  /** Fails unless the checkout is on the branch that the user saw. */
+  /** Returns the state of the checkout. Throws unless it is on the branch that the user saw. */
   private async ready(): Promise<GitPublishState> {
     const { expectedBranch } = this.request;
     const state = await readStateForCommit(this.checkout);
@@ -243,7 +249,7 @@ class GitActionRun {
     return this.push(state, 'Pushed branch successfully.');
   }
 
-  /** Git counts them only where the branch has been pushed before. */
+  /** Returns whether there are commits to push. Git only counts them if the branch has been pushed before. */
   private async hasCommitsToPush({ ahead, hasHead, hasUpstream }: GitPublishState) {
     if (hasUpstream || !hasHead) return ahead > 0;
     const git = (...args: string[]) => runGit(args, this.checkout);
@@ -253,14 +259,17 @@ class GitActionRun {
     );
   }
 
-  /** No commit here takes along what lies open in a submodule, and so it keeps none from being sent. */
+  /**
+   * Returns whether there are commits to push, and no uncommitted changes except inside submodules. A commit can't
+   * include those, so they must not prevent a push.
+   */
   private async hasOnlyToPush(state: GitPublishState): Promise<boolean> {
     const read = { withoutSubmoduleFiles: true };
     const { hasChanges } = await readStateForCommit(this.checkout, read);
     return !hasChanges && this.hasCommitsToPush(state);
   }
 
-  /** Null when it is done. */
+  /** Commits the changes. Returns null on success. */
   private async commit(state: GitPublishState): Promise<GitActionResult | null> {
     const { commitMessage, conversationTitle, guest, modelSelection, operation } = this.request;
     const { ensureStarterBaseline, resolveIdentity } = this.services;
@@ -298,7 +307,7 @@ class GitActionRun {
     return done(sentences(message, await this.tellWhatStays()));
   }
 
-  /** Of the branch into which the conversation's own is to go; it may be checked out elsewhere. */
+  /** Pushes the branch into which the conversation's work will be merged. It may be checked out elsewhere. */
   private async pushBase(): Promise<GitActionResult> {
     const context = await buildLocalContext(this.checkout, this.request.baseBranch);
     const branch = context.baseBranch || 'main';
@@ -311,8 +320,8 @@ class GitActionRun {
       if (!/\((?:fetch first|non-fast-forward)\)/.test(messageOf(error))) {
         return explainBranchPush(branch)(error);
       }
-      const wayOn = `Run git pull --no-rebase origin ${branch} in your project folder, then push again.`;
-      return createIpcFailure(`Others have pushed to ${branch}, too. ${wayOn}`);
+      const instructions = `Run git pull --no-rebase origin ${branch} in your project folder, then push again.`;
+      return createIpcFailure(`Others have pushed to ${branch}, too. ${instructions}`);
     }
     this.forgetWhatWasSeen();
     return done(`Pushed ${branch}.`);
@@ -347,7 +356,7 @@ class GitActionRun {
     assertBranchStillMatches({ branch }, state);
     if (!state.hasHead)
       return createIpcFailure('Create an initial commit before using this action.');
-    // Else a branch without any work would be pushed.
+    // Without this check, a branch without any work would be pushed.
     if (this.leftOut && !state.hasChanges && !(await this.hasCommitsBeyond(baseBranch))) {
       return done(ONLY_OWN_FILES);
     }
@@ -390,7 +399,7 @@ class GitActionRun {
     return Boolean(await runGit(list, this.checkout));
   }
 
-  /** Of the work that was to go to others. */
+  /** Returns notes for the user about work that was not committed or sent. */
   private tellWhatStays = async () =>
     sentences(
       takeExcludedFilesMessage(this.checkout),
@@ -403,7 +412,7 @@ class GitActionRun {
   }
 }
 
-/** Commits, pushes, or takes a pull request further. It never throws. */
+/** Commits, pushes, or creates or merges a pull request. Failures are returned, never thrown. */
 export function runGitActionForProject(
   request: GitActionRunRequest,
   services: GitActionRunServices,

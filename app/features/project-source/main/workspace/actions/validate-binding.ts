@@ -19,7 +19,7 @@ const readFolders = (folder: string) =>
     () => null,
   );
 
-/** Fails unless the stored binding still names this very checkout of the same repository. */
+/** Throws unless the stored binding still matches this checkout and its repository. */
 async function checkBinding(binding: ConversationGitMetadata, checkout: string): Promise<void> {
   const own = await readFolders(checkout);
   if (!isSameFolder(own?.topLevel, checkout)) {
@@ -46,7 +46,7 @@ async function checkBinding(binding: ConversationGitMetadata, checkout: string):
   }
 }
 
-/** Runs something where a conversation's stored binding leads, once it is certain what is there. */
+/** Validates a conversation's stored git binding, and then runs an operation in the checkout to which it refers. */
 export async function withValidatedPersistedGitProjectBinding<Result>(
   binding: ConversationGitMetadata | null | undefined,
   allowedRoots: Iterable<AllowedRoot>,
@@ -60,8 +60,8 @@ export async function withValidatedPersistedGitProjectBinding<Result>(
     return { success: false, error: 'Conversation git metadata is incomplete.' };
   }
   const checkout = resolve(path);
-  const loss = findCheckoutProblem(checkout, binding.mode === 'worktree');
-  if (loss) return { success: false, code: 'WORKTREE_MISSING', error: loss };
+  const problem = findCheckoutProblem(checkout, binding.mode === 'worktree');
+  if (problem) return { success: false, code: 'WORKTREE_MISSING', error: problem };
   try {
     return await withRevalidatedAllowedProjectDirectory(checkout, allowedRoots, async (folder) => {
       await checkBinding(binding, folder.path);

@@ -7,12 +7,12 @@ import type { BuiltView } from './git-action-view-storage';
 import { watchGitFiles } from './watch-targets';
 
 const GIT_CONTEXT_VIEW_REFRESH_DEBOUNCE_MS = 350;
-/** An agent may write without a pause for minutes. */
+/** The longest delay of an update while files keep changing, because agents may write for minutes without a pause. */
 const LONGEST_WAIT_FOR_QUIET_MS = 2000;
 
 export interface BuildOptions {
   forceRefresh?: boolean;
-  /** Nothing but files has changed since the last view. */
+  /** Set if only files have changed since the last view. */
   filesOnly?: boolean;
   onProgress?: (built: BuiltView) => void;
 }
@@ -20,17 +20,17 @@ export interface BuildOptions {
 export interface ViewSource {
   build: (options: BuildOptions) => Promise<BuiltView>;
   send: (built: BuiltView) => void;
-  /** Calls whenever the user comes back to the window. */
+  /** Calls the listener whenever the user returns to the window. */
   onFocus: (listener: () => void) => Unsubscribe;
 }
 
-/** Keeps one panel's view up to date: one look at a time, and one more after whatever came then. */
+/** Keeps the view of one panel up to date. If something changes during a read, another read follows. */
 export class ViewSubscription {
   private readonly cleanUps = new CleanUps();
   private isClosed = false;
   private isBuilding = false;
   private timer: NodeJS.Timeout | undefined;
-  /** What the next look has to bring up to date. */
+  /** What has changed since the last read started, or null. */
   private due: { filesOnly: boolean; since: number } | null = null;
   private lastSentKey = '';
 
@@ -48,22 +48,22 @@ export class ViewSubscription {
     this.cleanUps.run();
   };
 
-  /** Shows what somebody else has just seen. */
+  /** Shows a view that was just read for another request. */
   show(built: BuiltView): void {
     this.send(built);
-    // A look that began earlier may end later: it must not have the last word.
+    // A read that started earlier may finish later with an outdated view, so another read has to follow.
     if (this.isBuilding) this.schedule(false);
   }
 
   private attachTriggers(projectPath: string): void {
     this.addWhenReady(watchGitFiles(projectPath, () => this.schedule(false)));
     const watching = watchProject(projectPath, (path) => {
-      // Git's own files have their watches above.
+      // Changes in the git folder are already reported by `watchGitFiles`.
       if (!path?.startsWith('.git/')) this.schedule(true);
     });
     this.addWhenReady(
       watching.then((stop) => {
-        // Something may have changed before the watch stood.
+        // Something may have changed before the watch started.
         this.schedule(true);
         return stop;
       }),

@@ -49,7 +49,7 @@ const view = (checkout: SeenCheckout) => viewFromSnapshot(checkout);
 
 const NEEDS_COMMIT = 'Create an initial commit before using this action.';
 
-describe('actions are offered', () => {
+describe('git action view', () => {
   it.each([
     ['a clean branch', {}, ['No local changes to commit.', 'No changes to push.', undefined]],
     ['commits ahead', { ahead: 2 }, ['No local changes to commit.', undefined, undefined]],
@@ -59,7 +59,7 @@ describe('actions are offered', () => {
       { hasChanges: true, hasHead: false },
       [undefined, NEEDS_COMMIT, NEEDS_COMMIT],
     ],
-  ])('with %s', (_name, change, reasons) => {
+  ])('disables the actions that are impossible, and says why: %s', (_name, change, reasons) => {
     const built = view(seen(change));
     const { commitDisabledReason, pushDisabledReason, createPrDisabledReason } = built;
     expect([commitDisabledReason, pushDisabledReason, createPrDisabledReason]).toEqual(reasons);
@@ -74,13 +74,16 @@ describe('actions are offered', () => {
     [pr, { success: true, canMerge: true }, false, undefined],
     [pr, { success: true, canMerge: false }, true, 'This PR is not ready to merge.'],
     [pr, { success: false, error: 'offline' }, true, 'offline'],
-  ])('to merge: %j with %j', (found, mergeState, mergePrDisabled, mergePrDisabledReason) => {
-    const built = view({ ...seen(), pr: found, mergeState });
-    expect(built).toMatchObject({ mergePrDisabled });
-    expect(built.mergePrDisabledReason).toBe(mergePrDisabledReason);
-  });
+  ])(
+    'allows a merge only if the pull request is open and mergeable: %j with %j',
+    (found, mergeState, mergePrDisabled, mergePrDisabledReason) => {
+      const built = view({ ...seen(), pr: found, mergeState });
+      expect(built).toMatchObject({ mergePrDisabled });
+      expect(built.mergePrDisabledReason).toBe(mergePrDisabledReason);
+    },
+  );
 
-  it('by nobody while the files are read, or where pull requests are out of reach', () => {
+  it('disables all actions while the checkout is still being read', () => {
     const reading = viewFromProgressSnapshot({ key: '', projectPath: '/a', git });
     const names = [
       'commitDisabled',
@@ -95,19 +98,22 @@ describe('actions are offered', () => {
     ['is pushed first', {}, true],
     ['has more to push', { hasUpstream: true, ahead: 1 }, true],
     ['is there', { hasUpstream: true }, false],
-  ])('elsewhere, where the branch %s', (_name, change, needsPushForPr) => {
-    const built = view({ ...seen(change), prLookup: null });
-    expect(built).toMatchObject({ createPrDisabled: true, needsPushForPr });
-    expect(built.createPrDisabledReason).toContain('where this repository is hosted.');
-  });
+  ])(
+    'says that pull requests are created on another host, for a branch that %s',
+    (_name, change, needsPushForPr) => {
+      const built = view({ ...seen(change), prLookup: null });
+      expect(built).toMatchObject({ createPrDisabled: true, needsPushForPr });
+      expect(built.createPrDisabledReason).toContain('where this repository is hosted.');
+    },
+  );
 });
 
-it('say what keeps them from a folder', async () => {
+it('readGitActionViewForProject explains why nothing can be committed in a folder', async () => {
   const folder = join(await makeFolder(onTestFinished), 'named with a blank at its end ');
   await mkdir(folder);
   await makeRepository(folder);
   await setGitIdentity(folder);
-  // What it has seen before must not hide it.
+  // The snapshots that the service has cached must not hide the reason.
   const gitContextService = new GitContextService({ isProjectRootRegistered: () => true });
   const reason = async () => {
     const read = { gitContextService, forceRefresh: true };
@@ -136,7 +142,7 @@ it('say what keeps them from a folder', async () => {
   expect(await reason()).toMatch(/^Git needs “git-large”/);
 });
 
-it('two views are the same event unless they say something else', () => {
+it('gitActionViewEventKey is equal for views that differ only in their time or property order', () => {
   const key = (change: object) => gitActionViewEventKey({ ...view(seen()), ...change });
   expect(key({ git: { ...git, updated_at: 'two' } })).toBe(key({}));
   expect(key({ git: Object.fromEntries(Object.entries(git).reverse()) })).toBe(key({}));
@@ -144,17 +150,17 @@ it('two views are the same event unless they say something else', () => {
   expect(key({ git: null })).not.toBe(key({}));
 });
 
-it('a branch that is another one stops an action', () => {
+it('assertBranchStillMatches throws if another branch is checked out', () => {
   assertBranchStillMatches({ branch: '' }, { branch: null });
   expect(() => assertBranchStillMatches({ branch: 'main' }, {})).toThrow(
     'changed from main to detached HEAD. Git action stopped',
   );
 });
 
-describe('the pull request of a conversation', () => {
+describe('pull request metadata of a conversation', () => {
   const stored = prInfoToPullRequestMetadata(pr, git) as PullRequestMetadata;
 
-  it('is stored with what is known of it', () => {
+  it('contains the known details of the pull request, and is compared without its time', () => {
     expect(stored).toMatchObject({ number: 7, branch: 'main', base_branch: 'trunk' });
     expect(prInfoToPullRequestMetadata({ ...pr, url: ' ' }, git)).toBeNull();
     expect(['12', 0, 1.5, ' ', null].map(validPrNumber)).toEqual([12, null, null, null, null]);
@@ -175,20 +181,23 @@ describe('the pull request of a conversation', () => {
       { prLookup: null, snapshot: emptyView({ git: { ...git, branch: 'b' } }) },
       true,
     ],
-  ])('is forgotten when that is certain: %s', (_name, change, expected) => {
-    const read = {
-      snapshot: view(seen()),
-      prLookup: { success: true, observation: 'none' as const },
-      stale: false,
-      refreshInProgress: false,
-      ...change,
-    };
-    expect(shouldClearPersistedPullRequest(stored, read)).toBe(expected);
-    expect(shouldClearPersistedPullRequest(null, read)).toBe(false);
-  });
+  ])(
+    'is cleared only if the pull request certainly no longer belongs to the branch: %s',
+    (_name, change, expected) => {
+      const read = {
+        snapshot: view(seen()),
+        prLookup: { success: true, observation: 'none' as const },
+        stale: false,
+        refreshInProgress: false,
+        ...change,
+      };
+      expect(shouldClearPersistedPullRequest(stored, read)).toBe(expected);
+      expect(shouldClearPersistedPullRequest(null, read)).toBe(false);
+    },
+  );
 });
 
-it("git's own files are watched, also those that worktrees share", async () => {
+it('gitActionWatchTargets lists the folders in which git writes, including refs that worktrees share', async () => {
   const folder = await makeFolder(onTestFinished);
   const project = join(folder, 'shop');
   await mkdir(project);
@@ -212,7 +221,7 @@ it("git's own files are watched, also those that worktrees share", async () => {
   expect(gitActionWatchTargets(worktree)).toHaveLength(1);
 });
 
-it('a look that began before an action does not have the last word about it', async () => {
+it('ViewSubscription reads again if an older read finishes after an action has updated the view', async () => {
   const looks: ((built: BuiltView) => void)[] = [];
   const shown: (string | null)[] = [];
   const subscription = new ViewSubscription(
@@ -231,7 +240,7 @@ it('a look that began before an action does not have the last word about it', as
   await vi.waitFor(() => expect(shown).toEqual(['after', 'before', 'after']));
 });
 
-it('files are looked at once more when their watch stands, in case one has changed before', async () => {
+it('ViewSubscription reads the files again when its watch has started, in case they changed before', async () => {
   const folder = await makeFolder(onTestFinished);
   await makeRepository(folder);
   const build = vi.fn(async () => ({ view: emptyView({}), conversation: null }));

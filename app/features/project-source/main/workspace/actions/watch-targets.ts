@@ -7,10 +7,10 @@ import type { Unsubscribe } from '../../../../../shell';
 import { watchFolderTree } from '../../files/folder-tree-watch';
 import { watchFolder } from '../../files/folder-watch';
 
-/** A folder in which git writes when branch, index or refs change. */
+/** A folder in which git writes when a branch, the index or a ref changes. */
 export interface GitActionWatchTarget {
   directoryPath: string;
-  /** Only changes of these entries count. */
+  /** The names of the entries whose changes matter. Defaults to all. */
   filenames?: string[];
   recursive?: true;
 }
@@ -39,7 +39,7 @@ function targetsOfGitFolder(gitFolder: string): GitActionWatchTarget[] {
   const targets: GitActionWatchTarget[] = [
     { directoryPath: gitFolder, filenames: GIT_ACTION_ROOT_FILENAMES },
   ];
-  // Worktrees share their refs.
+  // Worktrees of the same repository share their refs.
   const common = resolve(gitFolder, readText(join(gitFolder, 'commondir')));
   if (!isFolder(common)) return targets;
   if (common !== gitFolder) {
@@ -66,7 +66,7 @@ export const shouldRefreshForWatchTarget = (
   changed: string | null,
 ): boolean => !filenames || changed === null || filenames.includes(basename(changed));
 
-/** Tells whenever git changes branch, index or refs. A folder that can't be watched is left out. */
+/** Calls `onChange` whenever git changes a branch, the index or a ref. Folders that can't be watched are skipped. */
 export async function watchGitFiles(
   projectPath: string,
   onChange: () => void,
@@ -74,15 +74,15 @@ export async function watchGitFiles(
   const cleanUps = new CleanUps();
   const watch = async (target: GitActionWatchTarget) => {
     const { directoryPath, recursive } = target;
-    const hear = (name: string | null) => {
+    const onTargetChange = (name: string | null) => {
       if (shouldRefreshForWatchTarget(target, name)) onChange();
     };
     if (recursive) {
       const findLeftOut = async () => () => false;
-      const tree = await watchFolderTree(directoryPath, { findLeftOut, onChange: hear });
+      const tree = await watchFolderTree(directoryPath, { findLeftOut, onChange: onTargetChange });
       cleanUps.add(tree.close);
     } else {
-      cleanUps.add(watchFolder(directoryPath, { onChange: hear, onStopped() {} }));
+      cleanUps.add(watchFolder(directoryPath, { onChange: onTargetChange, onStopped() {} }));
     }
   };
   await Promise.allSettled(gitActionWatchTargets(projectPath).map(watch));

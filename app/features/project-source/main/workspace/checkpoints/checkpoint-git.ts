@@ -8,15 +8,17 @@ import {
 } from '../../../../../../base/node/git';
 
 export interface CheckpointGitOptions {
-  /** The whole environment, without what leads git to another repository. */
+  /** The complete environment for git. It must not contain variables that refer to another repository. */
   env?: NodeJS.ProcessEnv;
   stdin?: string | Uint8Array;
   timeoutMs?: number;
-  /** What the user ignores everywhere is overlooked here, too. */
+  /** Also leaves out the files that the user's global git settings ignore. */
   ignoresAsUser?: boolean;
 }
 
-/** Runs git to its end; the answer's code says how it went. Names of files are bytes, not text. */
+/**
+ * Runs git and returns its result, even if it failed. File names are decoded as Latin-1, so that they keep their bytes.
+ */
 export type CheckpointGit = (
   args: readonly string[],
   folder: string,
@@ -27,8 +29,8 @@ const TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 
 /**
- * Git with the settings of the repository alone: what the user ignores everywhere decides nothing
- * here, no file is refused for its line ends, and hooks that he has for all repositories don't run.
+ * Runs git without the user settings that could affect a checkpoint: global ignore rules, checks of line endings, and
+ * global hooks.
  */
 export const runCheckpointGit: CheckpointGit = (
   args,
@@ -48,32 +50,32 @@ export const runCheckpointGit: CheckpointGit = (
     }),
   );
 
-/** The input of a command that reads paths, as they came from another one. */
+/** Encodes paths from the output of a git command as the input for another one. */
 export const pathInput = (paths: readonly string[]): Uint8Array =>
   Buffer.from(paths.map((path) => `${path}\0`).join(''), 'latin1');
 
-/** Where a file of such a name lies. */
+/** Returns the full path of a file whose name comes from git's output. */
 export const pathIn = (folder: string, name: string): Buffer =>
   Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')]);
 
-/** A path as the user knows it. */
+/** Decodes a path from git's output to readable text. */
 export const readablePath = (path: string): string =>
   /[^\0-\x7f]/.test(path) ? Buffer.from(path, 'latin1').toString() : path;
 
 export function describeGitFailure(
   { stderr, spawnError }: CommandResult,
-  otherwise: string,
+  fallback: string,
 ): string {
-  const words = stderr.trim() || otherwise;
-  return spawnError ? `${words} (git did not exit normally: ${spawnError})` : words;
+  const message = stderr.trim() || fallback;
+  return spawnError ? `${message} (git did not exit normally: ${spawnError})` : message;
 }
 
-/** What git printed, or an error in its words. */
+/** Returns the output of a git command. Throws an error with git's own message if it fails. */
 export async function answerOf(
   command: Promise<CommandResult>,
-  otherwise = 'git command failed.',
+  fallback = 'git command failed.',
 ): Promise<string> {
   const result = await command;
-  if (result.code !== 0) throw new Error(describeGitFailure(result, otherwise));
+  if (result.code !== 0) throw new Error(describeGitFailure(result, fallback));
   return result.stdout;
 }

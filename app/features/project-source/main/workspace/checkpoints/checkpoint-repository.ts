@@ -16,23 +16,24 @@ import {
 } from './checkpoint-git';
 import { COMPRESSED_ATTRIBUTES } from './compressed-files';
 
-/** The newest checkpoint of the project's own folder; each one's parent is the one before. */
+/** The ref of the project folder's newest checkpoint. The parent of each checkpoint is the previous one. */
 export const CHECKPOINT_REF = 'refs/vostrel/checkpoints';
 
-const OF_CHATS = 'refs/vostrel/chats/';
+const CHAT_REF_PREFIX = 'refs/vostrel/chats/';
 
-/** The checkpoint of the worktree in which a chat works. It stays when the chat goes. */
-export const checkpointRefOfChat = (conversationId: string): string => OF_CHATS + conversationId;
+/** Returns the ref for checkpoints of a chat's worktree. It remains after the chat has been deleted. */
+export const checkpointRefOfChat = (conversationId: string): string =>
+  CHAT_REF_PREFIX + conversationId;
 
-/** Elsewhere nobody finds what a power cut has left of them. */
+/** Whether checkpoints that a power cut has damaged can be detected later, which isn't possible on Windows. */
 export const canLoseCheckpoints = process.platform !== 'win32';
 
-const looked = new Set<string>();
+const checkedRepositories = new Set<string>();
 
-/** What a power cut has damaged is made anew, as the successor of what the host has. */
+/** Deletes a repository that a power cut has damaged, so that it gets created again. */
 async function removeDamaged(repository: string): Promise<void> {
-  if (looked.has(repository)) return;
-  looked.add(repository);
+  if (checkedRepositories.has(repository)) return;
+  checkedRepositories.add(repository);
   const parts = ['objects', 'refs', 'HEAD'].map((name) => join(repository, name));
   const [damaged] = await findEmptyFiles(...parts);
   if (!damaged) return;
@@ -40,7 +41,7 @@ async function removeDamaged(repository: string): Promise<void> {
   await rm(repository, { recursive: true, force: true });
 }
 
-/** Makes the private repository of a project's checkpoints where there is none yet. */
+/** Creates the private repository for a project's checkpoints if it doesn't exist yet. */
 export async function ensureCheckpointRepository(
   repository: string,
   git: CheckpointGit = runCheckpointGit,
@@ -50,30 +51,30 @@ export async function ensureCheckpointRepository(
   if (await isMade()) return;
   const parent = dirname(repository);
   await ensurePrivateDirectory(parent);
-  // Made aside: whatever ends this, there is a whole repository or none.
-  const aside = `${repository}.new-${process.pid}`;
-  // Nothing of the user's own template belongs there, and it may lack a folder.
+  // The repository gets its final name only when it is complete, in case the creation is interrupted.
+  const temporaryPath = `${repository}.new-${process.pid}`;
+  // The user's own template isn't used: its files don't belong here, and it may lack a required folder.
   const init = ['-c', 'init.defaultBranch=main', 'init', '--quiet', '--bare', '--template='];
   try {
     await answerOf(
-      git(['--git-dir', aside, ...init], parent),
+      git(['--git-dir', temporaryPath, ...init], parent),
       'Could not create the checkpoint repository.',
     );
-    await chmod(aside, 0o700);
-    // What a filter would keep elsewhere, as large files often are, belongs to the backup.
-    await mkdir(join(aside, 'info'));
+    await chmod(temporaryPath, 0o700);
+    // Disables filters such as those for large files, because the backup needs the original contents.
+    await mkdir(join(temporaryPath, 'info'));
     const attributes = ['* -filter\n', ...COMPRESSED_ATTRIBUTES].join('');
-    await writePrivateFileAtomically(join(aside, 'info/attributes'), attributes);
-    await rename(aside, repository);
+    await writePrivateFileAtomically(join(temporaryPath, 'info/attributes'), attributes);
+    await rename(temporaryPath, repository);
     await flushFolder(parent);
   } catch (error) {
-    await rm(aside, { recursive: true, force: true });
-    // Another process may have been faster.
+    await rm(temporaryPath, { recursive: true, force: true });
+    // Another process may have created the repository in the meantime.
     if (!(await isMade())) throw error;
   }
 }
 
-/** Null before the first checkpoint. */
+/** Returns the newest commit of the checkpoint history, or null if there is none yet. */
 export async function readCheckpointTip(
   repository: string,
   project: string,
@@ -91,8 +92,8 @@ export async function readCheckpointTip(
 }
 
 /**
- * The first commit of a new project, which Vostrel has made: the checkpoints go on from there, as the
- * project's own history does. Null where there is none.
+ * Fetches the first commit of a new project, if Vostrel has made it, so that the checkpoints continue the same history.
+ * Returns null if there is no such commit.
  */
 export async function takeOverBaseline(
   repository: string,

@@ -46,7 +46,7 @@ const request = () => ({
 });
 const checkpoint = (git?: CheckpointGit) => createCheckpoint(request(), git);
 
-/** For the administrator, nothing is unreadable: git then runs as somebody else, to whom all of it belongs. */
+/** Returns a git that runs as an ordinary user who owns all files, because root could read every file. */
 async function asOrdinaryUser(): Promise<CheckpointGit> {
   if (process.getuid?.() !== 0) return runCheckpointGit;
   const somebody = ['--reuid=65534', '--clear-groups', 'env', `HOME=${folder}`];
@@ -62,11 +62,11 @@ async function asOrdinaryUser(): Promise<CheckpointGit> {
 }
 const filesOf = async (commit: string) =>
   (await inStore('ls-tree', '-r', '--name-only', commit)).split('\n').filter(Boolean);
-/** All content that the repository of checkpoints holds, reachable or not. */
+/** Returns all content in the repository of checkpoints, whether it is reachable or not. */
 const contents = () => inStore('cat-file', '--batch', '--batch-all-objects');
 
-describe('a checkpoint', () => {
-  it('is made also where new repositories of the user begin with hooks alone', async () => {
+describe('createCheckpoint', () => {
+  it("works even if the user's git template contains only hooks", async () => {
     await write('a.txt');
     await mkdir(join(folder, 'template/hooks'), { recursive: true });
     const template = { key: 'init.templateDir', value: join(folder, 'template') };
@@ -78,7 +78,7 @@ describe('a checkpoint', () => {
     expect(await filesOf((await checkpoint()).commit)).toEqual(['a.txt']);
   });
 
-  it('is made also where the user has git refuse files for their line ends', async () => {
+  it('works even if git is configured to refuse files with certain line endings', async () => {
     await write('a.txt', 'one\ntwo\n');
     const settings = { 'core.autocrlf': 'true', 'core.safecrlf': 'true' };
     const refusing = Object.entries(settings).map(([key, value]) => ({ key, value }));
@@ -89,7 +89,7 @@ describe('a checkpoint', () => {
     expect(await filesOf(commit)).toEqual(['a.txt']);
   });
 
-  it('holds what the project does not ignore, and follows the one before', async () => {
+  it('saves all files that are not ignored, on top of the previous checkpoint', async () => {
     for (const name of ['a.txt', 'ä/b "c".txt', 'gone.txt', 'dist/out.js']) await write(name);
     await write('.gitignore', 'dist\n');
     await symlink('a.txt', join(project, 'link'));
@@ -104,7 +104,7 @@ describe('a checkpoint', () => {
 
     await write('a.txt', 'two');
     await rm(join(project, 'gone.txt'));
-    // From now on it is ignored, and nobody has committed it.
+    // The link is ignored from now on, and was never committed.
     await write('.gitignore', 'dist\nlink\n');
     const [second, third] = await Promise.all([checkpoint(), checkpoint()]);
     expect([second.parent, third.parent]).toEqual([first.commit, second.commit]);
@@ -118,11 +118,11 @@ describe('a checkpoint', () => {
     expect(existsSync(join(project, '.git'))).toBe(false);
   });
 
-  it('never holds a secret, nor a repository inside the project', async () => {
+  it('never saves secrets or nested repositories', async () => {
     await makeRepository(project);
     await commitFile(project, '.env', 'PASSWORD=tracked');
     await write('keys/server.pem', 'PRIVATE');
-    // A folder whose name is no text.
+    // The name of this folder isn't valid UTF-8.
     await mkdir(Buffer.from(join(project, 'caf\xe9'), 'latin1'));
     await writeFile(Buffer.from(join(project, 'caf\xe9/.env'), 'latin1'), 'PASSWORD=hidden');
     await mkdir(join(project, 'clone'));
@@ -145,7 +145,7 @@ describe('a checkpoint', () => {
     expect(await contents()).not.toMatch(/PASSWORD|PRIVATE/);
   });
 
-  it('holds all that a committed app is built from, whatever its folders are called', async () => {
+  it('saves source files with suspicious names, but no files with secrets', async () => {
     await write('src/tokens/colors.ts');
     await write('src/styles/tokens.json', 'committed');
     await write('config/secrets.json', 'PASSWORD');
@@ -162,7 +162,7 @@ describe('a checkpoint', () => {
     expect(await contents()).not.toContain('PASSWORD');
   });
 
-  it('removes a secret that came while the files were being read', async () => {
+  it('removes a secret that appeared while the files were being staged', async () => {
     await write('a.txt');
     const late: CheckpointGit = async (args, ...rest) => {
       if (args.includes('add')) {
@@ -176,7 +176,7 @@ describe('a checkpoint', () => {
     expect(await contents()).not.toContain('PASSWORD');
   });
 
-  it("follows the project's own rules, not those that the user has for everything", async () => {
+  it("applies the ignore rules of the project, but not the user's global ones", async () => {
     await makeRepository(project);
     await writeFile(join(folder, 'global'), '[core]\n\texcludesFile = ~/ignored\n');
     await writeFile(join(folder, 'ignored'), '*.txt\n');
@@ -209,7 +209,7 @@ describe('a checkpoint', () => {
     expect(await inStore('show', `${next}:tracked.log`)).toBe('longer log');
   });
 
-  it('holds files whole that git would keep elsewhere', async () => {
+  it('saves the original contents of files that a git filter would replace', async () => {
     vi.stubEnv('GIT_CONFIG_COUNT', '1');
     vi.stubEnv('GIT_CONFIG_KEY_0', 'filter.large.clean');
     vi.stubEnv('GIT_CONFIG_VALUE_0', 'echo pointer');
@@ -220,7 +220,7 @@ describe('a checkpoint', () => {
     expect(await inStore('show', `${commit}:film`)).toBe('moving pictures');
   });
 
-  it('is handed on without a long search for what its files have in common', async () => {
+  it('stores photos without delta compression', async () => {
     const photo = randomBytes(9000).toString('base64');
     for (const name of ['1.JPG', '2.JPG']) await write(name, photo + name);
     await checkpoint();
@@ -230,7 +230,7 @@ describe('a checkpoint', () => {
     expect(await inStore('verify-pack', '-v', join(packs, index))).not.toContain('chain length');
   });
 
-  it('takes photos in as they are, and makes texts smaller', async () => {
+  it('compresses texts, but not photos', async () => {
     const text = 'long '.repeat(10_000);
     const sizeOf = async (name: string) => {
       await write(name, text + name);
@@ -242,7 +242,7 @@ describe('a checkpoint', () => {
     expect(await sizeOf('a.txt')).toBeLessThan(text.length / 10);
   });
 
-  it('of a chat has a history of its own', async () => {
+  it('keeps a separate history for each chat', async () => {
     await write('a.txt', 'project');
     const { commit } = await checkpoint();
     const [ref, worktree] = ['refs/vostrel/chats/c', join(folder, 'worktree')];
@@ -256,7 +256,7 @@ describe('a checkpoint', () => {
     expect((await checkpoint()).parent).toBe(commit);
   });
 
-  it('keeps what can no longer be read as it was, and names it', async () => {
+  it('keeps the last saved state of unreadable files, and lists them', async () => {
     for (const name of ['data/a', 'key.txt', 'b.txt']) await write(name, 'old');
     const unread = [join(project, 'data'), join(project, 'key.txt')];
     onTestFinished(async () => {
@@ -266,7 +266,7 @@ describe('a checkpoint', () => {
     for (const [place, round] of ['first', 'second', 'without its index'].entries()) {
       await checkpoint(git);
       await write('b.txt', round);
-      // Git looks at the seconds alone, and would not read again what seems to be as it was.
+      // Git compares only whole seconds, and would not read a file again that seems to be unchanged.
       await utimes(join(project, 'key.txt'), 1e9 + place, 1e9 + place);
       for (const path of unread) await chmod(path, 0);
       if (round === 'without its index') await rm(join(store, 'index'));
@@ -281,7 +281,7 @@ describe('a checkpoint', () => {
     }
   });
 
-  it('tells of a merge that waits for its end', async () => {
+  it('reports an unfinished merge', async () => {
     await makeRepository(project);
     await runGit(['switch', '-qc', 'other'], project);
     await commitFile(project, 'readme.md', 'theirs');
@@ -292,8 +292,8 @@ describe('a checkpoint', () => {
   });
 });
 
-describe('a checkpoint that fails', () => {
-  it('leaves the one before, and the next goes well', async () => {
+describe('createCheckpoint after a problem', () => {
+  it('keeps the previous checkpoint if it fails, and succeeds the next time', async () => {
     await write('a.txt');
     const { commit } = await checkpoint();
     await write('b.txt', 'new content');
@@ -309,12 +309,12 @@ describe('a checkpoint that fails', () => {
     expect((await readdir(store)).filter((name) => name.startsWith('vostrel'))).toEqual([]);
   });
 
-  it('is followed by a new beginning where a power cut has left it without its files', async () => {
+  it('starts a new history if a power cut has damaged the repository', async () => {
     await write('a.txt');
     await checkpoint();
     const blob = await inStore('rev-parse', 'refs/vostrel/checkpoints:a.txt');
     await truncate(join(store, 'objects', blob.slice(0, 2), blob.slice(2)));
-    // As the next process finds it.
+    // Under another path, the repository is checked again, as it would be by a new process.
     const found = join(folder, 'accounts/a/checkpoints/found.git');
     await rename(store, found);
     store = found;
@@ -323,7 +323,7 @@ describe('a checkpoint that fails', () => {
     expect(await inStore('show', 'refs/vostrel/checkpoints:a.txt')).toBe('a.txt');
   });
 
-  it('is none of a repository whose rules git refuses to read', async () => {
+  it("throws if git refuses to read the project's repository", async () => {
     await makeRepository(project);
     await runGit(['config', 'core.repositoryFormatVersion', '99'], project);
     await expect(checkpoint()).rejects.toThrow('Expected git repo version');
@@ -335,23 +335,26 @@ describe('a checkpoint that fails', () => {
     ["of another computer's process long ago", '999999999 now x elsewhere\n', 31, true],
     ['of a running process', `${process.pid} now x ${hostname()}\n`, 0, false],
     ['that nobody can read', 'x\n', 31, false],
-  ])('meets the lock %s', async (_name, token, ageInMinutes, isTaken) => {
-    await write('a.txt');
-    const lock = join(store, 'vostrel-checkpoint.lock');
-    await writeFile(lock, token);
-    const then = Date.now() / 1000 - ageInMinutes * 60;
-    await utimes(lock, then, then);
-    // What an interrupted checkpoint leaves besides.
-    await mkdir(join(store, 'vostrel-checkpoint-x'));
-    await mkdir(join(store, 'refs/vostrel'), { recursive: true });
-    await writeFile(join(store, 'refs/vostrel/checkpoints.lock'), '');
-    if (isTaken) await expect(checkpoint()).resolves.toMatchObject({ parent: null });
-    else await expect(checkpoint()).rejects.toThrow('Another checkpoint is already running');
-  });
+  ])(
+    'replaces a lock only if it was certainly abandoned: a lock %s',
+    async (_name, token, ageInMinutes, isTaken) => {
+      await write('a.txt');
+      const lock = join(store, 'vostrel-checkpoint.lock');
+      await writeFile(lock, token);
+      const then = Date.now() / 1000 - ageInMinutes * 60;
+      await utimes(lock, then, then);
+      // An interrupted checkpoint leaves these files behind, too.
+      await mkdir(join(store, 'vostrel-checkpoint-x'));
+      await mkdir(join(store, 'refs/vostrel'), { recursive: true });
+      await writeFile(join(store, 'refs/vostrel/checkpoints.lock'), '');
+      if (isTaken) await expect(checkpoint()).resolves.toMatchObject({ parent: null });
+      else await expect(checkpoint()).rejects.toThrow('Another checkpoint is already running');
+    },
+  );
 
-  // The clock may have been set back since.
+  // A time in the future is possible if the clock was set back in the meantime.
   it.each([-10, 3600])(
-    'is made soon after a process was ended while it took the lock: %d',
+    'succeeds if a process was ended while it took the lock, with a time offset of %d seconds',
     async (seconds) => {
       const guard = join(store, 'vostrel-checkpoint.lock.transition');
       await mkdir(guard);

@@ -23,12 +23,12 @@ import { type ExcludedPath, type Staged, type Staging, stageProject } from './st
 import { acquireStoreLock, WORK_PREFIX } from './store-lock';
 
 export interface CheckpointRequest {
-  /** The project's folder, without links. */
+  /** The project folder's path, without symbolic links. */
   projectPath: string;
-  /** The private repository of the project's checkpoints. */
+  /** The private repository that stores the project's checkpoints. */
   repositoryPath: string;
   identity: GitIdentity;
-  /** Whose states these are; by default the project's own folder's. */
+  /** The ref that the checkpoint updates. Defaults to that of the project folder. */
   ref?: string;
   message?: string;
 }
@@ -38,22 +38,23 @@ export interface CheckpointResult {
   tree: string;
   parent: string | null;
   excluded: ExcludedPath[];
-  /** The project waits for a merge or the like to be finished. */
+  /** Whether the project has unresolved conflicts, for example from a merge. */
   conflicted: boolean;
-  /** Why content that must not stay is still in the repository of checkpoints. */
+  /** Why content that must not be saved could not be deleted from the repository of checkpoints, or null. */
   pruneError: string | null;
 }
 
 const INDEX_OF_CHAT = 'index-';
 const FIRST_MESSAGE = "Save the project's files";
-const UNUSED_MS = 30 * 24 * 60 * 60_000;
+const MAX_UNUSED_INDEX_AGE_MS = 30 * 24 * 60 * 60_000;
 
 const checkpoints = new KeyedQueue();
 
 /**
- * Takes a ref, the commit that it has, if any, and a message. It is one start in place of four, each of
- * which holds this process up. The ref moves only when nobody else has moved it. Further
- * lines list what waits for a merge in the project's own repository, if it has one.
+ * A git alias that commits the index. Its arguments are the ref to update, the ref's current commit or an empty string,
+ * and the message. The ref isn't changed if it has another commit by now. Prints the tree and the commit, followed by
+ * the unmerged files in the project's own repository, if it has one. A single command does all this, because each start
+ * of git blocks this process for a moment.
  */
 const RECORD = `!f() {
   tree=$(git write-tree) &&
@@ -64,8 +65,11 @@ const RECORD = `!f() {
   git ls-files -u || [ $? = 128 ]
 }; f`;
 
-/** Until it is sent, a checkpoint can be made again, and most first ones are large. */
-const NEEDS_NO_DISK = canLoseCheckpoints ? [{ key: 'core.fsync', value: 'none' }] : [];
+/**
+ * Checkpoints aren't flushed to the disk, because the first one is often large. Until they are sent, they can be
+ * created again.
+ */
+const NO_FSYNC_SETTINGS = canLoseCheckpoints ? [{ key: 'core.fsync', value: 'none' }] : [];
 
 const identityEnvironment = ({ name, email }: GitIdentity) => ({
   GIT_AUTHOR_NAME: name,
@@ -74,14 +78,14 @@ const identityEnvironment = ({ name, email }: GitIdentity) => ({
   GIT_COMMITTER_EMAIL: email,
 });
 
-/** What earlier checkpoints have left that never came to their end. */
+/** Deletes the temporary files of interrupted checkpoints, and index files of chats that haven't been used for long. */
 async function removeLeftovers(repository: string, ref: string): Promise<void> {
   const names = await readdir(repository);
   const left = names.filter((name) => name.startsWith(WORK_PREFIX));
-  // A chat that goes on after so long has its files read again.
+  // If such a chat continues, all its files are read again.
   for (const name of names.filter((name) => name.startsWith(INDEX_OF_CHAT))) {
     const { mtimeMs } = await stat(join(repository, name));
-    if (Date.now() - mtimeMs > UNUSED_MS) left.push(name);
+    if (Date.now() - mtimeMs > MAX_UNUSED_INDEX_AGE_MS) left.push(name);
   }
   const locks = [`${ref}.lock`, 'packed-refs.lock'];
   await Promise.all(
@@ -94,11 +98,16 @@ async function writeExcludes(path: string, rules: string): Promise<void> {
 }
 
 /**
- * The index of the last checkpoint knows which files have not changed since. Without it all files are
- * read again. What can't be read stays as it was last saved.
+ * Stages the project's files. The index of the last checkpoint tells which files are unchanged; without it, all files
+ * are read again. Files that can't be read keep the state in which they were last saved.
  */
-async function stageFromLast(staging: Staging, tip: string | null, kept: string, index: string) {
-  const isKept = await succeeds(rename(kept, index));
+async function stageFromLast(
+  staging: Staging,
+  tip: string | null,
+  previousIndex: string,
+  index: string,
+) {
+  const isKept = await succeeds(rename(previousIndex, index));
   if (isKept) {
     const staged = await stageProject(staging, tip).catch(() => null);
     if (staged) return staged;
@@ -111,7 +120,7 @@ async function stageFromLast(staging: Staging, tip: string | null, kept: string,
 async function recordCheckpoint(
   request: CheckpointRequest,
   git: CheckpointGit,
-  begun: () => void,
+  onStart: () => void,
 ): Promise<Omit<CheckpointResult, 'pruneError'> & Pick<Staged, 'mustPrune'>> {
   const { projectPath: project, repositoryPath: repository, identity, message } = request;
   const { ref = CHECKPOINT_REF } = request;
@@ -126,9 +135,9 @@ async function recordCheckpoint(
   await writeExcludes(excludesFile, rules);
   const workFolder = await mkdtemp(join(repository, WORK_PREFIX));
   const index = join(workFolder, 'index');
-  const kept = join(repository, isOfProject ? 'index' : INDEX_OF_CHAT + basename(ref));
+  const previousIndex = join(repository, isOfProject ? 'index' : INDEX_OF_CHAT + basename(ref));
   const env = {
-    ...withGitSettings(isolatedFromInheritedRepository(), NEEDS_NO_DISK),
+    ...withGitSettings(isolatedFromInheritedRepository(), NO_FSYNC_SETTINGS),
     ...identityEnvironment(identity),
     GIT_INDEX_FILE: index,
   };
@@ -144,15 +153,15 @@ async function recordCheckpoint(
       }),
   };
   try {
-    begun();
-    const staged = await stageFromLast(staging, parent, kept, index);
-    // It may become the first of the project's own commits.
+    onStart();
+    const staged = await stageFromLast(staging, parent, previousIndex, index);
+    // This commit may become the first one in the project's own history.
     const text = message ?? (tip ? 'Vostrel checkpoint' : FIRST_MESSAGE);
     const record = ['-c', `alias.record=${RECORD}`, 'record', ref, parent ?? '', text];
     const answer = await answerOf(staging.inStore(record), 'Could not record the checkpoint.');
     const [recorded = '', unmerged = ''] = answer.split('\n');
     const [tree = '', commit = ''] = recorded.split(' ');
-    await rename(index, kept).catch(() => {});
+    await rename(index, previousIndex).catch(() => {});
 
     const { excluded, mustPrune } = staged;
     return { commit, tree, parent, excluded, conflicted: unmerged !== '', mustPrune };
@@ -162,8 +171,8 @@ async function recordCheckpoint(
 }
 
 /**
- * Records the state of a project's files in the repository of its checkpoints. The project's own
- * branches, index and files stay as they are.
+ * Saves the state of a project's files in the repository of its checkpoints. The project's own branches, index and
+ * files aren't changed.
  */
 export function createCheckpoint(
   request: CheckpointRequest,

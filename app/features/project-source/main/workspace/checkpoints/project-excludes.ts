@@ -10,21 +10,21 @@ import { type CheckpointGit, describeGitFailure, readablePath } from './checkpoi
 
 const UNREADABLE = 'Could not read the project folder.';
 
-const readRules = async (path: string, what: string): Promise<string> => {
+const readRules = async (path: string, description: string): Promise<string> => {
   try {
     return (await readFileIfPresent(path)) ?? '';
   } catch {
-    throw new Error(`Could not read the project's ${what} (${path}).`);
+    throw new Error(`Could not read the project's ${description} (${path}).`);
   }
 };
 
-function refuse(result: CommandResult, otherwise: string): never {
-  throw new Error(describeGitFailure(result, result.spawnError ? UNREADABLE : otherwise));
+function refuse(result: CommandResult, fallback: string): never {
+  throw new Error(describeGitFailure(result, result.spawnError ? UNREADABLE : fallback));
 }
 
-/** The file that the project's own settings name; a worktree's setting comes before the common one. */
+/** Returns the ignore file that the project's own settings name. A worktree's setting takes precedence. */
 function findOwnExcludesFile(project: string, result: CommandResult): string | null {
-  // One means that nothing is set.
+  // Exit code 1 means that there is no such setting.
   if (result.spawnError || result.code > 1) {
     refuse(result, "Could not read the project's core.excludesFile setting.");
   }
@@ -37,9 +37,9 @@ function findOwnExcludesFile(project: string, result: CommandResult): string | n
   return value ? resolve(project, readablePath(value)) : null;
 }
 
-/** What is ignored in this project besides its `.gitignore` files; never what the user ignores everywhere. */
+/** Returns the project's ignore rules that aren't in `.gitignore` files. The user's global rules aren't included. */
 export async function readProjectExcludes(project: string, git: CheckpointGit): Promise<string> {
-  // The rules of a larger repository count from its own top.
+  // Rules of a larger repository around the project don't apply, because they are relative to its top-level folder.
   const gitFolder = hasGitEntry(project) && gitFolderOf(project);
   if (!gitFolder) return '';
   const common = await commonGitFolderOf(gitFolder);
@@ -49,7 +49,7 @@ export async function readProjectExcludes(project: string, git: CheckpointGit): 
     readRules(join(gitFolder, 'config.worktree'), 'settings'),
   ]);
   const listOwn = ['config', '--null', '--show-scope', '--path', '--get-all', 'core.excludesFile'];
-  // Most projects name none: git need not be started for them.
+  // Most projects have no such setting, so git needn't be started for them.
   const ownFile = settings.some((text) => /excludesfile|include/i.test(text))
     ? findOwnExcludesFile(project, await git(listOwn, project))
     : null;

@@ -22,7 +22,7 @@ import {
 import { isAsSmallAsItGets } from './compressed-files';
 
 export interface ExcludedPath {
-  /** In the project. */
+  /** The path relative to the project folder. */
   path: string;
   reason: 'nested-repository' | 'sensitive' | 'unreadable';
 }
@@ -31,28 +31,31 @@ type Git = (args: readonly string[], options?: CheckpointGitOptions) => Promise<
 
 export interface Staging {
   project: string;
-  /** Git in the project's own repository, which is only read. */
+  /** Runs git in the project's own repository, which is only read. */
   inProject: Git;
-  /** Git in the repository of checkpoints, over the project's files. */
+  /** Runs git in the repository of checkpoints, with the project's files as its working tree. */
   inStore: Git;
-  /** The rules that hold besides the `.gitignore` files. */
+  /** The file with the ignore rules that aren't in `.gitignore` files. */
   excludesFile: string;
-  /** For lists of all files, with which this process would stand still if they came in one piece. */
+  /** A folder for lists of all files, which would block this process if they were received in one piece. */
   workFolder: string;
 }
 
 const UNREADABLE = 'Could not read the project folder.';
-/** What git could not read: a folder, or a file. */
+/** Matches git's messages about folders and files that it could not read. */
 const UNREAD =
   /^(?:warning: could not open directory '(.*?)\/?':|error: unable to index file '(.*)'$)/gm;
-/** The fault lies where the checkpoint is kept, not in the project: a later try can go well. */
+/** Matches problems with the repository of checkpoints instead of the project. A later attempt may succeed. */
 const STORE_FAULT = /No space left|quota exceeded|unable to write|repository database/i;
 const NESTED_MODE = '160000';
-/** Trying to make photos and films smaller would take most of the time. Texts beside them take little room as it is. */
-const AS_THEY_ARE = ['-c', 'core.compression=0'];
+/**
+ * Git options for no compression. Compressing photos and videos takes most of the time, and texts next to them are
+ * small.
+ */
+const WITHOUT_COMPRESSION = ['-c', 'core.compression=0'];
 
-/** What must not be recorded, of files that are new. Nested repositories are listed as folders. */
-function* findLeftOut(paths: readonly string[]) {
+/** Returns which of the paths must not be saved. Paths that end with a slash are nested repositories. */
+function* findExcludedPaths(paths: readonly string[]) {
   const found: ExcludedPath[] = [];
   for (const piece of splitIntoChunks(paths)) {
     for (const path of piece) {
@@ -64,8 +67,11 @@ function* findLeftOut(paths: readonly string[]) {
   return found;
 }
 
-/** The user has committed some of it knowingly, such as the tokens of a design: these are saved. */
-async function withoutCommitted(
+/**
+ * Removes files from the list of excluded ones that the user has committed in spite of their names, such as design
+ * tokens.
+ */
+async function removeCommittedFiles(
   { inProject }: Staging,
   leftOut: readonly ExcludedPath[],
 ): Promise<readonly ExcludedPath[]> {
@@ -83,26 +89,26 @@ async function withoutCommitted(
   return leftOut.filter((one) => !isCommitted.has(one));
 }
 
-async function whatIsThere(project: string, paths: readonly string[]): Promise<string[]> {
+async function filterExistingPaths(project: string, paths: readonly string[]): Promise<string[]> {
   const exists = (path: string) => succeeds(lstat(join(project, readablePath(path))));
   const areThere = await Promise.all(paths.map(exists));
   return paths.filter((_, place) => areThere[place]);
 }
 
 /**
- * Files that the project has in its history although its rules ignore them: they belong to it. Null
- * when its index is broken.
+ * Lists files that are in the project's index although its rules ignore them. They are saved, too. Returns null if the
+ * index is damaged.
  */
 async function listTrackedButIgnored({ inProject, excludesFile }: Staging) {
   const rules = ['--exclude-standard', `--exclude-from=${excludesFile}`];
   const result = await inProject(['ls-files', '-z', '--cached', '--ignored', ...rules]);
   if (result.code === 0) return splitAtNul(result.stdout);
-  const look = result.spawnError ? result : await inProject(['rev-parse', '--git-dir']);
-  // Git reads no rules of a repository that it refuses, such as one of somebody else.
-  if (look.code !== 0 && !look.stderr.startsWith('fatal: not a git repository')) {
-    throw new Error(describeGitFailure(look, UNREADABLE));
+  const check = result.spawnError ? result : await inProject(['rev-parse', '--git-dir']);
+  // Git reads no rules from a repository that it refuses to use, for example because another user owns it.
+  if (check.code !== 0 && !check.stderr.startsWith('fatal: not a git repository')) {
+    throw new Error(describeGitFailure(check, UNREADABLE));
   }
-  return look.code === 0 ? null : [];
+  return check.code === 0 ? null : [];
 }
 
 const unstage = async ({ inStore }: Staging, paths: readonly string[]) => {
@@ -113,12 +119,12 @@ const unstage = async ({ inStore }: Staging, paths: readonly string[]) => {
   );
 };
 
-/** Takes a file, and a command that writes its list there. */
+/** A git alias that writes the output of a git command to a file. Its arguments are the file and the command. */
 const LIST = `!f() { list=$1; shift; git "$@" >"$list"; }; f`;
 
 /**
- * Takes a file, a tree and a command, and lists there what differs from the tree then: one start in
- * place of two.
+ * A git alias that runs a git command, and then writes to a file how the index differs from a tree. Its arguments are
+ * the file, the tree and the command. This saves one start of git.
  */
 const STAGE = `!f() {
   list=$1; base=$2; shift 2
@@ -129,18 +135,18 @@ const STAGE = `!f() {
 
 async function readList(path: string): Promise<string[]> {
   const entries: string[] = [];
-  let begun = '';
+  let incomplete = '';
   for await (const text of createReadStream(path, 'latin1')) {
-    const read = (begun + text).split('\0');
-    begun = read.pop() ?? '';
+    const read = (incomplete + text).split('\0');
+    incomplete = read.pop() ?? '';
     entries.push(...read);
   }
   return entries;
 }
 
 /**
- * Answers how the index differs from the tree now, and what could not be read; that stays as it was
- * staged before.
+ * Stages files. Returns how the index differs from the tree `base` afterwards, and which paths could not be read. Those
+ * keep the state in which they were staged before.
  */
 async function add(
   { inStore, workFolder }: Staging,
@@ -157,7 +163,7 @@ async function add(
     [...stage, 'stage-all', list, base, 'add', ...flags, '--ignore-errors', ...fromInput],
     {
       stdin: pathInput(pathspecs),
-      // A first checkpoint reads every file of the project.
+      // The first checkpoint reads every file of the project.
       timeoutMs: GIT_HOOK_TIMEOUT_MS,
     },
   );
@@ -171,10 +177,10 @@ async function add(
   return { changes: await readList(list), unread };
 }
 
-/** What came between the look at the project and its staging, or was hidden in a changed entry. */
+/** Returns staged entries that must not be saved, for example because they appeared after the files had been listed. */
 function* findForbiddenEntries(fields: readonly string[]) {
   const paths: string[] = [];
-  /** Each entry has two fields: what it is, and its path. */
+  /** Each entry has two fields: its description and its path. */
   let entry: string | null = null;
   for (const piece of splitIntoChunks(fields)) {
     for (const field of piece) {
@@ -186,21 +192,21 @@ function* findForbiddenEntries(fields: readonly string[]) {
     }
     yield undefined;
   }
-  return yield* findLeftOut(paths);
+  return yield* findExcludedPaths(paths);
 }
 
 export interface Staged {
   excluded: ExcludedPath[];
-  /** Something was staged that must not stay: its content is in the repository of checkpoints. */
+  /** Whether content that must not be saved was staged, and has to be deleted from the repository of checkpoints. */
   mustPrune: boolean;
 }
 
-/** Brings the index to the state of the project's files, without what must never leave the computer. */
+/** Updates the index to the current state of the project's files, without those that must never leave the computer. */
 export async function stageProject(staging: Staging, tip: string | null): Promise<Staged> {
   const { inStore } = staging;
   const newFiles = join(staging.workFolder, 'new');
   const listNew = ['-c', `alias.list=${LIST}`, 'list', newFiles, 'ls-files', '-z', '--others'];
-  const [news, staleEntries, listed] = await Promise.all([
+  const [newPaths, staleEntries, listed] = await Promise.all([
     answerOf(inStore([...listNew, '--exclude-standard']), UNREADABLE).then(() =>
       readList(newFiles),
     ),
@@ -209,9 +215,9 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
     ),
     listTrackedButIgnored(staging),
   ]);
-  const tracked = await whatIsThere(staging.project, listed ?? staleEntries);
-  const found = await runWithPauses(findLeftOut([...news, ...tracked]));
-  const leftOut = await withoutCommitted(staging, found);
+  const tracked = await filterExistingPaths(staging.project, listed ?? staleEntries);
+  const found = await runWithPauses(findExcludedPaths([...newPaths, ...tracked]));
+  const leftOut = await removeCommittedFiles(staging, found);
   const isLeftOut = new Set(leftOut.map(({ path }) => path));
 
   const isTracked = new Set(tracked);
@@ -219,7 +225,7 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
     staging,
     staleEntries.filter((path) => !isTracked.has(path)),
   );
-  const settings = news.some(isAsSmallAsItGets) ? AS_THEY_ARE : [];
+  const settings = newPaths.some(isAsSmallAsItGets) ? WITHOUT_COMPRESSION : [];
   const exceptions = leftOut.map(({ path }) => `:(exclude,literal)${path}`);
   const base =
     tip ??
@@ -233,7 +239,7 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
     unread = [...unread, ...after.unread];
   }
 
-  const forbidden = await withoutCommitted(
+  const forbidden = await removeCommittedFiles(
     staging,
     await runWithPauses(findForbiddenEntries(changes)),
   );
@@ -243,7 +249,7 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
   );
   const isKnown = new Set([...leftOut, ...forbidden].map(({ path }) => path));
   const unnamed = [...new Set(unread)].filter((path) => !isKnown.has(path));
-  const unreadable = await whatIsThere(staging.project, unnamed);
+  const unreadable = await filterExistingPaths(staging.project, unnamed);
   return {
     excluded: [
       ...leftOut,

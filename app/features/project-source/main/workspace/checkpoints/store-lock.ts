@@ -2,10 +2,10 @@ import { join } from 'node:path';
 import { acquireProcessLock } from '../../../../../../base/node/process-lock';
 
 const CHECKPOINT_LOCK_FILE = 'vostrel-checkpoint.lock';
-/** What is named so belongs to one checkpoint, and the next one removes what is left of it. */
+/** The prefix of a checkpoint's temporary files. If any are left, the next checkpoint deletes them. */
 export const WORK_PREFIX = 'vostrel-checkpoint-';
 
-/** Keeps other processes out of the repository of checkpoints until the answer is called. */
+/** Locks the repository of checkpoints against other processes, and returns a function that releases the lock. */
 export const acquireStoreLock = (repository: string): Promise<() => Promise<void>> =>
   acquireProcessLock(join(repository, CHECKPOINT_LOCK_FILE), {
     draft: join(repository, WORK_PREFIX),

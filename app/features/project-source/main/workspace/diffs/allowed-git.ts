@@ -14,20 +14,20 @@ import { runInVerifiedFolder } from '../../files/verified-folder';
 
 const GIT_DIFF_TIMEOUT_MS = 60_000;
 
-/** What git printed, untrimmed. */
+/** Runs git and returns its output, untrimmed. */
 export type GitReader = (...args: string[]) => Promise<string>;
 
 export interface AllowedProject {
-  /** Without links. */
+  /** The folder's path, without symbolic links. */
   root: string;
-  /** From where git's names count; above the root where that is a folder of a larger repository. */
+  /** The top-level folder of the repository, to which git's paths are relative. It may be a parent of `root`. */
   topLevel: string;
-  /** The trusted roots that are this very folder. */
+  /** The trusted roots that are this same folder. */
   trustedRoots: AllowedRoot[];
   git: GitReader;
 }
 
-/** Reads a folder that is itself trusted, and fails unless it is the same folder until the end. */
+/** Lets `read` run git in a trusted folder. Throws if the folder is replaced by another one in the meantime. */
 export const withAllowedProject = <Result>(
   directory: string,
   trustedRoots: Iterable<AllowedRoot>,
@@ -53,7 +53,7 @@ export const withAllowedProject = <Result>(
             stat,
             [resolvedGitPath, ...inTopLevel, ...args],
             {
-              // A reader must not keep an agent or the user from committing.
+              // Reading must not lock the index, because agents or the user couldn't commit then.
               env: { ...createGitEnvironment(env), GIT_OPTIONAL_LOCKS: '0' },
               timeoutMs: GIT_DIFF_TIMEOUT_MS,
               maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,

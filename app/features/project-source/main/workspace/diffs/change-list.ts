@@ -36,7 +36,7 @@ function listFiles(
   return files;
 }
 
-/** Reads what `git diff --name-status -z` lists. */
+/** Parses the output of `git diff --name-status -z`. */
 function parseNameStatus(entries: readonly string[]): GitDiffFileEntry[] {
   const fields = entries[Symbol.iterator]();
   const next = () => fields.next().value ?? '';
@@ -52,8 +52,8 @@ function parseNameStatus(entries: readonly string[]): GitDiffFileEntry[] {
   return files;
 }
 
-/** When the file was last written, or touched in any other way. */
-function timesOf(path: string): string {
+/** Returns the size and times of a file, which change whenever it is written or its attributes change. */
+function readFileTimes(path: string): string {
   try {
     const { size, mtimeNs, ctimeNs } = lstatSync(path, { bigint: true });
     return `${size}:${mtimeNs}:${ctimeNs}`;
@@ -62,14 +62,14 @@ function timesOf(path: string): string {
   }
 }
 
-/** One by one, as handing each look to a thread would take longer than the look itself. */
+/** Adds the times of all files to the hash. The files are read synchronously, because threads would take longer. */
 function* addTimes(
   hash: Hash,
   folder: string,
   files: readonly GitDiffFileEntry[],
 ): PausableWork<void> {
   for (const { path } of files) {
-    hash.update(`${path}\0${timesOf(join(folder, path))}\0`);
+    hash.update(`${path}\0${readFileTimes(join(folder, path))}\0`);
     yield undefined;
   }
 }
@@ -90,7 +90,10 @@ async function readCommittedList({ git }: AllowedProject): Promise<GitDiffList> 
   };
 }
 
-/** Names alone, with a version by which a reader knows that there is nothing new. */
+/**
+ * Lists the changed files without their contents, with a version that changes whenever the list or one of the files
+ * does.
+ */
 export async function readChangeList(
   project: AllowedProject,
   mode: 'staged' | 'unstaged' | 'committed',
@@ -99,18 +102,18 @@ export async function readChangeList(
   const { git, topLevel } = project;
   const flags = ['--porcelain=v2', '-z', '--branch', '--no-ahead-behind', '--untracked-files=all'];
   const status = await git('status', ...flags);
-  // It names the commit, and what the index has of each file; other branches may move meanwhile.
+  // The status names the current commit and the staged version of each file. Changes of other branches are ignored.
   const state = splitAtNul(status).filter((record) => !/^# (?:branch\.(?!oid)|stash)/.test(record));
   const leftOut = new Set(await listNeverCommitted(topLevel, status));
   const records = parseStatusRecords(status).files.filter(({ path }) => !leftOut.has(path));
-  const begin = (listed: 'staged' | 'unstaged') => ({
+  const createList = (listed: 'staged' | 'unstaged') => ({
     files: listFiles(records, listed),
     hash: createHash('sha256').update([listed, ...state].join('\0')),
   });
-  const inIndex = begin('staged');
+  const inIndex = createList('staged');
   const staged = { files: inIndex.files, version: inIndex.hash.digest('hex') };
   if (mode === 'staged') return staged;
-  const { files, hash } = begin('unstaged');
+  const { files, hash } = createList('unstaged');
   await runWithPauses(addTimes(hash, topLevel, files));
   return { files, version: hash.digest('hex'), staged };
 }

@@ -4,24 +4,26 @@ import { BASE_SETTINGS, readBranchBases } from '../branch-base';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import type { GitReader } from './allowed-git';
 
-/** The commits that a branch has of its own. */
+/** The commits of a branch that its base doesn't have. */
 interface CommittedGitRange {
   head: string;
   mergeBase: string;
-  /** The full name of what the branch is compared with; none where nothing came before it. */
+  /** The full name of the ref with which the branch is compared. Missing if the branch has no base. */
   baseRef?: string;
 }
 
-/** Diffs read the same whatever the user has set for their own eyes. */
+/** Options that make diffs independent of the user's display settings. */
 export const PLAIN_DIFF = ['--no-color', '--no-ext-diff', '--src-prefix=a/', '--dst-prefix=b/'];
 
-/** Else git names a submodule in which only new files are in its status, but in no diff. */
+/** Without this setting, a submodule that contains only new files appears in git's status, but in no diff. */
 export const WITH_SUBMODULES = ['-c', 'diff.ignoreSubmodules=none'];
 
 const ORIGIN = 'refs/remotes/origin/';
 const TRUNKS = ['main', 'master', 'develop', 'trunk'];
 
-/** A chat can make the first commit of a repository, whose own branch has none yet. */
+/**
+ * Returns whether only chats have branches. A chat can make the first commit of a repository whose own branch has none.
+ */
 async function hasBranchesOfChatsAlone(git: GitReader): Promise<boolean> {
   const refs = await git('for-each-ref', '--format=%(refname)', 'refs/heads', 'refs/remotes');
   const isOfChat = (ref: string) => ref.startsWith(`refs/heads/${WORKTREE_BRANCH_PREFIX}`);
@@ -30,7 +32,7 @@ async function hasBranchesOfChatsAlone(git: GitReader): Promise<boolean> {
 
 const noBase = () => new Error('The branch comparison base is unavailable.');
 
-/** Null on a branch without a commit. */
+/** Returns null if the branch has no commits yet. */
 export async function resolveCommittedGitRange(git: GitReader): Promise<CommittedGitRange | null> {
   const textOf = (...args: string[]) =>
     git(...args).then((text) => text.trim(), returnOnGitError(''));
@@ -41,22 +43,22 @@ export async function resolveCommittedGitRange(git: GitReader): Promise<Committe
   if (!head) return null;
 
   const bases = readBranchBases(settings);
-  const recorded = bases.ofRepository;
-  const begun = bases.hasNotes && bases.of(branchNameOf(await textOf('symbolic-ref', 'HEAD')));
+  const repositoryBase = bases.ofRepository;
+  const branchBase = bases.hasNotes && bases.of(branchNameOf(await textOf('symbolic-ref', 'HEAD')));
   const refsOf = (name: string) => [ORIGIN + name, `refs/heads/${name}`];
-  const refs = recorded
-    ? refsOf(recorded)
-    : [...(begun ? refsOf(begun) : []), `${ORIGIN}HEAD`, ...TRUNKS.flatMap(refsOf)];
+  const refs = repositoryBase
+    ? refsOf(repositoryBase)
+    : [...(branchBase ? refsOf(branchBase) : []), `${ORIGIN}HEAD`, ...TRUNKS.flatMap(refsOf)];
   const list = ['for-each-ref', '--format=%(refname) %(objectname) %(symref)', ...refs];
   const found = (await textOf(...list)).split('\n').map((line) => line.split(' '));
   for (const ref of refs) {
     const [, base, target] = found.find(([name]) => name === ref) ?? [];
     if (!base) continue;
-    // A chat may have begun in a repository whose own first commit came later: they share none.
+    // A chat may have started before the repository's own first commit. The branches share no history then.
     const mergeBase = base === head ? base : (await textOf('merge-base', base, head)) || base;
     return { head, mergeBase, baseRef: target || ref };
   }
-  if (recorded || !(await hasBranchesOfChatsAlone(git))) throw noBase();
+  if (repositoryBase || !(await hasBranchesOfChatsAlone(git))) throw noBase();
   const nothing = (await git('hash-object', '-t', 'tree', '--stdin')).trim();
   return { head, mergeBase: nothing };
 }
@@ -67,13 +69,13 @@ export const countCommits = async (
 ): Promise<number> =>
   Number(await git('rev-list', '--count', baseRef ? `${mergeBase}..${head}` : head));
 
-/** The arguments that compare the branch with where it began. */
+/** Returns the git arguments that compare the branch with the commit at which it left its base. */
 export const committedDiff = (
   { mergeBase, head }: CommittedGitRange,
   ...options: string[]
 ): string[] => ['diff', ...options, '--no-textconv', mergeBase, head, '--'];
 
-/** Which files differ, of all or of those under the paths. */
+/** Lists the files that differ, optionally only those below the given paths. */
 export const changedFiles = async (
   git: GitReader,
   compared: readonly string[],
@@ -83,7 +85,7 @@ export const changedFiles = async (
   return splitAtNul(await git('--literal-pathspecs', ...WITH_SUBMODULES, ...listed));
 };
 
-/** What a comparison is limited to, so that it says nothing of hidden files. */
+/** Returns pathspecs that keep hidden files out of a comparison, or an empty list if no hidden file has changed. */
 export async function pathsToCompare(
   git: GitReader,
   compared: readonly string[],

@@ -17,7 +17,7 @@ function validateProjectPath(projectPath: unknown, isRegistered: IsRegistered): 
   return { success: false, code: 'NOT_A_REPO', error: 'Not a git repository.' };
 }
 
-/** What has changed in the window's projects. */
+/** Lets the window read the changes in its projects. */
 export function setupGitDiffIpc(
   channels: ChannelRegistry,
   isProjectRootRegistered: IsRegistered,
@@ -34,8 +34,8 @@ export function setupGitDiffIpc(
       return { success: true, ...(await reader(project.resolved, getTrustedRoots())) };
     } catch (error) {
       console.error(failure, error);
-      const words = messageOf(error) || 'Unknown error';
-      return { success: false, error: await explainGitError(words, project.resolved) };
+      const message = messageOf(error) || 'Unknown error';
+      return { success: false, error: await explainGitError(message, project.resolved) };
     }
   };
 
@@ -64,7 +64,7 @@ export function setupGitDiffIpc(
   return cleanUps.run;
 }
 
-/** Puts one file into the next commit, or takes its changes back. */
+/** Lets the window stage or revert single files. */
 export function setupGitActionsIpc(
   channels: ChannelRegistry,
   isProjectRootRegistered: IsRegistered,

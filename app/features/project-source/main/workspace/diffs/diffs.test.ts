@@ -44,8 +44,8 @@ beforeEach(async () => {
 const list = async (mode: 'unstaged' | 'staged' | 'committed') =>
   (await readGitDiffList(project, mode, roots)).files;
 
-describe('changed files', () => {
-  it('name a submodule in which only new files are', async () => {
+describe('list of changed files', () => {
+  it('includes a submodule that contains only new files', async () => {
     const library = join(folder, 'library');
     await mkdir(library);
     await makeRepository(library);
@@ -67,7 +67,7 @@ describe('changed files', () => {
     expect((await readGitDiff(project, 'unstaged', roots, { isHidden })).diff).toBe('');
   });
 
-  it('stand in the list of their state, with a version that moves with them', async () => {
+  it('separates staged from unstaged changes, and has a version that changes with the files', async () => {
     await commitFile(project, 'a.txt', 'one\ntwo\nthree\n');
     await commitFile(project, 'b.txt', 'b');
     await git('mv', 'a.txt', 'moved.txt');
@@ -94,7 +94,7 @@ describe('changed files', () => {
     expect(await readGitDiffStatus(project, 'b.txt', 'staged', roots)).toEqual({ changed: false });
   });
 
-  it('are told apart by what the index and the folder have of them', async () => {
+  it('compares the index with the last commit, and the folder with the index', async () => {
     const lines = 'one\ntwo\nthree\n';
     for (const name of ['both.txt', 'far.txt', 'here.txt']) await commitFile(project, name, lines);
     await git('checkout', '-qb', 'other');
@@ -122,7 +122,7 @@ describe('changed files', () => {
     ]);
   });
 
-  it('of the branch are counted from where it began', async () => {
+  it('contains the changes since the branch left its base', async () => {
     await git('checkout', '-qb', 'work');
     await commitFile(project, 'a.txt', 'a');
     await git('branch', 'develop');
@@ -152,7 +152,7 @@ describe('changed files', () => {
       version: 'empty',
       commitCount: 0,
     });
-    // It has nothing in common with what it is to go into.
+    // The branch and its base have no history in common.
     await git('config', 'vostrel.baseBranch', 'main');
     await commitFile(project, 'c.txt', 'c');
     const { files } = await readGitDiffList(project, 'committed', roots);
@@ -160,7 +160,7 @@ describe('changed files', () => {
   });
 });
 
-it("of a chat's branch are counted from the branch of the user's on which it began", async () => {
+it("list of changed files of a chat's branch starts at the user's branch from which it was created", async () => {
   const names = async () => (await list('committed')).map(({ path }) => path);
   await git('checkout', '-qb', 'spike');
   await commitFile(project, 'mine.txt', 'mine');
@@ -173,7 +173,7 @@ it("of a chat's branch are counted from the branch of the user's on which it beg
 });
 
 describe('diffs', () => {
-  it('read the same whatever the user has set', async () => {
+  it("are the same regardless of the user's display settings", async () => {
     await commitFile(project, 'a.txt', 'one\n\nend\n');
     const commit = await git('rev-parse', 'HEAD');
     for (const [name, value] of [
@@ -217,7 +217,7 @@ describe('diffs', () => {
     });
   });
 
-  it('show new files as git would once they are added', async () => {
+  it('show new files like git would after adding them', async () => {
     await write('grün.txt', 'one\ntwo');
     await symlink('/etc/passwd', join(project, 'link'));
     const { diff, untrackedPaths } = await readGitDiff(project, 'unstaged', roots);
@@ -228,7 +228,7 @@ describe('diffs', () => {
     expect(comparable(diff)).toBe(comparable(ofGit).replace('+1 @@', '+1,1 @@'));
   });
 
-  it('show a new file also while somebody writes it', async () => {
+  it('show a new file even while it is being written', async () => {
     await write('log.txt', 'begun\n');
     let isWriting = true;
     const writing = (async () => {
@@ -245,8 +245,8 @@ describe('diffs', () => {
   });
 });
 
-describe('git in a trusted folder', () => {
-  it('runs in no other', async () => {
+describe('git commands in a trusted folder', () => {
+  it('fail in any other folder, even if it has taken the place of a trusted one', async () => {
     await mkdir(join(project, 'src'));
     const inFolder = (path: string) => runGitForAllowedProject(['status'], path, roots);
     await expect(readGitDiff(join(project, 'src'), 'staged', roots)).rejects.toThrow(
@@ -260,7 +260,7 @@ describe('git in a trusted folder', () => {
     await expect(inFolder(project)).rejects.toThrow('Project path is not registered');
   });
 
-  it('takes no lock from those who work there', async () => {
+  it('never write the index, so that others can use it', async () => {
     await commitFile(project, 'a.txt', 'a');
     await utimes(join(project, 'a.txt'), 0, 0);
     const index = () => readFile(join(project, '.git/index'));
@@ -272,7 +272,7 @@ describe('git in a trusted folder', () => {
   });
 });
 
-it('new files beyond what is wanted are named, but not read', async () => {
+it('readGitDiff lists new files without their contents when the wanted length is reached', async () => {
   const names = Array.from({ length: 40 }, (_, number) => `${10 + number}.txt`);
   for (const name of names) await write(name);
   const { diff, untrackedPaths } = await readGitDiff(project, 'unstaged', roots, {
@@ -284,7 +284,7 @@ it('new files beyond what is wanted are named, but not read', async () => {
   expect(diff).not.toContain('+49.txt');
 });
 
-describe('the channels', () => {
+describe('diff and staging channels', () => {
   const shell = createFakeShell();
   const { gitDiffList, stageFile, revertFile } = PROJECT_SOURCE_IPC;
   beforeEach(() => {
@@ -294,7 +294,7 @@ describe('the channels', () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
   });
 
-  it('say why there is no answer', async () => {
+  it("explain why the changes can't be read", async () => {
     const ask = (path: string) => shell.call(gitDiffList, path);
     const gone = join(project, 'gone');
     expect(await ask('')).toMatchObject({ error: 'Project path is required' });
@@ -302,7 +302,7 @@ describe('the channels', () => {
     expect(await ask(folder)).toMatchObject({ error: 'Project path is not registered' });
     await commitFile(project, 'a.txt', 'one');
     await write('.gitattributes', '*.txt filter=large');
-    // As long as before: only the filter could tell whether it has changed.
+    // The file has the same length as before, so only the filter could tell whether it has changed.
     await write('a.txt', 'two');
     await git('config', 'filter.large.clean', 'no-such-filter %f');
     await git('config', 'filter.large.required', 'true');
@@ -313,7 +313,7 @@ describe('the channels', () => {
     expect(await ask(project)).toMatchObject({ code: 'NOT_A_REPO' });
   });
 
-  it('say that the files of a submodule stay as they are', async () => {
+  it('refuse to stage or revert files inside a submodule', async () => {
     const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add'];
     await git(...add, project, 'lib');
     await git('commit', '-qm', 'Library');
@@ -328,7 +328,7 @@ describe('the channels', () => {
     expect(await shell.call(stageFile, project, 'lib')).toMatchObject({ success: true });
   });
 
-  it('stage a file with conflicts only once it is resolved', async () => {
+  it('stage a file with conflicts only after they have been resolved', async () => {
     await git('switch', '-qc', 'other');
     await commitFile(project, 'readme.md', 'theirs');
     await git('switch', '-q', '-');
@@ -344,7 +344,7 @@ describe('the channels', () => {
     expect(await git('status', '--porcelain')).toBe('M  readme.md');
   });
 
-  it('stage and take back only the file that is named', async () => {
+  it('stage and revert only the named file', async () => {
     const names = ['[id].txt', 'd.txt', 'i.txt'];
     for (const name of names) await write(name);
     expect(await shell.call(stageFile, project, './[id].txt')).toMatchObject({ success: true });
@@ -363,7 +363,7 @@ describe('the channels', () => {
       expect(await shell.call(revertFile, project, name)).toMatchObject({ success: true });
       expect(await readFile(join(project, name), 'utf8')).toBe('staged');
     }
-    // A project that is a folder of a larger repository: names count from the top.
+    // The project is a folder in a larger repository, so paths are relative to the top of that repository.
     const inner = join(project, 'inner');
     await mkdir(join(inner, 'inner'), { recursive: true });
     await commitFile(project, 'inner/a.txt', 'a');
@@ -388,9 +388,12 @@ it.each([
   ['./a//b', 'a/b'],
   ['a\\b', 'a\\b'],
   ['/a/../b', 'b'],
-])('%s means %s', (written, path) => {
+])('normaliseRelativeGitPath turns %s into %s', (written, path) => {
   expect(normaliseRelativeGitPath(written)).toBe(path);
 });
-it.each(['..', '/', '.', '../a', 'a/../../b'])('%s leads outside', (path) => {
-  expect(() => normaliseRelativeGitPath(path)).toThrow('File path must be project-relative');
-});
+it.each(['..', '/', '.', '../a', 'a/../../b'])(
+  'normaliseRelativeGitPath throws for %s, which is outside the project',
+  (path) => {
+    expect(() => normaliseRelativeGitPath(path)).toThrow('File path must be project-relative');
+  },
+);

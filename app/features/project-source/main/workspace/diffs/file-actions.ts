@@ -12,7 +12,10 @@ import type { GitFileActionResult, GitRevertMode } from '../../../contract/diffs
 import { sparseOption } from '../../publishing/workspace-commit';
 import { normaliseRelativeGitPath } from './relative-git-path';
 
-/** For a folder that the caller has authorised. A name with wildcards stands only for itself. */
+/**
+ * Runs a git command for one file, in a folder that the caller has authorized. Wildcards in the file's name have no
+ * effect.
+ */
 async function runOnFile(
   root: string,
   command: readonly string[],
@@ -26,7 +29,7 @@ async function runOnFile(
     topLevelOf(root),
     {
       maxBuffer: GIT_LIST_MAX_OUTPUT_BYTES,
-      // It may have gigabytes.
+      // The file may have several gigabytes.
       timeoutMs: GIT_HOOK_TIMEOUT_MS,
       includeErrorMessage: true,
     },
@@ -36,11 +39,13 @@ async function runOnFile(
     : { success: false, error: result.stderr || (result.errorMessage ?? '') };
 }
 
-/** Such as a submodule, whose own files git leaves as they are here, without a word. */
+/** Returns whether the path is a repository of its own, such as a submodule. Git silently ignores the files in it. */
 const isRepository = (root: string, path: string) =>
   existsSync(join(topLevelOf(root), path, '.git'));
 
-/** To git a staged file is a resolved one: they would be committed with it. */
+/**
+ * Returns whether a file with merge conflicts still contains their markers. Git would count it as resolved once staged.
+ */
 async function hasConflictMarks(root: string, path: string): Promise<boolean> {
   const ask = (...args: string[]) =>
     runGitCommand(['--literal-pathspecs', ...args, '--', path], topLevelOf(root));
@@ -64,7 +69,7 @@ export async function stageProjectFile(
   return { success: false, error };
 }
 
-/** What has been staged of a file is kept, also where it is the only place that has it. */
+/** Returns whether the file has staged content, which a revert must keep because there may be no other copy of it. */
 async function hasStagedContent(root: string, path: string): Promise<boolean> {
   const staged = ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=AMT'];
   const result = await runGitCommand(
@@ -74,8 +79,8 @@ async function hasStagedContent(root: string, path: string): Promise<boolean> {
   return result.code !== 0 || result.stdout !== '';
 }
 
-/** Whether git has only been told that the file is there, by `git add --intent-to-add`. */
-async function isOnlyNamed(root: string, path: string): Promise<boolean> {
+/** Returns whether the file was only announced to git, with `git add --intent-to-add`. */
+async function isIntentToAdd(root: string, path: string): Promise<boolean> {
   const added = ['diff', '--name-only', '--no-renames', '--diff-filter=A'];
   const result = await runGitCommand(
     ['--literal-pathspecs', ...added, '--', path],
@@ -96,7 +101,7 @@ export async function revertProjectFile(
     return { success: false, error };
   }
   if (mode === 'untracked') return runOnFile(root, ['clean', '-f'], path);
-  if (await isOnlyNamed(root, path)) return runOnFile(root, ['rm', '--quiet', '--force'], path);
+  if (await isIntentToAdd(root, path)) return runOnFile(root, ['rm', '--quiet', '--force'], path);
   const source = (await hasStagedContent(root, path)) ? [] : ['--source=HEAD'];
   return runOnFile(root, ['restore', '--worktree', ...source], path);
 }

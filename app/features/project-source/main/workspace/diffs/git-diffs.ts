@@ -23,14 +23,14 @@ import {
 import { normaliseRelativeGitPath } from './relative-git-path';
 import { synthesiseUntrackedDiff, unreadDiff } from './untracked-diff';
 
-/** Few: each link among them starts a process. */
+/** A small number, because each symbolic link among the files starts a process. */
 const FILES_AT_ONCE = 4;
 const MOST_CHARACTERS = 4 * 1024 * 1024;
-/** Opening a file takes as long as reading and showing so many. */
-const CHARACTERS_OF_OPENING = 1000;
+/** Opening a file takes as long as reading and showing this many characters. */
+const OPENING_COST_IN_CHARACTERS = 1000;
 const MODES: readonly unknown[] = ['unstaged', 'staged', 'committed'];
 
-/** The window and other computers may ask for anything. */
+/** Validates the mode, because the window and other computers may send any value. */
 function checkMode(mode: unknown): GitDiffMode {
   if (mode === undefined || mode === null || mode === '') return 'unstaged';
   if (!MODES.includes(mode)) throw new Error('Unsupported git diff mode.');
@@ -38,7 +38,7 @@ function checkMode(mode: unknown): GitDiffMode {
 }
 
 const workingTreeDiff = (mode: GitDiffMode): string[] => [
-  // Else it writes the index, with its lock, whatever is said of locks.
+  // Without this setting, git locks and writes the index even if it is told not to take optional locks.
   '-c',
   'diff.autoRefreshIndex=false',
   ...WITH_SUBMODULES,
@@ -50,9 +50,9 @@ const workingTreeDiff = (mode: GitDiffMode): string[] => [
 
 interface DiffLimits {
   wantedCharacters?: number;
-  /** What is not committed in a submodule is no change. */
+  /** Leaves out submodules that have only uncommitted changes. */
   withoutSubmoduleFiles?: boolean;
-  /** Files whose changes are left out. */
+  /** Returns whether the changes of a file are left out. */
   isHidden?: (path: string) => boolean;
 }
 
@@ -60,8 +60,8 @@ const listUntracked = async ({ git }: AllowedProject) =>
   splitAtNul(await git('ls-files', '--others', '--exclude-standard', '-z'));
 
 /**
- * All changes of a checkout as one diff. It names all new files, but shows them only until it has so
- * many characters: somebody's packages may lie there, in thousands of files that nobody ignores.
+ * Returns all changes of a checkout as one diff. It names all new files, but contains their text only until the diff
+ * has `wantedCharacters`: there may be thousands of new files, such as packages that nobody has ignored.
  */
 export async function readGitDiff(
   root: string,
@@ -79,15 +79,15 @@ export async function readGitDiff(
     if (wanted === 'staged') return { diff, untrackedPaths: [] };
     const untracked = await listUntracked(project);
     const untrackedPaths = untracked.filter((path) => !isHidden?.(path));
-    let missing = wantedCharacters - diff.length;
+    let charactersLeft = wantedCharacters - diff.length;
     const newFiles = await mapWithConcurrency(FILES_AT_ONCE, untrackedPaths, async (path) => {
-      if (missing < 0) {
-        // Thousands in one go would keep everything else waiting.
+      if (charactersLeft < 0) {
+        // Lets other work continue in between, because there may be thousands of files.
         await setImmediate();
         return unreadDiff(path);
       }
       const shown = await synthesiseUntrackedDiff(project, path);
-      missing -= Math.max(shown.length, CHARACTERS_OF_OPENING);
+      charactersLeft -= Math.max(shown.length, OPENING_COST_IN_CHARACTERS);
       return shown;
     });
     return { diff: [diff, ...newFiles].join(''), untrackedPaths };
@@ -116,7 +116,7 @@ export async function readGitDiffFile(
   return withAllowedProject(root, trustedRoots, async (project) => {
     const git = (...args: string[]) => project.git('--literal-pathspecs', ...args);
     const nothing = { diff: '', untracked: false };
-    // The path of a folder stands for all that lies there.
+    // If the path is a folder, it stands for all files in it.
     const hasHidden = async (...compared: string[]) =>
       isHidden !== undefined &&
       (await changedFiles(project.git, compared, paths)).some((changed) => isHidden(changed));

@@ -1,9 +1,9 @@
 import { posix, sep } from 'node:path';
 
-/** In git's names every separator is a slash. Where a backslash is none, it belongs to a name. */
+/** Converts a path to git's notation, in which slashes separate folders. A backslash stays if it is part of a name. */
 export const asGitPath = (path: string): string => (sep === '/' ? path : path.replaceAll(sep, '/'));
 
-/** A path as git names it, relative to the checkout; anything outside of it is refused. */
+/** Converts a path to git's notation, relative to the checkout. Throws if the path is outside the checkout. */
 export function normaliseRelativeGitPath(filePath: string): string {
   if (!filePath) throw new Error('File path is required');
   const path = posix.normalize(

@@ -6,7 +6,7 @@ import { quoteGitDiffPath } from '../../publishing/git-diff-path';
 import type { AllowedProject } from './allowed-git';
 
 const UNTRACKED_INLINE_LIMIT_BYTES = 1024 * 1024;
-const SEARCHED_FOR_ZERO_BYTES = 8000;
+const BYTES_SEARCHED_FOR_NUL = 8000;
 
 type Mode = '100644' | '100755' | '120000';
 
@@ -37,10 +37,10 @@ function textDiff(path: string, mode: Mode, content: string): string {
   ]);
 }
 
-/** Says of a new file only that it is there, which no other diff does. */
+/** Returns a diff that announces a new file without its content. */
 export const unreadDiff = (path: string) => withLineEnds(header(path, '100644'));
 
-/** The diff that git would show if the file were added; empty for one that can't be read. */
+/** Returns the diff that git would show after adding the file, or an empty string if the file can't be read. */
 export async function synthesiseUntrackedDiff(
   { topLevel, trustedRoots }: AllowedProject,
   path: string,
@@ -55,9 +55,9 @@ export async function synthesiseUntrackedDiff(
   return withAllowedProjectFile(filePath, trustedRoots, {}, async (file) => {
     const mode = file.stat.mode & 0o111 ? '100755' : '100644';
     if (file.stat.size > UNTRACKED_INLINE_LIMIT_BYTES) return binaryDiff(path, mode);
-    // One that grows meanwhile, such as a log, is shown as it was: its change is told of later.
+    // If the file grows in the meantime, like a log, the diff shows its earlier content. The change is reported later.
     const content = await file.handle.readFile();
-    const isBinary = content.subarray(0, SEARCHED_FOR_ZERO_BYTES).includes(0);
+    const isBinary = content.subarray(0, BYTES_SEARCHED_FOR_NUL).includes(0);
     return isBinary ? binaryDiff(path, mode) : textDiff(path, mode, content.toString());
   }).catch(() => '');
 }

@@ -1,11 +1,11 @@
 import type { CreatePullRequest } from './pull-requests';
 
-/** What a review by the cloud service asks of the pull request that it is about. */
+/** A request by the cloud service's code review to create or update the pull request of a reviewed commit. */
 export interface Checkpoint extends CreatePullRequest {
   action: string;
   number: number | null;
   reviewedSha: string;
-  /** Set when a later commit than the reviewed one is there. */
+  /** Set if the branch has newer commits than the reviewed one. */
   previousSha: string | null;
   findings: string[];
 }
@@ -31,7 +31,7 @@ export interface ReviewComment {
 
 const MARKER = '<!-- vostrel-post-code-findings:v1 -->';
 const MOST_CHARACTERS = 55_000;
-/** Of the request in which it is sent. */
+/** The limit for the whole request body that contains the comment. */
 const MOST_BYTES = 65_536;
 
 export const findMarked = (comments: readonly ReviewComment[]): ReviewComment | undefined =>
@@ -39,7 +39,7 @@ export const findMarked = (comments: readonly ReviewComment[]): ReviewComment | 
 
 const fits = (body: string) => Buffer.byteLength(JSON.stringify({ body })) <= MOST_BYTES;
 
-/** The beginning of a text that GitHub takes; other scripts than Latin need more bytes. */
+/** Shortens a text so that GitHub accepts it. Characters outside the Latin script need more bytes. */
 export function cutToRequest(text: string): string {
   let [whole, tooLong] = [0, text.length + 1];
   while (tooLong - whole > 1) {
@@ -47,14 +47,14 @@ export function cutToRequest(text: string): string {
     if (fits(text.slice(0, middle))) whole = middle;
     else tooLong = middle;
   }
-  // No half of a character that takes two.
+  // Removes the first half of a character that was cut in two.
   return text.slice(0, whole).replace(/[\uD800-\uDBFF]$/, '');
 }
 
 const OUTSTANDING = 'Outstanding review findings (verify against the current code before acting):';
 const RESOLVED = 'Earlier review findings were rechecked and are resolved or stale.';
 
-/** The one comment in which a pull request keeps them. */
+/** Returns the text of the one comment on a pull request that lists the review's findings. */
 export function findingsComment(
   { findings, previousSha, reviewedSha }: Checkpoint,
   remoteHead: string,
@@ -74,6 +74,7 @@ export function findingsComment(
   return lines.join('\n').slice(0, MOST_CHARACTERS);
 }
 
+/** Throws unless the reviewed commit is valid and matches the earlier commit, if there is one. */
 export function assertReviewed({ reviewedSha, previousSha }: Checkpoint): void {
   if (/^[0-9a-f]{40,64}$/.test(reviewedSha) && (!previousSha || previousSha === reviewedSha))
     return;

@@ -23,15 +23,15 @@ const GIT_PROMPT_REFRESH_AWAIT_MS = 250;
 type ProgressListener = (snapshot: GitContextProgressSnapshot) => void;
 
 export interface GitContextReadOptions {
-  /** What the conversation has stored of its checkout. */
+  /** The git metadata that is stored with the conversation. */
   git?: ConversationGitMetadata | null;
   forceRefresh?: boolean;
-  /** Only files have changed: what is known of branch and pull request stays. */
+  /** Set if only files have changed. The known branch and pull request are used again then. */
   filesOnly?: boolean;
-  /** An older look may stand in for one that failed or takes too long. */
+  /** Returns an older snapshot if reading the checkout fails or takes too long. */
   allowCachedFallback?: boolean;
   onProgress?: ProgressListener;
-  /** For `get` alone; the look itself goes on. */
+  /** Limits only how long `get` waits. Reading the checkout continues afterwards. */
   timeoutMs?: number;
 }
 
@@ -43,12 +43,12 @@ export interface GitContextReadResult {
   error?: string;
 }
 
-/** A look that is under way, for all who asked meanwhile. */
+/** A read of a checkout that is in progress, shared by all callers that ask in the meantime. */
 interface Flight {
   result: Promise<GitContextReadResult>;
   listeners: Set<ProgressListener>;
   progress: GitContextProgressSnapshot | null;
-  /** One more look is due; it may begin with less than everything. */
+  /** Set if the checkout has to be read again afterwards. Only its files are read then if `filesOnly` is true. */
   again: { filesOnly: boolean } | null;
 }
 
@@ -62,7 +62,7 @@ const DISPOSED: GitContextReadResult = {
   error: 'Git context service has been disposed.',
 };
 
-/** Looks at checkouts, once for all who ask at the same time, and remembers what it saw. */
+/** Reads the git state of checkouts, once for all simultaneous callers, and caches the result. */
 export class GitContextService {
   private readonly entries = new Map<string, CacheEntry>();
   private readonly observer: CheckoutObserver;
@@ -80,7 +80,7 @@ export class GitContextService {
     return `git-context-v2\0${canonicalPathKey(checkoutOf(git) ?? projectPath)}`;
   }
 
-  /** What was seen lately, or a new look. */
+  /** Returns the cached snapshot while it is fresh, and reads the checkout otherwise. */
   async get(
     projectPath: string,
     options: GitContextReadOptions = {},
@@ -88,7 +88,7 @@ export class GitContextService {
     if (this.isDisposed) return DISPOSED;
     const { forceRefresh, allowCachedFallback, onProgress, timeoutMs } = options;
     const entry = this.entries.get(this.cacheKey(projectPath, options.git));
-    // Nothing stands in for a checkout that is gone.
+    // A cached snapshot must not hide that the checkout has been deleted.
     const cached = findCheckoutProblem(projectPath) ? null : entry?.snapshot;
     if (cached && !forceRefresh) {
       if (!entry?.flight && this.observer.now() < Date.parse(cached.staleAfter)) {
@@ -116,7 +116,7 @@ export class GitContextService {
     return Promise.race([refresh, timeout]).finally(() => clearTimeout(timer));
   }
 
-  /** A new look, or the one that is under way; after a forced one nothing older is answered. */
+  /** Reads the checkout, or joins a read in progress. After a forced call, that read is repeated before it returns. */
   async refresh(
     projectPath: string,
     options: GitContextReadOptions = {},
@@ -149,7 +149,7 @@ export class GitContextService {
     return flight.result;
   }
 
-  /** For a prompt that is about to leave: within the given time, and never a failure. */
+  /** Returns the git context for a prompt that is about to be sent. Never throws, and waits at most `awaitMs`. */
   async promptContext(
     git: ConversationGitMetadata,
     awaitMs = GIT_PROMPT_REFRESH_AWAIT_MS,
@@ -204,7 +204,7 @@ export class GitContextService {
     };
   }
 
-  /** After a change that makes what was seen worthless. */
+  /** Removes the cached snapshot of a checkout after a change that made it obsolete. */
   invalidate(projectPath: string, git?: ConversationGitMetadata | null): void {
     this.entries.delete(this.cacheKey(projectPath, git));
   }
@@ -221,26 +221,26 @@ export class GitContextService {
     projectPath: string,
     { git, allowCachedFallback, filesOnly = false }: GitContextReadOptions,
   ): Promise<GitContextReadResult> {
-    /** False once the entry was dropped: its callers still get their answer, and nobody else. */
+    /** Returns false once the entry was removed. Only the callers that already wait get the result then. */
     const isCurrent = () => !this.isDisposed && this.entries.get(key) === entry;
     const onProgress = (progress: GitContextProgressSnapshot) => {
       if (!isCurrent()) return;
       flight.progress = progress;
       for (const listener of flight.listeners) this.tell(listener, progress);
     };
-    const look = async (onlyFiles: boolean): Promise<GitContextReadResult> => {
+    const read = async (onlyFiles: boolean): Promise<GitContextReadResult> => {
       flight.progress = null;
       try {
-        const known = onlyFiles ? entry.snapshot : null;
+        const previous = onlyFiles ? entry.snapshot : null;
         const snapshot = await observeCheckout(
-          { key, projectPath, stored: git, known, onProgress },
+          { key, projectPath, stored: git, known: previous, onProgress },
           this.observer,
         );
         if (isCurrent()) entry.snapshot = snapshot;
         return { success: true, snapshot };
       } catch (thrown) {
         const error = messageOf(thrown);
-        // The user has to know why: what was seen before would hide it.
+        // An older snapshot would hide an error that the user has to see.
         if (error === NO_LOCAL_BRANCH || isExplainedGitError(error)) entry.snapshot = null;
         const canStandIn =
           allowCachedFallback && entry.snapshot && !findCheckoutProblem(projectPath);
@@ -250,11 +250,11 @@ export class GitContextService {
       }
     };
 
-    let result = await look(filesOnly);
+    let result = await read(filesOnly);
     while (flight.again && isCurrent()) {
       const { filesOnly: next } = flight.again;
       flight.again = null;
-      result = await look(next);
+      result = await read(next);
     }
     entry.flight = null;
     return result;

@@ -2,7 +2,9 @@ import type { ConversationGitMetadata } from '../../../contract/git-context';
 
 type Binding = ConversationGitMetadata | null | undefined;
 
-/** A conversation in a worktree stays there, whatever branch was checked out meanwhile. */
+/**
+ * Updates the stored metadata with what was read from the checkout. A conversation in a worktree keeps its worktree.
+ */
 export const mergeLiveGitMetadata = (
   stored: Binding,
   live: ConversationGitMetadata,
@@ -11,7 +13,7 @@ export const mergeLiveGitMetadata = (
     ? { ...stored, branch: live.branch, updated_at: live.updated_at }
     : live;
 
-/** Whether both name the same checkout and branch, whenever they were written. */
+/** Returns whether both name the same checkout and branch, regardless of when they were stored. */
 export function gitMetadataEquals(one: Binding, other: Binding): boolean {
   if (!one || !other) return one === other;
   return (
@@ -24,6 +26,6 @@ export function gitMetadataEquals(one: Binding, other: Binding): boolean {
   );
 }
 
-/** Where the conversation works. */
+/** Returns the folder in which the conversation works. */
 export const checkoutOf = (binding: Binding): string | null =>
   binding?.worktree_path || binding?.resolved_project_path || null;

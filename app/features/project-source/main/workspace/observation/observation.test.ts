@@ -22,7 +22,7 @@ const local = (project: string): ConversationGitMetadata => ({
   updated_at: 'before',
 });
 
-describe('the git context service', () => {
+describe('GitContextService', () => {
   let folder: string;
   let project: string;
   let now: number;
@@ -45,7 +45,7 @@ describe('the git context service', () => {
   });
   const looks = () => lookUp.mock.calls.length;
 
-  it('looks once for all, and again when what it saw is old', async () => {
+  it('reads a checkout once for simultaneous callers, and again when the snapshot is stale', async () => {
     const [first, second] = await Promise.all([service.get(project), service.get(`${project}/`)]);
     expect(first).toBe(second);
     expect(first.snapshot).toMatchObject({ git: { branch: 'main' }, publishState: { ahead: 0 } });
@@ -57,7 +57,7 @@ describe('the git context service', () => {
     expect(looks()).toBe(2);
   });
 
-  it('looks once more for those who ask by force meanwhile, and tells how far it is', async () => {
+  it('reads the checkout once more if a refresh is forced during a read', async () => {
     await service.get(project);
     const heard: string[] = [];
     const onProgress = () => heard.push('progress');
@@ -74,7 +74,7 @@ describe('the git context service', () => {
     }
   });
 
-  it('keeps what it knows of the pull request while only files change', async () => {
+  it('looks up the pull request again if the branch has changed, but not for changed files', async () => {
     await service.get(project);
     await writeFile(join(project, 'new'), 'x');
     const onlyFiles = { forceRefresh: true, filesOnly: true };
@@ -86,7 +86,7 @@ describe('the git context service', () => {
     expect(looks()).toBe(2);
   });
 
-  it('forgets after a change, also what it is just looking at', async () => {
+  it('reads again after an invalidation, even if a read was in progress', async () => {
     const running = service.get(project);
     service.invalidate(project);
     expect(await running).toMatchObject({ success: true });
@@ -98,7 +98,7 @@ describe('the git context service', () => {
     });
   });
 
-  it('lets nothing stand in for a folder that is gone', async () => {
+  it('returns an error instead of a cached snapshot when the folder is gone', async () => {
     await service.get(project);
     await rename(project, join(folder, 'moved'));
     expect(await service.get(project, { allowCachedFallback: true })).toEqual({
@@ -107,7 +107,7 @@ describe('the git context service', () => {
     });
   });
 
-  it('asks for the pull request into the base of the checkout', async () => {
+  it('looks up the pull request for the base branch of the checkout', async () => {
     await runGit(['branch', '-m', 'main', 'master'], project);
     await runGit(['checkout', '-qb', 'change'], project);
     await service.get(project);
@@ -115,14 +115,14 @@ describe('the git context service', () => {
     expect(lookUp).toHaveBeenCalledWith(project, branch);
   });
 
-  it('lets a prompt leave while the pull request is looked for in vain', async () => {
+  it('returns the prompt context in time when the pull request lookup never ends', async () => {
     lookUp.mockReturnValue(new Promise(() => {}));
     const prompt = await service.promptContext(local(project), 100);
     expect(prompt).toMatchObject({ git: { branch: 'main' }, pullRequestContext: null });
   });
 
-  it('shows a checkout whose pull request is looked for in vain', async () => {
-    // Time goes on by itself too: git is waited for with timers of its own.
+  it('returns the snapshot without a pull request when its lookup times out', async () => {
+    // The clock also advances by itself, because waiting for git needs timers too.
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
     onTestFinished(() => void vi.useRealTimers());
     const isAsked = new Promise((resolve) => {
@@ -142,7 +142,7 @@ describe('the git context service', () => {
     });
   });
 
-  it('never keeps a prompt waiting', async () => {
+  it('returns a prompt context without the git state when git takes too long', async () => {
     await makeStatusSlow(project, 2);
     const prompt = await service.promptContext(local(project), 100);
     expect(prompt).toMatchObject({
@@ -172,7 +172,7 @@ describe('the git context service', () => {
     });
   });
 
-  it('follows the branch of a conversation in a worktree, and nothing else', async () => {
+  it('updates only the branch in the metadata of a conversation in a worktree', async () => {
     const stored = { ...local(project), mode: 'worktree' as const, worktree_path: project };
     await commitFile(project, 'a', 'a');
     await runGit(['checkout', '-qb', 'other'], project);
@@ -189,7 +189,7 @@ describe('the git context service', () => {
   });
 });
 
-describe('what a prompt says of a pull request', () => {
+describe('prPromptContext', () => {
   const pr: PullRequestInfo = {
     number: 7,
     url: 'u',
@@ -224,7 +224,7 @@ describe('what a prompt says of a pull request', () => {
       { kind: 'multiple', count: 8, current: false, scope: undefined },
     ],
     ['none', { success: true, observation: 'none' }, { kind: 'none', current: true }],
-  ])('%s', (_name, lookup, expected) => {
+  ])('describes the result of a pull request lookup: %s', (_name, lookup, expected) => {
     const context = prPromptContext(lookup, seen);
     expect({
       kind: context?.observation?.result.kind,
@@ -234,7 +234,7 @@ describe('what a prompt says of a pull request', () => {
     }).toEqual({ count: undefined, scope: undefined, ...expected });
   });
 
-  it('is that it could not be read, or nothing at all', () => {
+  it('returns a failure if the lookup failed, and null if there was none', () => {
     expect(prPromptContext({ success: false, error: 'offline' }, seen)).toMatchObject({
       status: 'unavailable',
       failure: { code: 'pr_context_snapshot_failed', retryable: true },

@@ -25,10 +25,10 @@ import { findUnpushedBase } from './unpushed-base';
 
 const GIT_CONTEXT_CACHE_STALE_MS = 30_000;
 const GIT_CONTEXT_CACHE_TTL_MS = 300_000;
-/** The checkout itself is seen long before, and the user waits to work in it. */
+/** The user waits to work in the checkout, which is read much faster than its pull request. */
 const PULL_REQUEST_TIMEOUT_MS = 4000;
 
-/** What is known of a checkout before its files have been looked at. */
+/** What is known about a checkout before its files have been compared. */
 export interface GitContextProgressSnapshot {
   key: string;
   projectPath: string;
@@ -37,13 +37,13 @@ export interface GitContextProgressSnapshot {
 
 interface SeenPullRequest {
   pr: PullRequestInfo | null;
-  /** Null when nobody looked. */
+  /** Null if no pull request was looked up. */
   prLookup: PullRequestLookup | null;
   mergeState: PullRequestMergeState | null;
   unpushedBase: UnpushedBase | null;
 }
 
-/** One look at a checkout. */
+/** The git state of a checkout at one moment. */
 export interface GitContextSnapshot
   extends GitContextProgressSnapshot,
     SeenPullRequest,
@@ -54,7 +54,7 @@ export interface GitContextSnapshot
 
 export interface CheckoutObserver {
   isProjectRootRegistered: (path: string) => boolean;
-  /** Absent while nothing knows of pull requests. */
+  /** Missing if pull requests can't be read. */
   pullRequests?: PullRequests;
   tellUser?: (message: string) => void;
   now: () => number;
@@ -63,20 +63,20 @@ export interface CheckoutObserver {
 export interface Observation {
   key: string;
   projectPath: string;
-  /** What the conversation has stored of its checkout. */
+  /** The git metadata that is stored with the conversation. */
   stored?: ConversationGitMetadata | null;
-  /** What can stay when the branch is still the same. */
+  /** The previous snapshot, which is reused as far as possible if the branch is still the same. */
   known: GitContextSnapshot | null;
   onProgress: (snapshot: GitContextProgressSnapshot) => void;
 }
 
-/** A failure in place of an error, and something else in place of an answer that does not come in time. */
-function soon<Answer, Late>(ask: () => Promise<Answer>, late: Late) {
+/** Returns a failure result if `ask` throws, and `late` if it takes too long. */
+function withTimeLimit<Answer, Late>(ask: () => Promise<Answer>, late: Late) {
   const answer = () => ask().catch((error: unknown) => createIpcFailure(messageOf(error)));
   return withDeadline(answer, PULL_REQUEST_TIMEOUT_MS, '').catch(() => late);
 }
 
-/** Whatever goes wrong here never spoils what was seen of the checkout itself. */
+/** Looks up the branch's pull request. Problems here never prevent a snapshot of the checkout itself. */
 async function findPullRequest(
   checkout: string,
   git: ConversationGitMetadata,
@@ -87,7 +87,7 @@ async function findPullRequest(
     return { pr: null, prLookup: null, mergeState: null, unpushedBase: null };
   }
   const baseBranch = base_branch || null;
-  const prLookup = await soon(
+  const prLookup = await withTimeLimit(
     () => pullRequests.lookUp(checkout, { branch, baseBranch }),
     createIpcFailure('Pull requests cannot be read now.'),
   );
@@ -95,8 +95,11 @@ async function findPullRequest(
   const unpushedBase = await findUnpushedBase(checkout, git, prLookup);
   if (pr?.state !== 'OPEN') return { pr, prLookup, mergeState: null, unpushedBase };
   const request = { number: pr.number, branch, baseBranch, seen: pr };
-  // Whoever merges it asks its host anyway.
-  const mergeState = await soon(() => pullRequests.readMergeState(checkout, request), null);
+  // A missing merge state does no harm: merging asks the host again.
+  const mergeState = await withTimeLimit(
+    () => pullRequests.readMergeState(checkout, request),
+    null,
+  );
   return { pr, prLookup, mergeState, unpushedBase };
 }
 
@@ -118,7 +121,10 @@ function snapshotOf(
   };
 }
 
-/** Looks at a checkout: which branch, what has changed, which pull request. Only what a kill has left is changed. */
+/**
+ * Reads the branch, changes and pull request of a checkout. Changes nothing except to repair damage from a power cut or
+ * a killed process.
+ */
 export async function observeCheckout(
   { key, projectPath, stored, known, onProgress }: Observation,
   { isProjectRootRegistered, pullRequests, tellUser, now }: CheckoutObserver,
@@ -126,8 +132,8 @@ export async function observeCheckout(
   const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
   if (!project.success) throw new Error(project.error);
   await repairAfterPowerCut(projectPath);
-  const mending = takeRepairNoteForUser(projectPath);
-  if (mending) tellUser?.(mending);
+  const repairNote = takeRepairNoteForUser(projectPath);
+  if (repairNote) tellUser?.(repairNote);
   await restageLeftoverFiles(projectPath);
   if (known) {
     onProgress({ key, projectPath, git: known.git });

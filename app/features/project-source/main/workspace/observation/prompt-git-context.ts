@@ -8,7 +8,7 @@ import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { GitPublishState } from '../../../contract/publish-state';
 import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
 
-/** When something was seen, and how long it can be relied on. */
+/** When something was read, and for how long it can be relied on. */
 export interface ObservationTimes {
   key: string;
   observedAt: string;
@@ -49,7 +49,7 @@ export interface UnavailablePublishState extends SummaryFacts {
   diagnostics: PromptDiagnosticRecord[];
 }
 
-/** What a prompt says of the files of its checkout. */
+/** The state of the checkout's files, as it is described in a prompt. */
 export type PublishStatePromptSummary = ObservedPublishState | UnavailablePublishState;
 
 export interface GitContextPromptResult {
@@ -125,7 +125,7 @@ function resultOf({ observation, pr, prs = [] }: PullRequestLookup): PullRequest
   return { kind: 'none' };
 }
 
-/** Owner and name, each without anything that could lead elsewhere. */
+/** Matches an owner and a name that contain no characters with which the path could lead elsewhere. */
 const REPOSITORY = /^[^/\\:]+\/[^/\\:]+$/;
 
 function scopeOf({ scope, pr }: PullRequestLookup, observedBranch: string) {
@@ -136,7 +136,7 @@ function scopeOf({ scope, pr }: PullRequestLookup, observedBranch: string) {
   return isKnown ? { repository, head_owner, branch } : null;
 }
 
-/** Whether what was found belongs to the very commit that is checked out. */
+/** Returns whether the lookup's result belongs to the commit that is checked out. */
 function isCurrent(
   { scope, pr }: PullRequestLookup,
   kind: string,
@@ -156,7 +156,7 @@ export interface ObservedPullRequest {
   observedAt: string;
 }
 
-/** What a prompt says of the branch's pull request. */
+/** Returns the description of the branch's pull request for a prompt. */
 export function prPromptContext(
   lookup: PullRequestLookup | null,
   { key, git, publishState, observedAt }: ObservedPullRequest,
@@ -192,7 +192,7 @@ export function prPromptContext(
   };
 }
 
-/** A pull request's context some time later: it may no longer belong to the checked-out commit. */
+/** Marks the context as stale: the pull request may no longer belong to the commit that is checked out. */
 export const stalePrPromptContext = (
   context: PullRequestPromptContext | null,
 ): PullRequestPromptContext | null =>

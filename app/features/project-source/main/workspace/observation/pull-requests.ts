@@ -12,64 +12,64 @@ import type { GuestView } from '../../publishing/guest-view';
 import type { SuppliedText } from '../../publishing/pull-request-text';
 import type { Checkpoint, CheckpointResult } from './checkpoint';
 
-/** What is left empty is drafted. */
+/** A request to create a pull request. Empty texts are drafted automatically. */
 export interface CreatePullRequest extends SuppliedText {
   commitMessage: string | null;
   branch: string;
   baseBranch: string;
-  /** The conversation's own: it may have been led into another branch on its host. */
+  /** The pull request that is linked to the conversation. Its branch on the host may have another name. */
   linkedPr?: number | null;
   draft?: boolean;
-  /** Also when an earlier one of the branch was closed or merged. */
+  /** Allows a new pull request even if an earlier one of the branch was closed or merged. */
   allowCreateAfterClosed: boolean;
-  /** Nothing may be committed or pushed for it. */
+  /** Fails instead of committing or pushing anything. */
   requireAlreadyPushed?: boolean;
-  /** Without it only a checkout that Vostrel keeps already can have one there. */
+  /** The project to store on Vostrel Git if necessary. Without it, the checkout must already be stored there. */
   projectId: string | null;
   conversationId: string | null;
   conversationTitle: string | null;
   latestUserText: string | null;
   model_selection: ModelSelection | null;
-  /** Set when somebody else asks than the user of this computer. */
+  /** Set if a collaborator asks, and not the user of this computer. */
   guest?: GuestView;
 }
 
 export interface MergePullRequest {
   number: number;
   method: 'squash' | 'merge' | 'rebase';
-  /** The commit that the user has seen; any other is refused. */
+  /** The commit that the user has seen. The merge is refused if the branch has moved on. */
   expectedHead?: string;
-  /** The only repository that may be changed. */
+  /** The only repository in which a pull request may be merged. */
   authorizedRepository?: string;
-  /** Only where Vostrel itself keeps the code. */
+  /** Merges only if the code is stored on Vostrel Git. */
   managedForgeOnly?: boolean;
-  /** Somebody else asks than the user of this computer, whose folders are not for him to know. */
+  /** Set if a collaborator asks. Messages must not reveal the folders of this computer then. */
   isForGuest?: boolean;
 }
 
 export interface BranchPullRequest {
   branch: string;
-  /** Into which the branch is to go; null where nobody knows. */
+  /** The branch into which the work will be merged, or null if it isn't known. */
   baseBranch: string | null;
 }
 
 export type CreatedPullRequest =
   | IpcResult<{ pr?: PullRequestInfo; existing?: boolean; metadataUpdated?: boolean }>
-  /** The branch had one before, and the user has to want another. */
+  /** The branch already had a pull request, and the user has to confirm that another one is wanted. */
   | { success: false; error: string; priorPr: PullRequestInfo; needsClosedPrConfirmation: true };
 
-/** Why no pull request can be created for a checkout whose `lookUp` answers null. */
+/** The error if a pull request can't be created because `lookUp` returns null for the checkout. */
 export const HOSTED_ELSEWHERE = 'Create pull requests where this repository is hosted.';
 export const PUSH_FIRST = `Push this branch first. ${HOSTED_ELSEWHERE}`;
 
 export const NEW_COMMITS =
   'This PR has new commits since you looked at it. Look at them, then merge it again.';
 
-/** The pull requests of checkouts. Both changes hold the checkout's lock themselves. */
+/** Reads and changes the pull requests of checkouts. `create` and `merge` lock the checkout themselves. */
 export interface PullRequests {
-  /** Null for a checkout whose pull requests are kept where nobody here can look. */
+  /** Returns null if the pull requests of the checkout are stored on a host that Vostrel can't read. */
   lookUp(checkout: string, branch: BranchPullRequest): Promise<PullRequestLookup | null>;
-  /** The branch's newest that was merged into the base, also when later ones were not. */
+  /** Returns the branch's newest pull request that was merged into the base, even if there are newer unmerged ones. */
   findMerged(
     checkout: string,
     branch: { branch: string; baseBranch: string },
@@ -80,7 +80,7 @@ export interface PullRequests {
       number: number;
       branch: string;
       baseBranch: string | null;
-      /** As it was just looked up: a host that knows no more isn't asked again. */
+      /** The pull request as it was just looked up. If the host offers no more details, it isn't asked again. */
       seen?: PullRequestInfo;
     },
   ): Promise<PullRequestMergeState>;
@@ -89,7 +89,7 @@ export interface PullRequests {
     checkout: string,
     request: MergePullRequest,
   ): Promise<IpcResult<{ pr?: PullRequestInfo; message: string; hasMoreToDo?: boolean }>>;
-  /** One step of the cloud service's own review. */
+  /** Executes one step of the cloud service's code review. */
   review(checkout: string, checkpoint: Checkpoint): Promise<CheckpointResult>;
   list(
     checkout: string,

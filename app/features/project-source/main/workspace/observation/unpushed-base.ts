@@ -5,31 +5,33 @@ import type { PullRequestLookup } from '../../../contract/pull-requests';
 import { readRemoteHead } from '../../publishing/remote-head';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 
-/** The panel waits for it. */
+/** Limits how long the panel waits. */
 const TIMEOUT_MS = 4000;
 
 async function compareBase(checkout: string, base: string): Promise<UnpushedBase | null> {
   const git = (args: readonly string[]) => runGit(args, checkout, { timeoutMs: TIMEOUT_MS });
-  const [own, there] = [`refs/heads/${base}`, `refs/remotes/origin/${base}`];
-  const known = (await git(['for-each-ref', '--format=%(refname)', own, there])).split('\n');
-  // Somebody else's, which was never checked out here.
-  if (!known.includes(own)) return null;
-  const isSeen = known.includes(there);
-  // A clone of a single branch sees no other, wherever that has been pushed.
-  const head = isSeen ? there : await readRemoteHead(git, 'origin', base);
-  // What a chat's branch has brought there is still the user's own.
+  const [localRef, remoteRef] = [`refs/heads/${base}`, `refs/remotes/origin/${base}`];
+  const known = (await git(['for-each-ref', '--format=%(refname)', localRef, remoteRef])).split(
+    '\n',
+  );
+  // The base was never checked out here, so it has no commits of the user.
+  if (!known.includes(localRef)) return null;
+  const hasRemoteRef = known.includes(remoteRef);
+  // A clone of a single branch has no refs of other branches, even if they exist on the host.
+  const head = hasRemoteRef ? remoteRef : await readRemoteHead(git, 'origin', base);
+  // Commits that only a chat's branch has brought to the host still count as unpushed.
   const others = [`--exclude=origin/${WORKTREE_BRANCH_PREFIX}*`, '--remotes=origin'];
-  const pushed = [...(isSeen ? [] : others), ...(head ? [head] : [])];
-  const count = ['rev-list', '--count', '--ignore-missing', own, '--not', ...pushed];
+  const pushed = [...(hasRemoteRef ? [] : others), ...(head ? [head] : [])];
+  const count = ['rev-list', '--count', '--ignore-missing', localRef, '--not', ...pushed];
   const commitCount = Number(await git(count));
   if (head) return commitCount > 0 ? { branch: base, commitCount } : null;
   return { branch: base, commitCount, isMissing: true };
 }
 
 /**
- * What the user has committed on the base of a chat's branch and not pushed, or that the host has no such
- * branch. A pull request would seem to bring the commits, and the project's folder could not follow the
- * merge. Vostrel Git gets it by itself.
+ * Returns how many commits on the base of a chat's branch the user hasn't pushed, or that the base is missing on the
+ * host. A pull request would seem to contain these commits, and the project folder couldn't be updated after the merge.
+ * Returns null for Vostrel Git, where the base is pushed automatically.
  */
 export async function findUnpushedBase(
   checkout: string,
@@ -37,6 +39,6 @@ export async function findUnpushedBase(
   lookup: PullRequestLookup | null,
 ): Promise<UnpushedBase | null> {
   if (!base || branch === base || lookup?.provider !== 'github') return null;
-  // Whoever creates a pull request looks again.
+  // A failure here does no harm: creating a pull request checks the base again.
   return compareBase(checkout, base).catch(() => null);
 }

@@ -4,12 +4,12 @@ import type { GitContext } from '../../../contract/git-context';
 import { conversationMatchesWorktreeContext } from '../git-context';
 import type { WorktreeCreation } from './create-worktree';
 
-/** How the conversation that is to work in a new worktree is stored and read back. */
+/** The calls that store which worktree a conversation uses, and read it back. */
 export interface ConversationBinding {
   persist: (context: GitContext) => Promise<ConversationRecord>;
-  /** Fails when the cloud service cannot tell. */
+  /** Throws if the cloud service doesn't answer. */
   readBack: () => Promise<ConversationRecord>;
-  /** Gets a worktree of which nobody can say whether the conversation is bound to it. */
+  /** Called if nobody can tell whether the conversation is bound to the new worktree. */
   leave?: (creation: WorktreeCreation) => Promise<void>;
 }
 
@@ -19,8 +19,8 @@ export interface BoundWorktree {
 }
 
 /**
- * Binds a conversation to its new worktree. An answer that got lost decides nothing: the service is
- * asked what it has, and only when that is another binding is the worktree taken back.
+ * Binds a conversation to its new worktree. If storing the binding fails, the conversation is read back, because only
+ * the answer may have been lost. The worktree is removed only if the conversation turns out to have another binding.
  */
 export async function bindWorktree(
   creation: WorktreeCreation,

@@ -30,7 +30,7 @@ import { run } from '../run';
 
 const LOCAL = 'refs/heads/';
 
-/** Git writes the checkout at this moment. */
+/** The error for a checkout to which git is writing at the moment. */
 class WorktreeHandoffBlockedError extends Error {
   override readonly name = 'WorktreeHandoffBlockedError';
 }
@@ -46,15 +46,15 @@ const linesOf = (output: string): string[] =>
     .map((line) => line.trim())
     .filter(Boolean);
 
-/** "HEAD" while no branch is checked out; fails before the first commit. */
+/** Returns "HEAD" if no branch is checked out. Throws before the first commit. */
 const currentBranchOf = async (folder: string): Promise<string> =>
   branchNameOf(await run('git', ['rev-parse', '--symbolic-full-name', 'HEAD'], folder));
 
 /**
- * Where the history lies elsewhere, git lists its folder in place of that of the files. It knows these of
- * a submodule alone.
+ * Finds the files of a checkout whose git folder is stored elsewhere, because git lists the git folder in their place.
+ * Git itself knows the place of the files only for submodules.
  */
-async function findFiles(listed: ListedWorktree, folder: string): Promise<ListedWorktree> {
+async function findWorkingTree(listed: ListedWorktree, folder: string): Promise<ListedWorktree> {
   if (listed.isBare || hasGitEntry(listed.path)) return listed;
   const named = await run(
     'git',
@@ -62,21 +62,21 @@ async function findFiles(listed: ListedWorktree, folder: string): Promise<Listed
     listed.path,
   ).catch(returnOnGitError(''));
   if (!named) return listed;
-  const asked = topLevelOf(folder);
-  const path = [named, asked, isChatWorktree(asked) && projectOfWorktree(asked)].find(
+  const requested = topLevelOf(folder);
+  const path = [named, requested, isChatWorktree(requested) && projectOfWorktree(requested)].find(
     (files) => files && isSameFolder(gitFolderOf(files), listed.path),
   );
   return path ? { ...listed, path } : { ...listed, isBare: true };
 }
 
-/** The checkouts that git knows of a repository, its own first; some may be gone from the disk. */
+/** Lists the checkouts of a repository, starting with its own folder. Some of them may no longer exist on the disk. */
 export async function listWorktrees(folder: string): Promise<ListedWorktree[]> {
   const listing = await run('git', ['worktree', 'list', '--porcelain', '-z'], folder);
   const [own, ...linked] = parseWorktrees(listing);
-  return own ? [await findFiles(own, folder), ...linked] : [];
+  return own ? [await findWorkingTree(own, folder), ...linked] : [];
 }
 
-/** The repository's own checkout, as seen from any of its worktrees. */
+/** Returns the folder of the repository's main checkout for any of its worktrees. */
 async function primaryCheckoutPath(folder: string): Promise<string> {
   const common = await run('git', ['rev-parse', '--git-common-dir'], folder).catch(
     returnOnGitError(''),
@@ -85,7 +85,7 @@ async function primaryCheckoutPath(folder: string): Promise<string> {
   return common && basename(gitFolder) === '.git' ? dirname(gitFolder) : folder;
 }
 
-/** Those that a linked worktree holds: git lets nobody else check them out. */
+/** Returns the branches that are checked out in linked worktrees, and that git allows nowhere else at the same time. */
 async function checkedOutWorktreeBranches(folder: string): Promise<Set<string>> {
   const [listed, primary] = await Promise.all([
     listWorktrees(folder).catch(returnOnGitError([])),
@@ -114,7 +114,7 @@ export async function listGitBranchesForProject(
   return { branches, currentBranch };
 }
 
-/** Where a branch can start that is to begin at another one. */
+/** Returns the ref from which a new branch can start if it is based on the given branch. */
 export async function resolveBranchStartPoint(folder: string, branch: string): Promise<string> {
   const exists = (ref: string) =>
     isConfirmedByGit(run('git', ['show-ref', '--verify', ref], folder));
@@ -126,7 +126,7 @@ export async function resolveBranchStartPoint(folder: string, branch: string): P
 const hasConflicts = async (folder: string): Promise<boolean> =>
   Boolean(await run('git', ['ls-files', '--unmerged'], folder));
 
-/** Fails while another branch in this folder could harm what is under way there. */
+/** Throws if switching branches in this folder could damage unfinished work. */
 export async function ensureSafeCheckout(folder: string): Promise<void> {
   await assertNoGitOperationInProgress(
     folder,
@@ -145,7 +145,7 @@ export async function ensureSafeCheckout(folder: string): Promise<void> {
 
 async function switchTo(folder: string, start: string, ...flags: string[]): Promise<void> {
   await assertNoUncommittedWorkLost(folder, start, { isSwitch: true });
-  // What git ignores on one branch, such as a file with keys, another branch may have as its own.
+  // One branch may ignore a file that another one tracks. Such a file, which may contain keys, must not be overwritten.
   await run('git', ['switch', '--no-overwrite-ignore', ...flags], folder);
 }
 

@@ -5,24 +5,24 @@ import { commonGitFolderOf, gitFolderOf, parseGitSettings } from '../../../../..
 import { run } from '../run';
 import { copyOpenFiles, listOf } from './carry-changes';
 
-/** By these, hooks may come from elsewhere than git's own folder, or from there for some worktrees alone. */
+/** Matches settings by which git may find hooks outside its own folder, or use them only in certain worktrees. */
 const LEADS_TO_HOOKS = /^(?:core\.hookspath|extensions\.worktreeconfig|hook\..*|includeif\..*)$/;
 
 export interface ProjectHooks {
-  /** The folder inside the project in which git looks for them, if it is one. */
+  /** The folder inside the project in which git looks for hooks, or null if it looks elsewhere. */
   folder: string | null;
-  /** False only where certainly none runs after a checkout. */
+  /** False only if certainly no hook runs after a checkout. */
   mayFollowCheckout: boolean;
 }
 
 export async function findHooks(project: string): Promise<ProjectHooks> {
   const settings = parseGitSettings(await run('git', ['config', '--list', '--null'], project));
-  // While the application itself runs no hooks, that stands there last.
+  // If the application itself has disabled hooks, its own setting comes last, and is skipped here.
   const named = settings.findLast(
     ({ key, value }) => key === 'core.hookspath' && value !== devNull,
   );
   const folder = normalize(named?.value || '.');
-  // One with a whole path serves all worktrees.
+  // A folder with an absolute path serves all worktrees.
   const isInside = !isAbsolute(folder) && folder !== '.' && !folder.startsWith('..');
   const common = await commonGitFolderOf(gitFolderOf(project) ?? project);
   return {
@@ -34,8 +34,8 @@ export async function findHooks(project: string): Promise<ProjectHooks> {
 }
 
 /**
- * Some tools keep a project's hooks in a folder that git ignores, and that no new worktree would have: a
- * commit that they refuse in the project would pass there.
+ * Copies the project's hooks to a new worktree if they are in a folder that git ignores, where some tools keep them.
+ * Otherwise, the worktree would accept commits that the project refuses.
  */
 export async function bringHooks(
   project: string,

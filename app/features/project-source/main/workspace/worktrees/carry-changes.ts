@@ -26,14 +26,16 @@ import { run } from '../run';
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const FILES_AT_ONCE = 16;
 
-/** Names are bytes, one for each character: not every system has only text there. */
+/**
+ * Returns the output of a git command, decoded as Latin-1, because file names may contain bytes that are no valid text.
+ */
 async function answerOf(folder: string, ...args: string[]): Promise<string> {
   const result = await runGitCommand(args, folder, {
     env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' },
     maxBuffer: MAX_OUTPUT_BYTES,
     encoding: 'latin1',
   });
-  // A long answer has taken its time already, and whoever reads it takes some more.
+  // Lets other work continue between receiving a long output and processing it.
   await letOthersGoOn();
   if (result.code === 0) return result.stdout;
   throw new Error(result.stderr.trim() || 'Could not read the project files.');
@@ -45,8 +47,8 @@ export const listOf = async (folder: string, ...args: string[]): Promise<string[
 const folderOf = (path: Buffer) => Buffer.from(dirname(path.toString('latin1')), 'latin1');
 
 /**
- * A link goes, and not where it leads; so does a folder, with all that is in it. Answers whether a file
- * or link was there, as nearly always.
+ * Deletes a file, a link but not its target, or a folder with its contents. Returns whether it was a file or link, as
+ * it nearly always is.
  */
 async function removeEntry(path: Buffer): Promise<boolean> {
   const wasFile = await succeeds(unlink(path));
@@ -54,10 +56,10 @@ async function removeEntry(path: Buffer): Promise<boolean> {
   return wasFile;
 }
 
-/** Links stay links. */
+/** Copies a file or symbolic link, and replaces what is in its place. */
 async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
   const wasFile = await removeEntry(target);
-  // On one side a folder may be what is a file on the other: then nothing is at the path.
+  // The source may not exist, for example if its folder has become a file.
   const status = readFileStatusSync(source);
   if (!status) return;
   if (!wasFile) await mkdir(folderOf(target), { recursive: true });
@@ -65,15 +67,15 @@ async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
     if (status.isSymbolicLink()) await symlink(await readlink(source, 'buffer'), target);
     else if (status.isFile()) await copyFile(source, target, constants.COPYFILE_FICLONE);
   } catch (error) {
-    // Editors put files beside their own for a moment.
+    // The file may have disappeared in the meantime, because editors create temporary files next to their own.
     if (!isNotFoundError(error) || readFileStatusSync(source)) throw error;
   }
 }
 
-/** The worktrees that are getting their files, or are about to. */
+/** The number of worktrees whose files are being checked out, or will be soon. */
 let awaitingFiles = 0;
 
-/** Lets the checkouts that go on at the same time share the processors. */
+/** Counts an operation as a checkout while it runs, so that simultaneous checkouts share the processors. */
 export async function amongCheckouts<Result>(operation: () => Promise<Result>): Promise<Result> {
   awaitingFiles += 1;
   try {
@@ -83,13 +85,15 @@ export async function amongCheckouts<Result>(operation: () => Promise<Result>): 
   }
 }
 
-/** Several workers need twice the processor time of a single one: two are no faster than that. */
+/**
+ * Returns how many workers git should use. Two are no faster than one, because several need twice the processor time.
+ */
 function countWorkers(): number {
   const share = Math.floor(availableParallelism() / Math.max(awaitingFiles, 1));
   return share > 2 ? share : 1;
 }
 
-/** The files of a worktree's commit; of what they replace nothing is kept. */
+/** Checks out the files of a commit in a worktree. Other versions of these files there are lost. */
 export const checkOutFiles = (worktree: string, commit = 'HEAD'): Promise<string> =>
   run(
     'git',
@@ -104,12 +108,12 @@ export const checkOutFiles = (worktree: string, commit = 'HEAD'): Promise<string
       '--',
     ],
     worktree,
-    // It may fetch large files.
+    // Git may have to download large files.
     GIT_HOOK_TIMEOUT_MS,
   );
 
 interface IndexEntry {
-  /** Bytes, as above. */
+  /** The path, decoded as Latin-1 like all output of git here. */
   name: string;
   commit: string;
   isSubmodule: boolean;
@@ -118,7 +122,7 @@ interface IndexEntry {
 
 const SUBMODULE_MODE = '160000';
 
-/** The submodules and conflicts of an index, which may have very many files besides. */
+/** Lists the submodules and conflicts in an index. Other entries are left out, because there may be very many. */
 async function listSpecial(folder: string): Promise<IndexEntry[]> {
   const entries = await listOf(folder, 'ls-files', '-z', '--stage');
   const isSpecial = (entry: string) =>
@@ -135,14 +139,15 @@ async function listSpecial(folder: string): Promise<IndexEntry[]> {
 }
 
 /**
- * A submodule arrives as a worktree of the copy that the other checkout has: that needs no network,
- * and its commits stay when the folder goes. One that is not there stays as empty as in a clone.
+ * Adds a submodule as a worktree of the copy that the other checkout has. This needs no network, and the submodule's
+ * commits remain when the folder is deleted. A submodule that was never cloned there stays empty, and false is
+ * returned.
  */
 async function addSubmodule(source: string, target: string, commit: string): Promise<boolean> {
   if (!hasGitEntry(source)) return false;
   const add = ['worktree', 'add', '--force', '--detach', '--no-checkout', target, commit];
-  // All worktrees share this setting, and `git submodule update` in one would lead the others there.
-  // Git finds each without it; the option lets it work where that has happened.
+  // All worktrees of a submodule share this setting, and `git submodule update` sets it to the folder of only one. Git
+  // finds each folder without it. `--work-tree` lets this command run even if the setting is wrong.
   const unset = ['--work-tree=.', 'config', '--unset', 'core.worktree'];
   await run('git', unset, source).catch(() => {});
   try {
@@ -155,7 +160,7 @@ async function addSubmodule(source: string, target: string, commit: string): Pro
   return true;
 }
 
-/** The submodules of a fresh worktree, with the commits that its own commit names. */
+/** Adds the submodules of a new worktree, at the commits that the worktree's own commit names. */
 export async function addSubmodules(source: string, worktree: string): Promise<void> {
   for (const { name, commit, isSubmodule } of await listSpecial(worktree)) {
     if (!isSubmodule) continue;
@@ -164,7 +169,7 @@ export async function addSubmodules(source: string, worktree: string): Promise<v
   }
 }
 
-/** Lets the submodules of a worktree find their repositories again, which went along with the project. */
+/** Repairs the links of a worktree's submodules to their repositories, which have moved together with the project. */
 export async function rejoinSubmodules(source: string, worktree: string): Promise<void> {
   for (const { name, isSubmodule } of await listSpecial(worktree)) {
     const [from, to] = [join(source, readablePath(name)), join(worktree, readablePath(name))];
@@ -174,15 +179,19 @@ export async function rejoinSubmodules(source: string, worktree: string): Promis
   }
 }
 
-/** Whether an earlier commit of the project has named the one at which its submodule is. */
-async function wasNamed(project: string, { name }: IndexEntry, folder: string): Promise<boolean> {
+/** Returns whether any earlier commit of the project has used the submodule's current commit. */
+async function hasBeenUsed(
+  project: string,
+  { name }: IndexEntry,
+  folder: string,
+): Promise<boolean> {
   const commit = await run('git', ['rev-parse', '--verify', 'HEAD'], folder).catch(() => '');
   return Boolean(commit) && hasEverUsedSubmoduleCommit(project, readablePath(name), commit);
 }
 
 /**
- * Whether a submodule only lacks newer commits, as after a `git pull`: git brings none there. As a change
- * of the user's own it would take them back. They may lie where nobody can reach them now.
+ * Returns whether a submodule only lacks newer commits, for example because `git pull` doesn't update submodules. This
+ * must not count as a change of the user, because it would undo the update. The newer commits may not be available now.
  */
 async function isOnlyBehind(project: string, entry: IndexEntry, folder: string): Promise<boolean> {
   if ((await listOf(folder, 'status', '--porcelain', '-z')).length > 0) return false;
@@ -190,22 +199,22 @@ async function isOnlyBehind(project: string, entry: IndexEntry, folder: string):
   if (await ensureSubmoduleCommit(folder, entry.commit)) {
     if (await succeeds(run('git', isAncestor, folder))) return true;
   }
-  return wasNamed(project, entry, folder);
+  return hasBeenUsed(project, entry, folder);
 }
 
-/** How the files of a checkout differ from its commit. */
+/** The uncommitted changes of a checkout. */
 export interface OpenFiles {
   commit: string;
   gone: string[];
   toCopy: string[];
-  /** Those that the commit doesn't have, and perhaps others that are not copied. */
+  /** Files that the commit doesn't have. The list may include some that are not copied. */
   added: string[];
   submodules: IndexEntry[];
 }
 
 /**
- * What an unfinished merge, rebase or the like has brought. It is no work of the checkout's own until its
- * end: elsewhere it would be half of somebody else's.
+ * Lists the files that an unfinished merge, rebase or similar operation has changed. They don't belong to the
+ * checkout's own work until the operation ends: another checkout would get an incomplete part of somebody else's work.
  */
 async function listUnfinished(source: string): Promise<Set<string>> {
   const gitFolder = gitFolderOf(source) ?? '';
@@ -222,7 +231,7 @@ async function listUnfinished(source: string): Promise<Set<string>> {
   const lists = await Promise.all([
     ...merged.map((commit) =>
       listOf(source, 'diff', ...names, `HEAD...${commit}`, '--').catch(() =>
-        // Histories that were begun apart have nothing to compare with.
+        // Unrelated histories have no common commit with which to compare.
         listOf(source, 'ls-tree', '-r', '--name-only', '-z', commit),
       ),
     ),
@@ -244,7 +253,7 @@ const STATUS = [
   '--ignore-submodules=all',
 ];
 
-function* openFilesInPieces(
+function* sortOpenFiles(
   status: string,
   unfinished: ReadonlySet<string>,
 ): PausableWork<Omit<OpenFiles, 'submodules'>> {
@@ -261,7 +270,10 @@ function* openFilesInPieces(
   return { commit: headers.get('branch.oid') ?? '', gone, toCopy, added };
 }
 
-/** Leaves out what git ignores, repositories that it does not know, conflicts, and what is unfinished. */
+/**
+ * Lists the uncommitted changes of a checkout, without ignored files, nested repositories that are no submodules,
+ * conflicts, and files of an unfinished operation.
+ */
 export async function listOpenFiles(source: string): Promise<OpenFiles> {
   const [status, index, unfinished] = await Promise.all([
     answerOf(source, ...STATUS),
@@ -269,22 +281,21 @@ export async function listOpenFiles(source: string): Promise<OpenFiles> {
     listUnfinished(source),
   ]);
   return {
-    ...(await runWithPauses(openFilesInPieces(status, unfinished))),
+    ...(await runWithPauses(sortOpenFiles(status, unfinished))),
     submodules: index.filter(({ isSubmodule, isConflicted }) => isSubmodule && !isConflicted),
   };
 }
 
 /**
- * Brings a fresh worktree to the state of another checkout's files, of which only those are touched
- * that differ from the commit that the worktree has, if any. Git lists no file that lies behind a link,
- * so neither removing nor copying can leave the two folders.
+ * Copies the uncommitted changes of a checkout to a new worktree. Only files that differ from the worktree's commit are
+ * touched. Git lists no files behind symbolic links, so nothing outside the two folders can be changed.
  */
 export async function copyOpenFiles(
   source: string,
   worktree: string,
   { gone, toCopy, submodules }: Omit<OpenFiles, 'commit' | 'added'>,
 ): Promise<void> {
-  // First: a folder may come where a file was.
+  // Deletions come first, because a folder may replace a file.
   await mapWithConcurrency(FILES_AT_ONCE, gone, (path) => removeEntry(pathIn(worktree, path)));
   await mapWithConcurrency(FILES_AT_ONCE, toCopy, (path) =>
     copyEntry(pathIn(source, path), pathIn(worktree, path)),

@@ -12,14 +12,17 @@ const LARGEST_METADATA = 16 * 1024;
 const isSamePullRequest = (one: PullRequestMetadata, other: PullRequestMetadata) =>
   one.number === other.number && one.url === other.url;
 
-/** What a conversation remembers of the checkout that it leaves with a pull request; null for nothing. */
+/**
+ * Returns a conversation's worktree history with the checkout that it is leaving. Returns null if that checkout has no
+ * pull request.
+ */
 export function rememberLeftCheckout({
   metadata,
 }: ConversationRecord): ConversationWorktrees | null {
   const { git, pull_request, worktrees } = metadata ?? {};
   if (!git || !pull_request) return null;
   const { repo_root, resolved_project_path: path } = git;
-  // The user may have switched the project's own folder to another one since.
+  // The user may have switched the project folder to another branch since then.
   const branch = pull_request.branch ?? git.branch;
   const items = worktrees?.items ?? [];
   const isOfCheckout = (item: ConversationWorktreeItem) =>
@@ -50,7 +53,10 @@ export function rememberLeftCheckout({
   return { selected_id: null, items: [...items, left] };
 }
 
-/** The cloud service counts every other character than plain ones with the six of its escape. */
+/**
+ * Throws if a conversation's metadata would get too large for the cloud service, which counts each non-ASCII character
+ * with the six characters of its escape sequence.
+ */
 export function checkMetadataSize(
   { metadata }: ConversationRecord,
   patch: ConversationMetadataPatch['metadata'],

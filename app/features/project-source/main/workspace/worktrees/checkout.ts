@@ -14,19 +14,19 @@ import { HostOperationError } from '../../host-actions/host-operation';
 import { run } from '../run';
 import { listWorktrees } from './branches';
 
-/** One of the checkouts of a repository: its own, or a worktree beside it. */
+/** One of a repository's checkouts: its main checkout or a linked worktree. */
 export interface Checkout {
   mode: 'local' | 'worktree';
-  /** Of the project's own checkout, beside which the worktree was made. */
+  /** The checkout for which the worktree was created. */
   repoRoot: string;
   path: string;
-  /** "HEAD" while none is checked out. */
+  /** The branch, or "HEAD" if none is checked out. */
   branch: string;
 }
 
 const otherRepository = () => new Error('The checkout belongs to a different project repository.');
 
-/** With their real paths; folders that are gone are left out. */
+/** Lists the repository's checkouts with their real paths, without those whose folders no longer exist. */
 async function listCheckouts(folder: string): Promise<ListedWorktree[]> {
   const found = await Promise.all(
     (await listWorktrees(folder)).map(async (listed) => {
@@ -37,21 +37,20 @@ async function listCheckouts(folder: string): Promise<ListedWorktree[]> {
   return found.flat();
 }
 
-/** Where a checkout and its git data lie, without links. */
+/** Returns the real paths of a checkout and its git folders. */
 export const readFolders = (folder: string) =>
   readCheckoutFolders((args) => run('git', args, folder));
 
-/** Git runs in none that is bare. */
-function ownerOf(path: string, checkouts: readonly ListedWorktree[]): string {
+/**
+ * Returns the checkout for which a worktree was created. This is never a bare repository, because git can't run there.
+ */
+function findOwnerCheckout(path: string, checkouts: readonly ListedWorktree[]): string {
   const beside = checkouts.find((listed) => worktreeContainer(listed.path) === dirname(path));
   const [primary] = checkouts;
   return beside?.path ?? (primary && !primary.isBare ? primary.path : path);
 }
 
-/**
- * The checkout in which a path lies, once it is certain that it is one of the repository to which
- * the other folder belongs.
- */
+/** Returns the checkout that contains a path. Throws unless it belongs to the same repository as `repositoryFolder`. */
 export async function findCheckout(
   repositoryFolder: string,
   path: string,
@@ -88,7 +87,7 @@ export async function findCheckout(
   }
   return {
     mode: checkout === primary ? 'local' : 'worktree',
-    repoRoot: ownerOf(checkout.path, checkouts),
+    repoRoot: findOwnerCheckout(checkout.path, checkouts),
     path: checkout.path,
     branch: checkout.branch ?? 'HEAD',
   };

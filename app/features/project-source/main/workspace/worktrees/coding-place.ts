@@ -4,9 +4,9 @@ import type { Checkout } from './checkout';
 import { WORKTREE_BRANCH_PREFIX } from './worktree-names';
 
 /**
- * Whether a conversation may change files where it is. The user's own folder is left alone on every branch:
- * files lie open there, and he switches it while agents work. In its own worktree a conversation stays
- * with whatever branch its agent makes, but never changes the default one.
+ * Returns whether a conversation may change files in a checkout. The user's own folder is never changed: it may have
+ * uncommitted changes, and the user may switch its branch while agents work. In its own worktree, a conversation may
+ * use any branch that its agent creates, but not the default branch.
  */
 export async function isCodingPlace({ path, branch }: Checkout): Promise<boolean> {
   if (!isChatWorktree(path)) return false;

@@ -3,31 +3,34 @@ import { listWithGit } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from './file-versions';
 
-/** What a commit has made of a file. */
+/** A change that a commit has made to a file. */
 export interface Change {
   commit: string;
   name: string;
-  /** As a carried one is noted. */
+  /** The file's mode and content ID, in the same form as for carried changes. */
   version: string;
   content: string;
   isNew: boolean;
 }
 
-/** Of a merge what none of its parents has: whoever ends one can add all that lies open. */
+/**
+ * Lists the changes of commits. For a merge, these are the files that differ from all parents, because unrelated
+ * uncommitted changes can be added when a merge is finished.
+ */
 const LIST = ['diff-tree', '--stdin', '-r', '-c', '--root', ...RAW_LIST, '--format=%H'];
 
-function* changesInPieces(fields: readonly string[]): PausableWork<Change[]> {
+function* parseChanges(fields: readonly string[]): PausableWork<Change[]> {
   const changes: Change[] = [];
   let commit = '';
   for (let place = 0; place < fields.length; place += 1) {
     yield;
-    // The first one follows its commit on a line of its own.
+    // The first change of a commit is separated from the commit's ID by a line break.
     const field = (fields[place] ?? '').trimStart();
     if (!field.startsWith(':')) {
       commit = field;
       continue;
     }
-    // A colon, a mode and a content for each parent, before those of the commit.
+    // Each parent has a colon, a mode and a content ID, which come before those of the commit itself.
     const parents = field.lastIndexOf(':') + 1;
     const parts = field.split(' ');
     const content = parts[2 * parents + 1] ?? '';
@@ -43,7 +46,10 @@ function* changesInPieces(fields: readonly string[]): PausableWork<Change[]> {
   return changes;
 }
 
-/** Of those of the commits that git still has; only of these files, or with these contents, where any are named. */
+/**
+ * Lists the changes of those commits that git still has. If `names` or `contents` are given, only these files or
+ * contents are included.
+ */
 export async function listChanges(
   worktree: string,
   commits: readonly string[],
@@ -54,6 +60,6 @@ export async function listChanges(
   const list = ['--literal-pathspecs', ...LIST, ...filters, '--', ...names.map(readablePath)];
   const input = `${commits.join('\n')}\n`;
   return runWithPauses(
-    changesInPieces(await listWithGit(list, worktree, { input, encoding: 'latin1' })),
+    parseChanges(await listWithGit(list, worktree, { input, encoding: 'latin1' })),
   );
 }

@@ -61,29 +61,34 @@ import {
 
 const MAX_WORKTREE_BRANCH_GENERATION_ATTEMPTS = 32;
 
-/** How a folder becomes one in which the application and its agents may work, and ceases to be. */
+/** The services that are needed to create a worktree and to let agents work there. */
 export interface WorktreeServices {
   isProjectRootRegistered: (path: string) => boolean;
   registerProjectRoot: (path: string) => Promise<unknown>;
-  /** Without it an undone worktree stays registered. */
+  /** If this is missing, a worktree whose creation was undone stays registered. */
   unregisterProjectRoot?: (path: string) => Promise<unknown>;
   ensureStarterBaseline?: EnsureStarterBaseline;
-  /** Of what nobody has asked for just now. */
+  /** Shows a message that is not the answer to a request of the user. */
   tellUser?: (message: string) => void;
   pickIndex?: PickIndex;
 }
 
 interface WorktreeRequest {
   originalProjectPath: string;
-  /** What the work is compared with; when left out, the branch where it begins, or the default one. */
+  /**
+   * The branch with which the work is compared. Defaults to the branch from which the worktree starts, or the default
+   * branch.
+   */
   baseBranch?: string | null;
-  /** Where a new branch starts; the base branch when left out. */
+  /** The ref from which a new branch starts. Defaults to the base branch. */
   startPoint?: string;
-  /** The checkout with whose commit and changes a new branch begins, in place of a start point. */
+  /**
+   * The checkout whose commit and uncommitted changes a new branch takes over, instead of starting from `startPoint`.
+   */
   carryFrom?: string;
-  /** Leaves the changes behind. */
+  /** Leaves the uncommitted changes behind. */
   noCopy?: boolean;
-  /** The branch that is to have a folder again; a new one takes its place when it is gone, too. */
+  /** The branch that needs a new folder. If the branch itself no longer exists, a new one replaces it. */
   requestedBranch?: string;
   createBranch: boolean;
 }
@@ -91,7 +96,7 @@ interface WorktreeRequest {
 export interface WorktreeCreation {
   success: true;
   context: GitContext;
-  /** Takes back all that this creation made; to be used when a later step fails. */
+  /** Undoes everything that was created. Must be called if a later step fails. */
   rollback: () => Promise<void>;
 }
 
@@ -99,7 +104,7 @@ type AdmissionFailure = Extract<ProjectAdmission, { success: false }>;
 
 type Git = (...args: string[]) => Promise<string>;
 
-/** What a creation has made so far. */
+/** What has been created so far. */
 interface Made {
   path: string;
   branch: string;
@@ -153,22 +158,22 @@ async function addWithNewBranch(
     drawn.add(branch);
     const path = uniqueWorktreePath(folder, branch);
     Object.assign(made, { branch, path });
-    // Without tracking: a later push must not go to the branch that this one starts from.
+    // Without tracking, because a later push must not go to the branch from which this one starts.
     const options = ['--no-checkout', '--no-track', '-b', branch];
     try {
       await git('worktree', 'add', ...options, path, startPoint);
       Object.assign(made, { hasMadeWorktree: true, hasMadeBranch: true });
       return;
     } catch (error) {
-      const words = messageOf(error);
-      if (/branch.*already exists|already registered worktree/is.test(words)) continue;
-      const [, taken] = IS_NAMED_LIKE_A_FOLDER.exec(words) ?? [];
+      const message = messageOf(error);
+      if (/branch.*already exists|already registered worktree/is.test(message)) continue;
+      const [, taken] = IS_NAMED_LIKE_A_FOLDER.exec(message) ?? [];
       if (taken) {
         throw new Error(
           `Your branch ${taken} is in the way: chats have branches such as ${branch}. Rename it with git branch -m ${taken} NEW-NAME, then try again.`,
         );
       }
-      // Nobody loses anything by a branch that is still where it began.
+      // Deleting the branch loses nothing if it is still at its starting point.
       const read = (name: string) => git('rev-parse', '--verify', '--quiet', `${name}^{commit}`);
       made.hasMadeBranch = await Promise.all([`refs/heads/${branch}`, startPoint].map(read)).then(
         ([tip, start]) => tip === start,
@@ -203,7 +208,7 @@ interface Original {
 
 const originals = new SharedRequests<Original>();
 
-/** What has to be known of the project's own checkout; chats that begin together ask once. */
+/** Reads facts about the project's own checkout. Chats that start at the same time share the result. */
 const readOriginal = (folder: string): Promise<Original> =>
   originals.ask(folder, async () => {
     const [folders, hooks] = await Promise.all([readFolders(folder), findHooks(folder)]);
@@ -211,8 +216,8 @@ const readOriginal = (folder: string): Promise<Original> =>
   });
 
 /**
- * The repository's own top level, once it is certain that the new folder belongs to it, and the commit
- * that is checked out there.
+ * Returns the top-level folder of the repository, and the commit that the new worktree has checked out. Throws if the
+ * worktree doesn't belong to this repository.
  */
 async function verifyWorktree(
   folder: string,
@@ -233,7 +238,7 @@ async function verifyWorktree(
   return { repoRoot: canonicalFilesystemPath(original.topLevel), commit: head.commit };
 }
 
-/** Git lets nobody else have it then. */
+/** Returns whether the user has checked out the branch, in which case git doesn't allow it in another worktree. */
 const isCheckedOutByUser = async (folder: string, branch: string): Promise<boolean> =>
   (await listWorktrees(folder)).some(
     (listed) =>
@@ -242,7 +247,7 @@ const isCheckedOutByUser = async (folder: string, branch: string): Promise<boole
       !isChatWorktree(listed.path),
   );
 
-/** The base of a branch that is gone may be gone, too. */
+/** Returns the ref from which a deleted branch can start again. Its base branch may have been deleted, too. */
 async function findNewStart(folder: string, baseBranch: string | null | undefined) {
   const hasCommit = (ref: string) =>
     isConfirmedByGit(run('git', ['rev-parse', '--verify', `${ref}^{commit}`], folder));
@@ -253,10 +258,13 @@ async function findNewStart(folder: string, baseBranch: string | null | undefine
   return 'HEAD';
 }
 
-/** A project inside another repository, such as a submodule, has its worktrees there as well: git overlooks them. */
+/**
+ * Creates the folder for a project's worktrees. If it is inside another repository, as it is for submodules, that
+ * repository gets a rule to ignore it.
+ */
 async function makeContainer(folder: string): Promise<void> {
   const container = worktreeContainer(folder);
-  // Whoever may not read the project gets nothing of it there either.
+  // Users who can't read the project must not be able to read its worktrees either.
   const { mode } = await stat(folder);
   await makeFolder(container, mode & 0o777).catch((error) => {
     if (reportsFullLocalDisk(messageOf(error))) throw error;
@@ -267,15 +275,15 @@ async function makeContainer(folder: string): Promise<void> {
   const around = topLevelOf(dirname(container));
   if (!hasGitEntry(around)) return;
   const rule = `${ignoreRuleFor(asGitPath(relative(around, container)))}/`;
-  // Work can begin all the same.
+  // A failure here doesn't prevent any work.
   await excludeFromGit(around, [rule]).catch((error) =>
     console.warn('[worktrees]', messageOf(error)),
   );
 }
 
 /**
- * Adds the worktree, still without files, while nobody else may add one. Answers the branch where a
- * new one begins, and the state that it is to take over.
+ * Adds a worktree that has no files yet, while the repository is locked. Returns the branch from which it starts, and
+ * the state of the files that it will take over.
  */
 async function addWorktree(
   folder: string,
@@ -291,7 +299,7 @@ async function addWorktree(
   const isWithUser = isThere && (await isCheckedOutByUser(folder, lost));
   const found = await readHead(carryFrom ?? folder);
   if (!found.commit) {
-    // A first backup may have begun just now. It asks the host with the lock held, but main is there sooner.
+    // The first backup may be in progress. It holds the lock for a while, but creates the main branch early on.
     await whenMainIsSetUp(folder);
     const { commit } = await readHead(folder);
     if (!commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));
@@ -304,7 +312,7 @@ async function addWorktree(
     const isAtBase = baseBranch && !carryFrom && found.commit;
     return (isAtBase ? await resolveBranchStartPoint(folder, baseBranch) : head.commit) ?? 'HEAD';
   };
-  // Another chat may hold the lock for a while.
+  // The state is read before the repository is locked, because another chat may hold the lock for a while.
   const state = carryFrom && !request.noCopy ? beginTakeOver(carryFrom) : undefined;
   state?.catch(() => {});
   const getsItsBranch = isThere && !isWithUser;
@@ -319,7 +327,7 @@ async function addWorktree(
   return { begunAt: head.branch, state };
 }
 
-/** Gives the worktree its files. Answers what was checked out where it has taken them over, if anywhere. */
+/** Adds the files to a worktree. Returns the commit and the branch from which they were taken. */
 async function fillWorktree(
   folder: string,
   worktree: string,
@@ -333,7 +341,10 @@ async function fillWorktree(
   return { commit, branch: null };
 }
 
-/** Git changes its settings for one at a time; the chat itself does without the note. */
+/**
+ * Stores the base of a branch in git's settings, which only one process can change at a time. Failures are only logged,
+ * because the chat works without it.
+ */
 async function noteBase(folder: string, branch: string, base: string): Promise<void> {
   try {
     const common = await commonGitFolderOf(gitFolderOf(folder) ?? folder);
@@ -351,19 +362,19 @@ async function addWithFiles(
   { isProjectRootRegistered, registerProjectRoot, pickIndex }: WorktreeServices,
 ) {
   const reading = readOriginal(folder);
-  // Nothing may fail before it is known what was added.
+  // A failure must not be thrown before it is known what has to be undone.
   reading.catch(() => {});
   const { begunAt, state } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
   const base = request.baseBranch || begunAt;
-  // Several chats wait for one another with it: it is done by the time that the files are there.
+  // Chats that start at the same time have to wait for one another here. This happens while the files are copied.
   const noting = base ? noteBase(folder, made.branch, base) : undefined;
   try {
     const { folders, hooks } = await reading;
     const { repoRoot, commit } = await verifyWorktree(folder, folders, made);
     made.hasRegistered = !isProjectRootRegistered(made.path);
     await registerProjectRoot(made.path);
-    // Another chat's folder can have had the same name.
+    // An earlier worktree may have had the same path.
     if (made.hasMadeBranch) await forgetNotes(made.path);
     await flushWorktreeLinks(made.path);
     const head = await fillWorktree(folder, made.path, commit, request.carryFrom, state);
@@ -375,8 +386,8 @@ async function addWithFiles(
 }
 
 /**
- * Makes a worktree beside the project, for a new branch or for one that lost its folder. The caller
- * holds no lock: files and hooks take their time, and others may begin meanwhile.
+ * Creates a worktree next to the project, for a new branch or for one that has lost its folder. The caller must not
+ * hold the git lock, because copying files and running hooks can take long, and other chats may start in the meantime.
  */
 export async function createOrRepairWorktree(
   request: WorktreeRequest,
@@ -432,7 +443,7 @@ export async function createOrRepairWorktree(
   } catch (error) {
     const isDiskFull = reportsFullLocalDisk(messageOf(error));
     await rollback().catch((failure) => {
-      // Git needs room to remove a branch, too. One without work of its own is in nobody's way.
+      // Git needs free space to delete a branch, too. An empty branch does no harm.
       if (isDiskFull) console.warn('[worktrees]', messageOf(failure));
       else throw new Error(`${messageOf(error)}; ${messageOf(failure)}`, { cause: error });
     });
@@ -440,7 +451,7 @@ export async function createOrRepairWorktree(
   }
 }
 
-/** A worktree from the trunk, for the cloud service; nothing is carried into it. */
+/** Creates a worktree from the default branch for the cloud service, without any uncommitted changes. */
 export async function provisionOwnerHostedWorktree(
   projectPath: string,
   services: WorktreeServices,

@@ -6,7 +6,7 @@ import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixtur
 import { describeFiles } from './describe-files';
 import { takeOverState } from './take-over-state';
 
-it("tells an agent which files are its user's own, and which repositories are not there", async () => {
+it("describeFiles names the user's uncommitted changes and the repositories that a worktree lacks", async () => {
   const project = join(await makeFolder(onTestFinished), 'shop');
   for (const path of ['', 'api', 'packages/web', 'node_modules/tool', 'parts', 'worktrees']) {
     const folder = join(project, path);

@@ -14,8 +14,9 @@ function listNames(names: readonly string[]): string {
 }
 
 /**
- * What an agent has to know of the files in a chat's worktree: which ones its user has begun himself,
- * which of the project's are not there, and whether they are old. Empty for nothing.
+ * Returns what an agent has to know about the files in a chat's worktree: which uncommitted changes are the user's own,
+ * which repositories inside the project are missing, and whether the files are from an old commit. Returns an empty
+ * string if there is nothing to tell.
  */
 export async function describeFiles(worktree: string, project: string): Promise<string> {
   if (!isChatWorktree(worktree)) return '';

@@ -23,12 +23,12 @@ import {
   runCheckpointGit,
 } from '../checkpoints/checkpoint-git';
 
-/** Mode and content of files, by name. That a file is gone is a version, too. */
+/** The mode and content ID of each file, by its name. A deleted file has a version, too. */
 export type FileVersions = ReadonlyMap<string, string>;
 
 export const contentOf = (version = ''): string => version.slice(version.indexOf(' ') + 1);
 
-/** How git lists all that lies open. */
+/** Git arguments that list all uncommitted changes. */
 export const STATUS = [
   'status',
   '--porcelain',
@@ -38,10 +38,10 @@ export const STATUS = [
   '--ignore-submodules=all',
 ];
 
-/** How git lists what differs between two states. */
+/** Git options that list the differences between two states. */
 export const RAW_LIST = ['--raw', '--no-renames', '--no-abbrev', '-z'];
 
-function* rawListInPieces(output: string): PausableWork<FileVersions> {
+function* parseRawDiff(output: string): PausableWork<FileVersions> {
   const versions = new Map<string, string>();
   let details = '';
   for (const field of splitLazily(output, '\0')) {
@@ -56,10 +56,10 @@ function* rawListInPieces(output: string): PausableWork<FileVersions> {
 }
 
 export const parseRawList = (output: string): Promise<FileVersions> =>
-  runWithPauses(rawListInPieces(output));
+  runWithPauses(parseRawDiff(output));
 
-/** Those of the files that the test lets through, which may be very many. */
-function* filesThat<File>(
+/** Returns the files for which `isMeant` returns true. Runs in steps, because there may be very many files. */
+function* selectFiles<File>(
   files: ReadonlyMap<string, File>,
   isMeant: (name: string, file: File) => boolean,
 ): PausableWork<ReadonlyMap<string, File>> {
@@ -74,9 +74,9 @@ function* filesThat<File>(
 export const filterFiles = <File>(
   files: ReadonlyMap<string, File>,
   isMeant: (name: string, file: File) => boolean,
-): Promise<ReadonlyMap<string, File>> => runWithPauses(filesThat(files, isMeant));
+): Promise<ReadonlyMap<string, File>> => runWithPauses(selectFiles(files, isMeant));
 
-function* pathInputInPieces(names: readonly string[]): PausableWork<Uint8Array> {
+function* encodePaths(names: readonly string[]): PausableWork<Uint8Array> {
   const parts: Uint8Array[] = [];
   for (const some of splitIntoChunks(names)) {
     parts.push(pathInput(some));
@@ -87,22 +87,27 @@ function* pathInputInPieces(names: readonly string[]): PausableWork<Uint8Array> 
 
 export type Git = (args: readonly string[], names?: readonly string[]) => Promise<string>;
 
-/** Names are bytes here, and go to git by its input. */
+/**
+ * Returns a function that runs git in a folder. File names are strings of bytes, and are sent to git's standard input.
+ */
 export const gitIn =
   (folder: string, options: CheckpointGitOptions = { timeoutMs: GIT_HOOK_TIMEOUT_MS }): Git =>
   async (args, names) => {
-    const stdin = names && (await runWithPauses(pathInputInPieces(names)));
+    const stdin = names && (await runWithPauses(encodePaths(names)));
     const answer = await answerOf(runCheckpointGit(args, folder, { ...options, stdin }));
-    // A long one has taken its time already, and whoever reads it takes some more.
+    // Lets other work continue between receiving a long output and processing it.
     await letOthersGoOn();
     return answer.replace(/\n$/, '');
   };
 
 const SEPARATOR = Buffer.from(sep);
 
-/** A repository is listed as one thing, and of one that isn't there its empty folder. */
+/**
+ * Returns whether a folder with files is at the path. Repositories don't count, nor do the empty folders of missing
+ * ones, because git lists each of them as a single entry.
+ */
 function isFolderOfFiles(path: Buffer): boolean {
-  // Nearly all are files, and the whole status of each is much to clear away.
+  // Checked first, because nearly all paths are files, and a full status of each would be slow.
   if (!existsSync(Buffer.concat([path, SEPARATOR])) || !readFileStatusSync(path)?.isDirectory()) {
     return false;
   }
@@ -110,7 +115,10 @@ function isFolderOfFiles(path: Buffer): boolean {
   return names.length > 0 && !names.includes('.git');
 }
 
-/** Tells of each name whether it lies below a link or a file by now, or is a folder: then nothing of it is left. */
+/**
+ * Returns for each name whether its file is gone because there is a folder in its place, or a link or file in place of
+ * one of its parent folders.
+ */
 function* findGone(folder: string, names: readonly string[]): PausableWork<boolean[]> {
   const replaced = new Map<string, boolean>();
   const isUnderReplaced = (name: string): boolean => {
@@ -131,7 +139,7 @@ function* findGone(folder: string, names: readonly string[]): PausableWork<boole
   return areGone;
 }
 
-/** Puts files into git's list as they lie in the folder, and takes out those that are gone. */
+/** Updates git's index for the given files to match the folder. Files that are gone are removed from it. */
 export async function listAsFound(
   git: Git,
   folder: string,
@@ -141,21 +149,21 @@ export async function listAsFound(
   const areGone = await runWithPauses(findGone(folder, names));
   const gone = names.filter((_, place) => areGone[place]);
   if (gone.length > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], gone);
-  // What was a file and is a folder comes before what is in it.
+  // Sorted, so that a path that has changed from a file to a folder comes before the files in that folder.
   const found = names.filter((_, place) => !areGone[place]).sort();
   await git(['update-index', ...flags, '--add', '--replace', '--remove', '-z', '--stdin'], found);
 }
 
-/** A fresh worktree's commit, and when it has all its files. */
+/** The commit of a new worktree, and when all its files are there. */
 export interface Arrival {
   commit: string;
   whenThere?: Promise<void>;
-  /** The files of the commit that the worktree doesn't get, as the user has deleted them or stopped tracking them. */
+  /** Files of the commit that the worktree doesn't get, because the user has deleted them or stopped tracking them. */
   gone?: ReadonlySet<string>;
 }
 
-/** Lists the files as they lie in a folder beside those of its commit; git's own list stays as it is. */
-async function withFilesOf<Seen>(
+/** Compares files in a folder with a commit, by means of a temporary index. Git's own index isn't changed. */
+async function compareWithCommit<Seen>(
   folder: string,
   names: readonly string[],
   isStoring: boolean,
@@ -164,7 +172,7 @@ async function withFilesOf<Seen>(
 ): Promise<Seen> {
   const place = await mkdtemp(join(tmpdir(), 'files-'));
   const own = { ...isolatedFromInheritedRepository(), GIT_INDEX_FILE: join(place, 'index') };
-  // Git compresses a file of gigabytes also where it only wants to know its name.
+  // Without this setting, git compresses even a file of several gigabytes only to compute its ID.
   const env = isStoring ? own : withGitSettings(own, [{ key: 'pack.compression', value: '0' }]);
   const git = gitIn(folder, { env });
   try {
@@ -180,22 +188,25 @@ async function withFilesOf<Seen>(
   }
 }
 
-/** Of these files, the versions that differ from the folder's commit. */
+/** Returns the versions of those files that differ from the folder's commit. */
 export const readOpenVersions = async (
   folder: string,
   names: readonly string[],
   arrival?: Arrival,
 ): Promise<FileVersions> =>
   names.length > 0
-    ? withFilesOf(folder, names, false, async (_git, versions) => versions, arrival)
+    ? compareWithCommit(folder, names, false, async (_git, versions) => versions, arrival)
     : new Map();
 
-/** The versions that differ, and the commit's files with these in their place, as a tree that git has. */
+/**
+ * Stores the changed files in git. Returns their versions, and the ID of a tree with the commit's files and these
+ * changes.
+ */
 export const storeOpenVersions = (
   folder: string,
   names: readonly string[],
 ): Promise<{ versions: FileVersions; tree: string }> =>
-  withFilesOf(folder, names, true, async (git, versions) => ({
+  compareWithCommit(folder, names, true, async (git, versions) => ({
     versions,
     tree: await git(['write-tree']),
   }));

@@ -8,14 +8,14 @@ import { answerOf, runCheckpointGit } from '../checkpoints/checkpoint-git';
 import { stageProject } from '../checkpoints/stage-project';
 
 /**
- * Makes the first commit of a repository that has none, of all that backups take but for what its user
- * ignores everywhere: else a chat's branch would have nothing in common with the one into which its work is
- * to go. The caller holds the project's git lock.
+ * Creates the first commit of a repository that has none. Without it, a chat's branch would have no history in common
+ * with the branch into which its work is merged. The commit contains the files that backups include, except those that
+ * the user's global settings ignore. The caller must hold the project's git lock.
  */
 export async function makeFirstCommit(project: string): Promise<void> {
   const git = (args: readonly string[], options = {}) =>
     runCheckpointGit(args, project, { ...options, ignoresAsUser: true });
-  const ask = async (...args: string[]) => (await answerOf(git(args))).trim();
+  const read = async (...args: string[]) => (await answerOf(git(args))).trim();
   const isBegun = (await git(['rev-parse', '--verify', '--quiet', 'HEAD'])).code === 0;
   if (isBegun) return;
   const stageAgain = await recordStagedFiles(topLevelOf(project), []);
@@ -24,12 +24,12 @@ export async function makeFirstCommit(project: string): Promise<void> {
   await stageProject(staging, null).finally(() => rm(workFolder, { recursive: true, force: true }));
   const identity =
     (await findMissingIdentity(project, { resolveIdentity: async () => NOBODY })) ?? [];
-  const tree = await ask('write-tree');
-  // Such as a file with secrets, which he may commit himself.
+  const tree = await read('write-tree');
+  // The user's staged files may include some that the commit leaves out, such as a file with secrets.
   await stageAgain();
-  const commit = await ask(...identity, 'commit-tree', tree, '-m', 'First commit');
-  // Backups leave a history alone that they take for the user's own, as the other branches are.
-  const isNew = !(await ask('for-each-ref', '--count=1', 'refs/heads', 'refs/remotes'));
-  if (isNew) await ask('config', BASELINE_KEY, commit);
-  await ask('update-ref', '-m', 'commit (initial): First commit', 'HEAD', commit, '');
+  const commit = await read(...identity, 'commit-tree', tree, '-m', 'First commit');
+  // Backups don't continue a history that the user has started, which is the case if there are other branches.
+  const isNew = !(await read('for-each-ref', '--count=1', 'refs/heads', 'refs/remotes'));
+  if (isNew) await read('config', BASELINE_KEY, commit);
+  await read('update-ref', '-m', 'commit (initial): First commit', 'HEAD', commit, '');
 }

@@ -21,7 +21,7 @@ import { findUnmergedWork } from './unmerged-work';
 
 const failed = (error: unknown) => ({ success: false as const, error: messageOf(error) });
 
-/** Branches, worktrees, and the moves of conversations between them. */
+/** Lets the window read and switch branches, prepare worktrees, and move conversations between checkouts. */
 export function setupGitContextIpc(channels: ChannelRegistry, services: MoveServices): Unsubscribe {
   const inProject = async <Data extends object>(
     projectPath: string,
@@ -47,7 +47,7 @@ export function setupGitContextIpc(channels: ChannelRegistry, services: MoveServ
       inProject(
         path,
         async (folder) => ({ context: await buildLocalContext(folder) }),
-        // The state of the repository itself keeps its actions from working.
+        // The state of the repository prevents git actions.
         (error) => ({ ...failed(error), unsupportedReason: messageOf(error) }),
       ),
     ),

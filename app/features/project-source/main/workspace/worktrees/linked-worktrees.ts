@@ -3,7 +3,7 @@ import { dirname, join, resolve } from 'node:path';
 
 export interface LinkedWorktree {
   path: string;
-  /** Git's own folder of it. */
+  /** The folder in which git stores the state of this worktree. */
   gitFolder: string;
 }
 
@@ -15,7 +15,7 @@ function readIfThere(file: string): string {
   }
 }
 
-/** What a repository knows of worktrees beside its own folder, also of those that are lost. */
+/** Lists the linked worktrees that a repository knows, including lost ones. */
 export function listLinkedWorktrees(commonFolder: string): LinkedWorktree[] {
   const all = join(commonFolder, 'worktrees');
   const names = existsSync(all) ? readdirSync(all) : [];

@@ -28,12 +28,12 @@ const checkRequest = ({ conversationId, projectPath }: ConversationMoveRequest):
   if (!projectPath) throw new Error('projectPath is required');
 };
 
-const bindingOf = (
+const createBinding = (
   conversationId: string,
   { conversations, folders }: MoveServices,
 ): ConversationBinding => ({
   async persist(context) {
-    // The window may ask for the folder's browser as soon as it is stored.
+    // This comes first, because the window may ask for the folder's browser as soon as the binding is stored.
     folders.bind(conversationId, context.resolvedProjectPath);
     try {
       const left = await conversations.fetchConversationForPromptContext(conversationId);
@@ -58,14 +58,17 @@ const bindingOf = (
   },
 });
 
-/** A new worktree that goes on where the project's folder stands, or the lost one of a branch. */
+/**
+ * Moves a conversation to a new worktree that takes over the state of the project folder, or restores the worktree of a
+ * branch that has lost its folder.
+ */
 export async function moveConversationToWorktree(
   request: ConversationWorktreeMoveRequest,
   services: MoveServices,
 ): Promise<ConversationMoveResult> {
   checkRequest(request);
   const { conversationId, projectPath, baseBranch, branch } = request;
-  const binding = bindingOf(conversationId, services);
+  const binding = createBinding(conversationId, services);
   if (!request.repair) {
     const activation = { projectPath, trunk: baseBranch, carryFrom: projectPath };
     const moved = await activateConversationWorktree(activation, { ...services, ...binding });
@@ -73,7 +76,7 @@ export async function moveConversationToWorktree(
   }
   const project = validateRegisteredProject(projectPath, services.isProjectRootRegistered);
   if (!project.success) return project;
-  // It comes back by itself with the disk on which it lies, or with a folder that gets its name again.
+  // The worktree may have returned by itself, for example because its disk was connected again.
   const found = await findWorktree(project.resolved, branch);
   if (found && isChatWorktree(found.resolvedProjectPath)) {
     await services.registerProjectRoot(found.resolvedProjectPath);
@@ -93,7 +96,7 @@ export async function moveConversationToWorktree(
   return { success: true, ...(await bindWorktree(creation, binding)) };
 }
 
-/** The worktree stays where it is, with all that was done there. */
+/** Moves a conversation to the project folder. Its worktree stays, with all changes in it. */
 export async function moveConversationToLocal(
   request: ConversationMoveRequest,
   services: MoveServices,
@@ -107,7 +110,7 @@ export async function moveConversationToLocal(
     if (!project.success) return project;
     const context = await buildLocalContext(project.resolved);
     await services.registerProjectRoot(context.resolvedProjectPath);
-    const binding = bindingOf(request.conversationId, services);
+    const binding = createBinding(request.conversationId, services);
     const conversation = await binding.persist(context).catch(async (error) => {
       await binding.readBack().catch(() => {});
       throw error;

@@ -20,7 +20,7 @@ type PreparedWorkspace = IpcResult<{ git: ConversationGitMetadata | null }>;
 const commonGitFolder = async (folder: string) =>
   canonicalPathKey(resolve(folder, await run('git', ['rev-parse', '--git-common-dir'], folder)));
 
-/** The checkout that was chosen before, as long as it is still the same. */
+/** Returns the checkout that was chosen before. Throws if it has changed since then. */
 async function confirmWorkspace(
   folder: string,
   expected: ConversationGitMetadata,
@@ -40,7 +40,7 @@ async function confirmWorkspace(
   return { success: true, git: expected };
 }
 
-/** The worktree that still has the branch, though the conversation lost sight of it. */
+/** Finds an existing worktree with this branch that the conversation no longer knows. */
 export async function findWorktree(
   folder: string,
   branch: string | undefined,
@@ -60,7 +60,7 @@ export async function findWorktree(
   };
 }
 
-/** Readies the folder in which a conversation is about to work; the caller stores the answer. */
+/** Prepares the folder in which a conversation is about to work. The caller has to store the result. */
 export async function prepareExecutionWorkspace(
   { projectPath, worktree, expectedGit }: PrepareExecutionWorkspaceRequest,
   services: WorktreeServices,

@@ -32,7 +32,7 @@ async function begin(request = {}): Promise<string> {
 }
 const statusOf = (worktree: string) => runGit(['status', '--porcelain'], worktree);
 
-it('begins with one state of the project while another program changes it', async () => {
+it('a new worktree gets a consistent state while another program changes the project', async () => {
   for (let number = 0; number < 60; number += 1) {
     await writeFile(join(project, `${number}.txt`), 'one');
   }
@@ -53,7 +53,7 @@ it('begins with one state of the project while another program changes it', asyn
   for (const worktree of worktrees) expect(await statusOf(worktree)).toBe('');
 });
 
-it('has its files whatever the hook of the checkout does', async () => {
+it('a new worktree keeps its files even if the post-checkout hook fails', async () => {
   const hook = '#!/bin/sh\necho "$1 $3" > hooked.txt\nexit 1\n';
   await writeFile(join(project, '.git/hooks/post-checkout'), hook, { mode: 0o755 });
   const worktree = await begin();
@@ -61,14 +61,14 @@ it('has its files whatever the hook of the checkout does', async () => {
   expect((await readdir(worktree)).sort()).toEqual(['.git', 'hooked.txt', 'readme.md']);
 });
 
-it('runs the hooks of the project also where git ignores their folder', async () => {
+it("a new worktree uses the project's hooks even if git ignores their folder", async () => {
   const hooks = join(project, '.husky/_');
   await mkdir(hooks, { recursive: true });
   await writeFile(join(hooks, '.gitignore'), '*');
   const refusal = '#!/bin/sh\ngrep -q "^fix: " "$1"\n';
   await writeFile(join(hooks, 'commit-msg'), refusal, { mode: 0o755 });
   await git('config', 'core.hooksPath', '.husky/_');
-  // A guest's chat begins without hooks, and its host commits there later.
+  // A collaborator's chat starts without hooks, but the host may commit in its worktree later.
   for (const worktree of [await begin(), await withoutGitHooks(() => begin())]) {
     expect(await statusOf(worktree)).toBe('');
     const commit = ['commit', '-q', '--allow-empty', '-m'];
@@ -77,7 +77,7 @@ it('runs the hooks of the project also where git ignores their folder', async ()
   }
 });
 
-it('has the submodules of the project, and none of the repositories that only lie there', async () => {
+it("a new worktree gets the project's submodules, but no other nested repositories", async () => {
   const library = join(folder, 'library');
   await mkdir(library);
   await makeRepository(library);
@@ -99,7 +99,7 @@ it('has the submodules of the project, and none of the repositories that only li
   expect(await statusOf(worktree)).toBe('M lib/inner');
   await expect(git('worktree', 'remove', worktree)).rejects.toThrow('submodules');
 
-  // As agents do whom a project's own notes tell to.
+  // Agents do this if the project's own instructions say so.
   await runGit(['submodule', '--quiet', 'update', '--init'], worktree);
   expect(await statusOf(project)).toBe('M lib/inner\n?? unlisted/');
 
@@ -110,7 +110,7 @@ it('has the submodules of the project, and none of the repositories that only li
   const again = await begin({ carryFrom: undefined });
   expect(await readdir(join(again, 'lib/inner'))).toContain('readme.md');
 
-  // After a `git pull` they are older than the project says, which nobody means to propose.
+  // After a `git pull`, the submodule is older than the project's commit says, but this doesn't count as a change.
   await rm(join(project, 'lib/inner/half-done.txt'));
   await git('update-index', '--cacheinfo', `160000,${commit},lib/inner`);
   await git('commit', '-qm', 'Newer library');
@@ -119,7 +119,7 @@ it('has the submodules of the project, and none of the repositories that only li
   expect(await statusOf(newest)).toBe('');
 });
 
-it('says what is in the way of its folder or its branch', async () => {
+it('creating a worktree fails with the name of the branch or file that is in the way', async () => {
   await git('branch', 'vostrel');
   await expect(begin()).rejects.toThrow('git branch -m vostrel NEW-NAME, then try again.');
   await git('branch', '-m', 'vostrel', 'own');
@@ -129,7 +129,7 @@ it('says what is in the way of its folder or its branch', async () => {
   await expect(begin()).rejects.toThrow(`${container}, which Vostrel can't create`);
 });
 
-it('works in a submodule that is opened by itself', async () => {
+it('creating a worktree works in a submodule that was opened as a project', async () => {
   const library = join(folder, 'library');
   await git('clone', '--quiet', project, library);
   const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add'];
@@ -145,7 +145,7 @@ it('works in a submodule that is opened by itself', async () => {
   expect(await statusOf(outer)).toBe(before);
 });
 
-it('works in a project whose history lies elsewhere', async () => {
+it('creating a worktree works in a project whose git folder is stored elsewhere', async () => {
   await git('init', '-q', '--separate-git-dir', join(folder, 'history'));
   expect(await findCheckout(project, project)).toMatchObject({ mode: 'local', path: project });
   const worktree = await begin();
@@ -156,7 +156,7 @@ it('works in a project whose history lies elsewhere', async () => {
   expect(await findCheckout(ofUser, ofUser)).toMatchObject({ path: ofUser, repoRoot: ofUser });
 });
 
-it('takes conflicts as they were committed, and names that are no text', async () => {
+it('a new worktree gets committed versions of conflicted files, and file names that are no valid text', async () => {
   const name = Buffer.from([0x6e, 0xff, 0x2e, 0x74]);
   const pathOf = (place: string) => Buffer.concat([Buffer.from(`${place}/`), name]);
   await git('checkout', '-qb', 'other');
@@ -173,7 +173,7 @@ it('takes conflicts as they were committed, and names that are no text', async (
   );
 });
 
-it('takes a file along that was renamed only by case, also in a repository from another disk', async () => {
+it('a new worktree gets a file that was renamed only in case, even if git ignores case', async () => {
   await git('config', 'core.ignorecase', 'true');
   await rename(join(project, 'readme.md'), join(project, 'README.md'));
   expect(await readdir(await begin())).toContain('README.md');

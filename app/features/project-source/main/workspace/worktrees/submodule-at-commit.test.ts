@@ -15,7 +15,7 @@ const inProject = (...args: string[]) => runGit(args, project);
 const statusOf = (folder: string) => runGit(['status', '--porcelain'], folder);
 const filesOf = async () => (await readdir(join(chat, 'lib'))).filter((name) => name !== '.git');
 
-/** The chat begins with what the project's folder has now. */
+/** Creates the chat's worktree, which takes over the current state of the project folder. */
 async function begin(): Promise<void> {
   await inProject('worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat);
   await takeOverState(project, chat);
@@ -44,7 +44,9 @@ beforeEach(async () => {
   await inProject('commit', '-qm', 'Library');
 });
 
-/** A colleague's merge names a newer commit, which nobody has fetched here yet. */
+/**
+ * Makes the project use a newer commit of the submodule that was never fetched here, like after a colleague's merge.
+ */
 async function moveForward(): Promise<void> {
   await commitFile(source, 'newer.txt', 'newer');
   const newer = await runGit(['rev-parse', 'HEAD'], source);
@@ -52,14 +54,14 @@ async function moveForward(): Promise<void> {
   await inProject('commit', '-qm', 'Newer library');
 }
 
-it('is the one that the project names, though nobody has run git submodule update', async () => {
+it('a submodule in a new worktree has the commit that the project names, even without git submodule update', async () => {
   await moveForward();
   await begin();
   expect([await statusOf(chat), await filesOf()]).toEqual(['', ['newer.txt', 'readme.md']]);
   expect([...(await findOwnFiles(chat)).keys()]).toEqual([]);
 });
 
-it('stays open where that one is out of reach, and is not moved back', async () => {
+it("a submodule in a new worktree stays empty if its commit is unavailable, and doesn't count as changed", async () => {
   await moveForward();
   await rename(source, `${source}-away`);
   await begin();
@@ -67,7 +69,7 @@ it('stays open where that one is out of reach, and is not moved back', async () 
   expect([...(await findOwnFiles(chat)).keys()]).toEqual([]);
 });
 
-it("is the user's own where he has work there, and leaves the chat when he says so", async () => {
+it("a submodule in a new worktree keeps the user's own work until the user leaves it out", async () => {
   await commitFile(join(project, 'lib'), 'mine.txt', 'private');
   await begin();
   expect([await statusOf(chat), await filesOf()]).toEqual(['M lib', ['mine.txt', 'readme.md']]);
@@ -77,7 +79,7 @@ it("is the user's own where he has work there, and leaves the chat when he says 
   expect(await statusOf(project)).toBe('M lib');
 });
 
-it('is fetched where it is missing, or the user hears what to run', async () => {
+it("leaving out a submodule's changes fetches a missing commit, or names the command to do so", async () => {
   await commitFile(join(project, 'lib'), 'mine.txt', 'private');
   await moveForward();
   await begin();
@@ -91,7 +93,7 @@ it('is fetched where it is missing, or the user hears what to run', async () => 
   expect([await statusOf(chat), await filesOf()]).toEqual(['', ['newer.txt', 'readme.md']]);
 });
 
-it("is pushed by a command that names the user's own commits in it", async () => {
+it("tellWhatOthersLack names the command that pushes a submodule, and the user's own commits in it", async () => {
   await commitFile(join(project, 'lib'), 'mine.txt', 'mine');
   await begin();
   const commit = async () => {
@@ -105,7 +107,7 @@ it("is pushed by a command that names the user's own commits in it", async () =>
 });
 
 it.each(['uncommitted', 'committed'])(
-  'keeps %s work of the agent when the user leaves out a submodule that no commit has',
+  'leaving out a submodule that no commit has keeps the %s work of the agent',
   async (kind) => {
     await inProject('submodule', '--quiet', 'add', source, 'new');
     await begin();

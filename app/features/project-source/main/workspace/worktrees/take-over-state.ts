@@ -24,11 +24,11 @@ const MOST_BEGINNINGS = 20;
 const PATIENCE_MS = 60_000;
 const PAUSE_MS = 100;
 
-/** What a checkout has checked out. */
+/** The commit and the branch that a checkout has checked out. */
 export interface CheckoutHead {
   /** Null before the first commit. */
   commit: string | null;
-  /** Null while none is checked out. */
+  /** Null if no branch is checked out. */
   branch: string | null;
 }
 
@@ -38,24 +38,25 @@ export async function readHead(folder: string): Promise<CheckoutHead> {
   const read = ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'];
   const [commit, ref] = (await run('git', read, folder).catch(returnOnGitError(''))).split('\n');
   if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : branchNameOf(ref) };
-  // Before the first commit, or where something else is called HEAD, too.
+  // This is reached before the first commit, or if another ref is also called HEAD.
   return { commit: commit || null, branch: await checkedOutBranch(folder) };
 }
 
-/** The old commit that `git bisect` has checked out in a folder; null where it has none. */
+/** Returns the old commit that `git bisect` has checked out in a folder, or null if there is none. */
 export async function findBisectedCommit(folder: string): Promise<string | null> {
   if (findUnfinishedOperation(folder) !== 'bisect') return null;
   const { branch, commit } = await readHead(folder);
   return branch ? null : commit;
 }
 
-/** Git writes its list of files anew whenever it has changed them. */
-const versionOf = (index: string): Promise<string> =>
+/** Returns the version of an index file, which changes whenever git writes the file. */
+const readIndexVersion = (index: string): Promise<string> =>
   stat(index, { bigint: true }).then(
     ({ ino, mtimeNs, size }) => `${ino} ${mtimeNs} ${size}`,
     () => '',
   );
 
+/** Waits until no other process is changing the checkout. Throws after a minute. */
 export async function waitForGit(folder: string): Promise<void> {
   const lock = indexLockOf(folder);
   const until = Date.now() + PATIENCE_MS;
@@ -66,16 +67,16 @@ export async function waitForGit(folder: string): Promise<void> {
   }
 }
 
-/** Back to a worktree without a file. */
+/** Removes all files from a worktree. */
 async function clear(worktree: string): Promise<void> {
   const names = (await readdir(worktree)).filter((name) => name !== '.git');
   for (const name of names) await removeTree(join(worktree, name));
   await run('git', ['read-tree', '--empty'], worktree);
 }
 
-/** What a checkout has when another one begins to take it over. */
+/** The state of a checkout at the moment when another one begins to take it over. */
 export interface Beginning {
-  /** Of git's list of files. */
+  /** The version of the index file. */
   version: string;
   head: CheckoutHead;
   open: Promise<OpenFiles>;
@@ -84,18 +85,21 @@ export interface Beginning {
 const listings = new SharedRequests<OpenFiles>();
 const indexOf = (source: string) => join(gitFolderOf(source) ?? source, 'index');
 
-/** Can be called before there is a worktree. Chats that begin together share the list of open files. */
+/**
+ * Starts to read the state of a checkout for a new worktree, which needn't exist yet. Chats that start at the same time
+ * share the list of uncommitted changes.
+ */
 export async function beginTakeOver(source: string): Promise<Beginning> {
   await waitForGit(source);
-  const version = await versionOf(indexOf(source));
+  const version = await readIndexVersion(indexOf(source));
   const head = await readHead(source);
   const open = listings.ask(source, () => listOpenFiles(source));
-  // Whoever waits for it hears of its failure.
+  // The error is reported to those who wait for the result.
   open.catch(() => {});
   return { version, head, open };
 }
 
-/** Answers why what differs from the commit could not be copied, if it could not. */
+/** Copies a checkout's state to a worktree. Returns the error if its uncommitted changes could not be copied. */
 async function copyState(
   source: string,
   worktree: string,
@@ -109,7 +113,7 @@ async function copyState(
     const submodules = files.submodules.map(({ name }) => name);
     const carried = { files: names, added: files.added, submodules };
     if (!commit || names.length + submodules.length === 0) return whenThere;
-    // The chat itself does without the note.
+    // The chat also works without this note.
     const note = isChatWorktree(source)
       ? passOnNotes(source, worktree)
       : noteCarriedChanges(source, worktree, carried, {
@@ -122,7 +126,7 @@ async function copyState(
     );
     await Promise.all([whenThere, noted]);
   };
-  // Each takes long in a large project.
+  // Both steps take long in a large project, so they run at the same time.
   const [failure] = await Promise.all([
     takeAlong().then(
       () => undefined,
@@ -134,9 +138,9 @@ async function copyState(
 }
 
 /**
- * Gives a fresh worktree the commit and the files of another checkout, in which other programs go on
- * meanwhile. Git changes files first, then its list of them, and its head last: a copy counts only
- * when all of that was the same before and after. Answers what was checked out there.
+ * Gives a new worktree the commit and the files of another checkout, which other programs may be changing. Git first
+ * changes files, then the index, and HEAD last. The copy is therefore repeated until index and HEAD are the same before
+ * and after it. Returns the commit and the branch that are checked out in `source`.
  */
 export async function takeOverState(
   source: string,
@@ -145,17 +149,17 @@ export async function takeOverState(
 ): Promise<CheckoutHead> {
   for (let count = 1; count <= MOST_BEGINNINGS; count += 1) {
     if (count > 1) await clear(worktree);
-    // Another chat's folder can have had the same name.
+    // An earlier worktree may have had the same path.
     await forgetNotes(worktree);
     const beginning = await (count > 1 ? beginTakeOver(source) : begun);
     const { version, head } = beginning;
     const failure = await copyState(source, worktree, beginning);
     await waitForGit(source);
-    const now = await readHead(source);
+    const current = await readHead(source);
     const hasStayed =
-      now.commit === head.commit &&
-      now.branch === head.branch &&
-      (await versionOf(indexOf(source))) === version;
+      current.commit === head.commit &&
+      current.branch === head.branch &&
+      (await readIndexVersion(indexOf(source))) === version;
     if (!hasStayed) continue;
     if (failure) throw failure;
     return head;

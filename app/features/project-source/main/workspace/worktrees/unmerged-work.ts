@@ -5,7 +5,7 @@ import { validateBranchName } from '../branch-names';
 import { hasWorkOf } from '../has-work-of';
 import { resolveBranchStartPoint } from './branches';
 
-/** What a worktree has that the branch into which its work goes has not. */
+/** Returns the work in a worktree that its base branch doesn't have yet. */
 export async function findUnmergedWork(
   folder: string,
   baseBranch: string,

@@ -6,7 +6,7 @@ import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../pr
 import { readOpenVersions } from './file-versions';
 import { readVersionsAtSource } from './versions-at-source';
 
-it('are those of the copies, or unknown once somebody has changed a file meanwhile', async () => {
+it('readVersionsAtSource returns null if a file changes while it is copied, and its version otherwise', async () => {
   const project = await makeFolder(onTestFinished);
   await makeRepository(project);
   await setGitIdentity(project);

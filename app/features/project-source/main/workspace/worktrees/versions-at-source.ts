@@ -32,17 +32,18 @@ interface Reading {
 const readings = new Map<string, Reading>();
 
 /**
- * In which versions a fresh worktree takes files along from another checkout. They are read there while the
- * worktree still gets its files, and once for all chats that begin together. Null where that can't be told,
- * as somebody has changed one of them meanwhile.
+ * Returns the versions of files that a new worktree takes over from another checkout. They are read while the files are
+ * still being copied, and only once for all chats that start at the same time. Returns null if one of the files has
+ * changed in the meantime.
  */
 export async function readVersionsAtSource(
   source: string,
   names: readonly string[],
   { commit, whenThere, gone }: Arrival,
 ): Promise<FileVersions | null> {
-  const look = () => runWithPauses(readState(source, names, { commit, gone })).catch(() => null);
-  const state = await look();
+  const readCurrentState = () =>
+    runWithPauses(readState(source, names, { commit, gone })).catch(() => null);
+  const state = await readCurrentState();
   if (!state) return null;
   const reading = readings.get(state) ?? {
     versions: readOpenVersions(source, names, { commit }).catch(() => null),
@@ -53,7 +54,7 @@ export async function readVersionsAtSource(
   try {
     await whenThere;
     const versions = await reading.versions;
-    return (await look()) === state ? versions : null;
+    return (await readCurrentState()) === state ? versions : null;
   } finally {
     reading.users -= 1;
     if (reading.users === 0) readings.delete(state);

@@ -18,7 +18,7 @@ export const WORKTREE_BRANCH_GLOSSARY: readonly string[] = `
   .trim()
   .split(/\s+/);
 
-/** Chooses one of so many, counted from zero. */
+/** Returns a number from 0 to `count` - 1. */
 export type PickIndex = (count: number) => number;
 
 export function buildRandomWorktreeBranchName(pickIndex: PickIndex = randomInt): string {
@@ -27,7 +27,7 @@ export function buildRandomWorktreeBranchName(pickIndex: PickIndex = randomInt):
   return WORKTREE_BRANCH_PREFIX + words.join('-');
 }
 
-/** The name of a branch's folder. */
+/** Returns the name of the folder for a branch. */
 export function worktreeBranchSlug(branch: string): string {
   const segment = branch.trim().split('/').filter(Boolean).at(-1) ?? '';
   const slug = segment

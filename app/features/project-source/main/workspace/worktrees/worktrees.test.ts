@@ -77,7 +77,7 @@ beforeEach(async () => {
   };
 });
 
-/** Nothing but the project is left. */
+/** Expects that neither worktrees nor branches nor registrations are left. */
 async function expectNothingMade(): Promise<void> {
   expect(await git('worktree', 'list')).not.toContain('\n');
   expect(await git('branch', '--list', 'vostrel/*')).toBe('');
@@ -85,17 +85,17 @@ async function expectNothingMade(): Promise<void> {
   expect([...registered]).toEqual([project]);
 }
 
-describe('names', () => {
+describe('names of worktrees', () => {
   it.each([
     ['feature/Add login #12', 'Add-login-12'],
     ['///', 'chat-worktree'],
     ['a/..x--', '..x'],
     [`a/${'x'.repeat(100)}`, 'x'.repeat(80)],
-  ])('of folders: %s', (branch, slug) => {
+  ])('are derived from the branch: %s', (branch, slug) => {
     expect(worktreeBranchSlug(branch)).toBe(slug);
   });
 
-  it('are three different words, and free', async () => {
+  it('consist of three different words, and are not taken yet', async () => {
     expect(new Set(WORKTREE_BRANCH_GLOSSARY).size).toBe(101);
     expect(buildRandomWorktreeBranchName(() => 0)).toBe('vostrel/anchor-amber-atlas');
     expect(buildRandomWorktreeBranchName((count) => count - 1)).toBe(
@@ -109,14 +109,14 @@ describe('names', () => {
   });
 });
 
-describe('a worktree', () => {
+describe('createOrRepairWorktree', () => {
   const create = (request = {}, more = {}) =>
     createOrRepairWorktree(
       { originalProjectPath: project, baseBranch: 'main', createBranch: true, ...request },
       { ...services, ...more },
     );
 
-  it('begins at the trunk, also at one that only origin has, and tracks nothing', async () => {
+  it("starts at the base branch, even if only origin has it, and doesn't track it", async () => {
     await git('update-ref', 'refs/remotes/origin/next', 'HEAD');
     const creation = await create({ baseBranch: 'next' });
     if (!creation.success) throw new Error(creation.error);
@@ -128,7 +128,7 @@ describe('a worktree', () => {
     await expectNothingMade();
   });
 
-  it('begins at the branch where a tag has the same name', async () => {
+  it('starts at the branch if a tag has the same name', async () => {
     await git('tag', 'main');
     await commitFile(project, 'later', '');
     const creation = await create();
@@ -141,7 +141,7 @@ describe('a worktree', () => {
     });
   });
 
-  it('begins at the first commit of a project that has had none', async () => {
+  it('creates the first commit of a project that has none', async () => {
     await git('checkout', '-q', '--orphan', 'new');
     await git('update-ref', '-d', 'refs/heads/main');
     await writeFile(join(project, '.env.development'), 'KEY=1');
@@ -152,13 +152,13 @@ describe('a worktree', () => {
     expect(await git('status', '--porcelain')).toBe('A  .env.development');
   });
 
-  it('is closed to users of the computer who may not read the project', async () => {
+  it("makes the worktree inaccessible to users who can't read the project", async () => {
     await chmod(project, 0o700);
     expect(await create()).toMatchObject({ success: true });
     expect((await stat(`${project}-vostrel-worktrees`)).mode & 0o777).toBe(0o700);
   });
 
-  it('never takes the branch of somebody else', async () => {
+  it('never uses an existing branch', async () => {
     await git('branch', 'vostrel/anchor-amber-atlas');
     await expect(create({}, { pickIndex: () => 0 })).rejects.toThrow('a unique Vostrel worktree');
     expect(await git('branch', '--list', 'vostrel/*')).toBe('vostrel/anchor-amber-atlas');
@@ -168,7 +168,7 @@ describe('a worktree', () => {
     });
   });
 
-  it('is gone again when the agent runtime does not take it', async () => {
+  it("removes the worktree if it can't be registered", async () => {
     const registerProjectRoot = async (path: string) => {
       registered.add(path);
       throw new Error('Sidecar runtime not ready');
@@ -179,10 +179,10 @@ describe('a worktree', () => {
     await expectNothingMade();
   });
 
-  it('leaves nothing behind on a disk that has no room for it', async () => {
+  it('leaves nothing behind if the disk is full', async () => {
     await commitFile(project, 'large.txt', 'x'.repeat(500_000));
     const limited = join(folder, 'limited-git');
-    // Where a file can't grow any more, git fails as it does on a full disk.
+    // If a file reaches its maximum size, git fails in the same way as on a full disk.
     const script = `#!/bin/sh\ntrap '' XFSZ\nulimit -f 200\nexec git "$@"\n`;
     await writeFile(limited, script, { mode: 0o755 });
     await useInstalledGit(folder, limited);
@@ -191,7 +191,7 @@ describe('a worktree', () => {
     await expectNothingMade();
   });
 
-  it('is made for the cloud service where the trunk is known', async () => {
+  it('starts at the default branch for the cloud service', async () => {
     expect(await provisionOwnerHostedWorktree(project, services)).toMatchObject({
       context: { baseBranch: 'main' },
     });
@@ -212,14 +212,14 @@ describe('a conversation', () => {
       baseBranch: 'main',
       ...more,
     });
-  /** Where it works now. */
+  /** Moves the conversation to a new worktree, and returns its folder. */
   const moved = async () => {
     const answer = await move();
     if (!answer.success) throw new Error(answer.error);
     return answer.context.resolvedProjectPath;
   };
 
-  it('takes the state of its files along, and nothing else', async () => {
+  it('takes its uncommitted changes along to a worktree, but no ignored files', async () => {
     for (const name of ['deleted', 'same', 'staged', 'plain'])
       await commitFile(project, name, name);
     await write('.gitignore', 'ignored');
@@ -258,7 +258,7 @@ describe('a conversation', () => {
     ['merge', ['merge', 'theirs']],
     ['cherry-pick', ['cherry-pick', 'theirs']],
     ['rebase', ['rebase', 'main', 'theirs']],
-  ])('leaves an unfinished %s to the user', async (_name, operation) => {
+  ])("doesn't take an unfinished %s along to its worktree", async (_name, operation) => {
     await commitFile(project, 'both', 'old');
     await git('switch', '-qc', 'theirs');
     await write('added', 'by them');
@@ -272,7 +272,7 @@ describe('a conversation', () => {
     expect(await runGit(['status', '--porcelain'], await moved())).toBe('?? own');
   });
 
-  it('says so where it begins with an old commit, in the middle of a bisect', async () => {
+  it('tells the user if its worktree starts at an old commit during a bisect', async () => {
     for (const name of ['one', 'two', 'three']) await commitFile(project, name, name);
     const tellUser = vi.fn();
     const begin = async () => {
@@ -289,7 +289,7 @@ describe('a conversation', () => {
     expect(tellUser).toHaveBeenCalledWith(expect.stringContaining('git bisect reset'));
   });
 
-  it('begins beside an unfinished merge of a history that was begun apart', async () => {
+  it('can move to a worktree during an unfinished merge of unrelated histories', async () => {
     await git('switch', '-q', '--orphan', 'apart');
     await write('added', 'by them');
     await commitFile(project, 'readme.md', 'by them');
@@ -300,7 +300,7 @@ describe('a conversation', () => {
     expect(await runGit(['status', '--porcelain'], await moved())).toBe('?? own');
   });
 
-  it('has work that its base branch lacks, until that has come there', async () => {
+  it('has unmerged work until its base branch contains it', async () => {
     const worktree = await moved();
     const look = () => shell.call(ipc.gitUnmergedWork, worktree, 'main');
     const branch = await runGit(['branch', '--show-current'], worktree);
@@ -315,7 +315,7 @@ describe('a conversation', () => {
     expect(await look()).toMatchObject({ commitCount: 0, changedFileCount: 1 });
   });
 
-  it('carries a first state, too', async () => {
+  it('takes its files along from a project without commits', async () => {
     await git('checkout', '-q', '--orphan', 'new');
     await git('update-ref', '-d', 'refs/heads/main');
     await write('untracked');
@@ -323,7 +323,7 @@ describe('a conversation', () => {
     expect((await readdir(worktree)).sort()).toEqual(['.git', 'readme.md', 'untracked']);
   });
 
-  it('changes nothing behind a link, whichever side has it', async () => {
+  it('changes nothing behind symbolic links when it moves to a worktree', async () => {
     const outside = join(folder, 'outside');
     await mkdir(outside);
     await writeFile(join(outside, 'file'), 'not ours');
@@ -344,7 +344,7 @@ describe('a conversation', () => {
     expect(await readFile(join(worktree, 'was-link/file'), 'utf8')).toBe('ours');
   });
 
-  it('keeps its worktree when only the answer was lost', async () => {
+  it('keeps its worktree if only the answer of the cloud service was lost', async () => {
     const { updateConversationGitMetadata } = services.conversations;
     services.conversations.updateConversationGitMetadata = async (id, update) => {
       await updateConversationGitMetadata(id, update);
@@ -359,7 +359,7 @@ describe('a conversation', () => {
     expect((await git('worktree', 'list')).split('\n')).toHaveLength(3);
   });
 
-  it('leaves nothing behind when its binding is refused', async () => {
+  it('leaves nothing behind if the cloud service refuses the new worktree', async () => {
     services.conversations.updateConversationGitMetadata = async () => {
       throw new Error('Not yours.');
     };
@@ -367,7 +367,7 @@ describe('a conversation', () => {
     await expectNothingMade();
   });
 
-  it('is followed before anybody reads where it is, and back when it stays', async () => {
+  it('reports its new folder before that is stored, and the former one if storing fails', async () => {
     follow.mockClear();
     const worktree = await moved();
     expect(follow.mock.calls).toEqual([['c', worktree]]);
@@ -387,7 +387,7 @@ describe('a conversation', () => {
     expect(seen).not.toContain(worktree);
   });
 
-  it('gets the lost folder of its branch again, and still knows what of its work is the user’s', async () => {
+  it("gets its lost worktree back, including the list of the user's own changes", async () => {
     await write('mine.txt');
     const worktree = await moved();
     const carried = await readCarriedChanges(worktree);
@@ -400,7 +400,7 @@ describe('a conversation', () => {
     expect(again).toMatchObject({ success: true, context: { branch, worktreePath: worktree } });
     expect(await readFile(join(worktree, 'work.txt'), 'utf8')).toBe('done');
     expect(await readCarriedChanges(worktree)).toEqual(carried);
-    // As after a disk that was away.
+    // Simulates a disk that was disconnected for a while.
     await writeFile(join(worktree, 'more.txt'), 'begun');
     expect(await move({ repair: true, branch })).toMatchObject({
       success: true,
@@ -409,7 +409,7 @@ describe('a conversation', () => {
     expect(await readFile(join(worktree, 'more.txt'), 'utf8')).toBe('begun');
     expect((await git('worktree', 'list')).split('\n')).toHaveLength(2);
 
-    // Where the branch is gone as well, the chat still knows its pull request.
+    // If the branch is gone as well, the chat still remembers its pull request.
     const pull_request = { number: 7, url: 'u', state: 'OPEN', branch, updated_at: '' };
     stored = { ...stored, metadata: { ...stored.metadata, pull_request } };
     await git('worktree', 'remove', '--force', worktree);
@@ -419,7 +419,7 @@ describe('a conversation', () => {
     expect(stored.metadata).toMatchObject({ pull_request: null, worktrees: { items: [left] } });
   });
 
-  it('starts in a folder that is still as it was chosen', async () => {
+  it("starts only in a folder that hasn't changed since it was chosen", async () => {
     const prepare = (request = {}) =>
       shell.call(ipc.prepareWorkspace, { projectPath: project, ...request });
     const prepared = await prepare();
@@ -448,7 +448,7 @@ describe('a conversation', () => {
     });
   });
 
-  it('switches to no branch whose files would take the place of open work', async () => {
+  it("doesn't switch to a branch that would overwrite uncommitted changes", async () => {
     const switchTo = (branch: string) => shell.call(ipc.gitSwitchBranch, project, { branch });
     await git('branch', 'plain');
     const part = join(folder, 'part');
@@ -478,7 +478,7 @@ describe('a conversation', () => {
     expect(await readFile(join(project, 'part'), 'utf8')).toBe('ours now');
   });
 
-  it('switches branches where nothing is under way', async () => {
+  it('switches branches only if no work would be lost or interrupted', async () => {
     const switchTo = (request: object) => shell.call(ipc.gitSwitchBranch, project, request);
     await git('update-ref', 'refs/remotes/origin/next', 'HEAD');
     expect(await switchTo({ newBranch: 'hotfix/login', baseBranch: 'next' })).toMatchObject({
@@ -504,7 +504,7 @@ describe('a conversation', () => {
     expect(await switchTo({ branch: 'next' })).toMatchObject({ success: false });
     expect(await switchTo({})).toMatchObject({ error: 'Branch is required' });
 
-    // Git itself takes what one branch ignores for worth nothing.
+    // Git itself would overwrite files that the current branch ignores.
     await commitFile(project, '.env', 'KEY=old');
     await git('branch', 'careless');
     await git('rm', '-q', '--cached', '.env');
