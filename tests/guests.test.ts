@@ -39,7 +39,7 @@ const FORM = `<!doctype html><title>Form</title>
   onclick="this.insertAdjacentHTML('afterend', '<iframe src=tel:123 width=0 height=0></iframe>')">
   Call by a frame</button>
 <input id="fruit" list="fruits" style="top: 550px">
-<datalist id="fruits"><option>apple</option><option>apricot</option><option>banana</option></datalist>
+<datalist id="fruits"><option>apple</option><option label="small">apricot</option><option>banana</option></datalist>
 <button style="top: 520px"
   onclick="this.insertAdjacentHTML('afterend', '<embed src=tel:123 width=0 height=0>')">
   Call by an embedded document</button>`;
@@ -283,10 +283,13 @@ describe('a guest page in the window', () => {
     await eventually(async () => expect((await rolesIn(page)).filter(isOption)).toHaveLength(2));
     for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
     await eventually(async () => expect(await ask(program, 'fruit.value')).toBe('apricot'));
-    await page.keyboard.press('Backspace');
-    await takesKeys(page, 'listbox');
-    await page.keyboard.press('Enter');
-    await eventually(async () => expect(await rolesIn(page)).not.toContain('listbox'));
+    // The list closes when the field contains the only suggestion, and when Enter confirms the text.
+    for (const key of ['t', 'Enter']) {
+      await page.keyboard.press('Backspace');
+      await takesKeys(page, 'listbox');
+      await page.keyboard.press(key);
+      await eventually(async () => expect(await rolesIn(page)).not.toContain('listbox'));
+    }
   });
 
   it('has its dates picked in the window', async () => {

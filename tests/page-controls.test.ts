@@ -328,24 +328,47 @@ const JQUERY_UI = page(
   </script>`,
 );
 
-/** The range picker of Ant Design has the same arrows above each of its two months, and hides the inner ones. */
+const calendarBelow = (header: string) =>
+  `<article><div>${header}</div><div><table><tr>${WEEK.map((_, day) => `<td>${day + 1}</td>`).join('')}</tr></table></div></article>`;
+
+/** The range picker of Ant Design has the same buttons above each of its two months, and hides the inner arrows. */
 const RANGE_PICKER = page(
   'Range picker of Ant Design',
-  `<style>div:first-child > .next, div + div > .previous { visibility: hidden }</style>
-  <section>${`<div><button class="previous" aria-label="Previous month" onclick="turn(-1)"></button>
-    <b></b><button class="next" aria-label="Next month" onclick="turn(1)"></button></div>`.repeat(
-    2,
-  )}</section>
+  `<style>article:first-child .next, article + article .previous { visibility: hidden }</style>
+  <section>${['left', 'right']
+    .map((side) =>
+      calendarBelow(`<button class="previous" aria-label="Previous month" onclick="turn(-1)"></button>
+        <button class="month" aria-label="Choose a month" onclick="tell('${side}')"></button>
+        <button class="next" aria-label="Next month" onclick="turn(1)"></button>`),
+    )
+    .join('')}</section>
   <script>
     let month = 11;
     const turn = (by) => {
       month += by;
-      for (const [index, heading] of document.querySelectorAll('b').entries()) {
-        heading.textContent = new Date(2026, month + index, 1).toLocaleDateString('en', { month: 'long' });
+      for (const [index, button] of document.querySelectorAll('.month').entries()) {
+        button.textContent = new Date(2026, month + index, 1).toLocaleDateString('en', { month: 'long' });
       }
-      if (by) tell(document.querySelector('b').textContent);
+      if (by) tell(document.querySelector('.month').textContent);
     };
     turn(0);
+  </script>`,
+);
+
+/** Two people's calendars. After a person is removed, the same elements show the next person. */
+const AVAILABILITY = page(
+  'Availability',
+  `<section>${calendarBelow('<b></b><button aria-label="Remove" onclick="remove(this)">×</button>').repeat(2)}</section>
+  <script>
+    const people = ['Ann', 'Bob', 'Cid'];
+    const names = document.querySelectorAll('b');
+    const draw = () => names.forEach((name, index) => { name.textContent = people[index] });
+    const remove = ({ previousSibling }) => {
+      tell(previousSibling.textContent);
+      people.splice(people.indexOf(previousSibling.textContent), 1);
+      draw();
+    };
+    draw();
   </script>`,
 );
 
@@ -454,7 +477,10 @@ const COUNTED = page(
   </script>`,
 );
 
-/** Two columns that contain an identical card, and four products of which only one has a text. */
+/**
+ * Two columns that contain an identical card, four products of which only one has a text, two groups of people
+ * without a box for each person, and a table with two fields in each row.
+ */
 const BOARD = page(
   'Board',
   `${['Cid', 'Dora']
@@ -470,7 +496,12 @@ const BOARD = page(
       (badge) =>
         `<section><div><button>Buy</button></div><div>${badge}<button>Buy</button></div></section>`,
     )
-    .join('')}`,
+    .join('')}
+  <section>Eva <button>Edit</button> Fox <button>Edit</button></section>
+  <section>Gus <button>Edit</button> Hal <button>Edit</button></section>
+  <table>${['Chair<td><input><td>12.50', 'Table<td><input><td>99.90']
+    .map((cells) => `<tr><td>${cells}<td><input>`)
+    .join('')}</table>`,
 );
 
 /** Each click on "Like" adds one to the count in the button. */
@@ -624,6 +655,7 @@ beforeAll(async () => {
     '/element-plus': ELEMENT_PLUS,
     '/jquery-ui': JQUERY_UI,
     '/range-picker': RANGE_PICKER,
+    '/availability': AVAILABILITY,
     '/select': SELECT,
     '/ag-grid': AG_GRID,
     '/guests': GUESTS,
@@ -884,6 +916,30 @@ it.each([
   await hears(result);
 });
 
+it('clicks the month above the same calendar of a range picker after the months have changed', async () => {
+  await open('/range-picker');
+  const { elements } = await read();
+  const press = (name: string, row?: string) => {
+    const found = elements.find(
+      (each: Record<string, string>) => each.description === name && each.row === row,
+    );
+    return call('browser_click', locatorOf(found));
+  };
+  expect(await press('Next month')).toMatchObject({ clicked: true });
+  expect(await press('Choose a month', 'January')).toMatchObject({ clicked: true });
+  expect(await press('Choose a month', 'December')).toMatchObject({ clicked: true });
+  await hears('January right left');
+});
+
+it('refuses a button above the calendar of a person who has been removed', async () => {
+  await open('/availability');
+  const { elements } = await read();
+  const remove = elements.find((each: Record<string, string>) => each.description === 'Remove');
+  expect(await call('browser_click', locatorOf(remove))).toMatchObject({ clicked: true });
+  expect((await call('browser_click', locatorOf(remove))).error.code).toBe('element_changed');
+  await hears('Ann');
+});
+
 it('refuses the button of a removed part of a form that looks like the other parts', async () => {
   await open('/guests');
   const { elements } = await read();
@@ -923,11 +979,13 @@ it('finds a button again after a count in its row has changed, but not after a d
   await hears('Bob Ann');
 });
 
-it('names a button after its own card or not at all, even if another card is identical', async () => {
+it('names an element after its own card or row, or not at all', async () => {
   await open('/board');
   const { elements } = await read();
-  const rows = elements.map(({ row }: Record<string, string>) => row);
-  expect(rows).toEqual(['Ann', 'Cid', 'Ann', 'Dora', undefined, undefined, undefined, 'Sale']);
+  const rows = elements.map(({ row = 'none' }: Record<string, string>) => row);
+  expect(rows.join(' ')).toBe(
+    'Ann Cid Ann Dora none none none Sale none none none none Chair Chair Table Table',
+  );
 });
 
 it('clicks a button again after the count in its text has changed', async () => {

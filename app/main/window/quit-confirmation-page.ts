@@ -46,9 +46,9 @@ export function getQuitConfirmationTexts({
   restart,
   unsafeHandoff = false,
   installingUpdate = false,
-  losesUnsentText: losesWords = false,
+  losesUnsentText = false,
 }: QuitConfirmationFacts): QuitConfirmationTexts {
-  const loss = losesWords
+  const loss = losesUnsentText
     ? 'Drafts and prompts that weren’t sent will be lost: the disk may be full. '
     : '';
   const action = restart ? 'Restarting' : 'Quitting';

@@ -144,7 +144,7 @@ describe('isCloseTabShortcut', () => {
 it.each([
   [{ restart: false }, 'Quitting stops running agents and subagents on this computer.'],
   [
-    { restart: true, losesWords: true },
+    { restart: true, losesUnsentText: true },
     'Drafts and prompts that weren’t sent will be lost: the disk may be full. Restarting stops running agents and subagents on this computer.',
   ],
   [

@@ -28,7 +28,7 @@ const write = (contents: string) =>
           console.log('read: ' + reason);
         };
         const application = new ChromiumApplication({}, {
-          prepare: nothing, makeWay: nothing, showFailure,
+          prepare: nothing, markAsEnding: nothing, showFailure,
         });
         ${contents}`,
       resolveDir: import.meta.dirname,

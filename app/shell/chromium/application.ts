@@ -17,7 +17,7 @@ export interface ApplicationFacts {
 export interface ApplicationParts
   extends Pick<ShellApplication, 'registerLinkScheme' | 'isLinkSchemeHandler'> {
   acquireLock: (userDataFolder: string) => Promise<boolean>;
-  makeWay: () => void;
+  markAsEnding: () => void;
   /** Makes sure that windows can open. Rejects if they can't, for example because no browser is installed. */
   prepare: () => Promise<void>;
   /** Shows the user why the application can't run. Settles when the user has closed the message. */
@@ -94,7 +94,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   }
 
   markAsEnding(): void {
-    this.parts.makeWay();
+    this.parts.markAsEnding();
   }
 
   /**

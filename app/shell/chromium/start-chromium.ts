@@ -25,7 +25,7 @@ export interface ChromiumShellOptions extends ApplicationFacts {
  */
 export function startChromium(options: ChromiumShellOptions) {
   const executable = findBrowser();
-  const { acquireLock, makeWay, registerLinkScheme, isLinkSchemeHandler, ...system } =
+  const { acquireLock, markAsEnding, registerLinkScheme, isLinkSchemeHandler, ...system } =
     createSystemServices(
       (launch) => application.emit('second-launch', launch),
       async (url) => {
@@ -54,7 +54,7 @@ export function startChromium(options: ChromiumShellOptions) {
   });
   const application = new ChromiumApplication(options, {
     acquireLock,
-    makeWay,
+    markAsEnding,
     registerLinkScheme,
     isLinkSchemeHandler,
     prepare: async () => {

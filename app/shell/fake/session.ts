@@ -16,8 +16,8 @@ export class FakeSession implements ShellSession {
 
   /** The rules that the code under test has set, and their defaults. */
   permits = (_permission: string, _origin: string) => false;
-  admitsDownload = (_url: string, _suggestedName: string) => false;
-  admitsRequest = (_url: string) => true;
+  allowsDownload = (_url: string, _suggestedName: string) => false;
+  allowsRequest = (_url: string) => true;
   hasNetwork = true;
   /** Returns the response of `fetch`. Tests can replace it. */
   answerFetch = async (url: string, _options?: RequestInit): Promise<Response> => {
@@ -39,11 +39,11 @@ export class FakeSession implements ShellSession {
   }
 
   decideDownloads(rule: (url: string, suggestedName: string) => boolean): void {
-    this.admitsDownload = rule;
+    this.allowsDownload = rule;
   }
 
   decideRequests(rule: (url: string) => boolean): void {
-    this.admitsRequest = rule;
+    this.allowsRequest = rule;
   }
 
   blockNetwork(): void {

@@ -57,7 +57,10 @@ export function watchSuggestions(
     const field = getTextField(event);
     const box = field && describeSuggestions(field);
     // There is nothing to show if no suggestion matches, or if the field already contains the only one.
-    const isUseless = box?.options.every(({ label }) => label === field?.value);
+    const suggestions = (field?.list as HTMLDataListElement | null)?.options;
+    const isUseless = box?.options.every(
+      ({ index }) => suggestions?.[index]?.value === field?.value,
+    );
     if (!box || isUseless) {
       close();
       return;

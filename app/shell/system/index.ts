@@ -27,7 +27,7 @@ export function createSystemServices(
     updates,
     registerLinkScheme,
     isLinkSchemeHandler,
-    makeWay: lock.makeWay,
+    markAsEnding: lock.markAsEnding,
 
     /**
      * Returns whether this process is the only one that uses the folder. If so, it also begins to load the key for

@@ -25,7 +25,7 @@ beforeAll(async () => {
         const isAlone = await lock.acquire(process.argv[2]);
         say(isAlone);
         process.on('SIGTERM', () => {
-          lock.makeWay();
+          lock.markAsEnding();
           say('ending');
           setTimeout(() => process.exit(), 2000);
         });

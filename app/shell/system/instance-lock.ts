@@ -15,7 +15,7 @@ export interface InstanceLock {
    */
   acquire(userDataFolder: string): Promise<boolean>;
   /** Announces that this process is about to end. New processes then wait for the lock instead of giving up. */
-  makeWay(): void;
+  markAsEnding(): void;
 }
 
 const ANSWER_TIMEOUT_MS = 10_000;
@@ -90,7 +90,7 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
       reportToStartScript('Vostrel runs already, but does not answer.', console.warn);
       return false;
     },
-    makeWay() {
+    markAsEnding() {
       isEnding = true;
     },
   };

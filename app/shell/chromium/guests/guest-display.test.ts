@@ -15,7 +15,7 @@ it.each([
     return () => subscriptions.delete(subscription);
   };
   const page = { on, send: async (name: string) => commands.push(name) };
-  const guest = { id: 1, on, isShown: true, surroundings: { on }, attached: async () => page };
+  const guest = { id: 1, on, isShown: true, displayEvents: { on }, attached: async () => page };
   const closing: (() => void)[] = [];
   const stream = { send() {}, onClose: (listener: () => void) => closing.push(listener) };
   const close = () => {

@@ -79,24 +79,24 @@ export class GuestDisplay {
 
   private follow(): void {
     const { guest, stream } = this;
-    const { displayEvents: surroundings } = guest;
+    const { displayEvents } = guest;
     const subscriptions = [
       guest.on('document-ready', () => this.tell({ kind: 'document-ready' })),
       guest.on('process-gone', ({ reason }) => this.tell({ kind: 'process-gone', reason })),
       guest.on('title-changed', (title) => this.tell({ kind: 'title', title })),
-      surroundings.on('host-message', (channel, args) =>
+      displayEvents.on('host-message', (channel, args) =>
         this.tell({ kind: 'message', channel, args }),
       ),
-      surroundings.on('cursor', (cursor, title) => this.tell({ kind: 'cursor', cursor, title })),
-      surroundings.on('copied', (content) => this.tell({ kind: 'copied', content })),
-      surroundings.on('marked', (text) => this.tell({ kind: 'marked', text })),
-      surroundings.on('select-box', (box) =>
+      displayEvents.on('cursor', (cursor, title) => this.tell({ kind: 'cursor', cursor, title })),
+      displayEvents.on('copied', (content) => this.tell({ kind: 'copied', content })),
+      displayEvents.on('marked', (text) => this.tell({ kind: 'marked', text })),
+      displayEvents.on('select-box', (box) =>
         this.tell({ kind: 'select-box', box, drawingScale: guest.drawingScale }),
       ),
-      surroundings.on('value-box', (box) =>
+      displayEvents.on('value-box', (box) =>
         this.tell({ kind: 'value-box', box, drawingScale: guest.drawingScale }),
       ),
-      surroundings.on('dialog', (dialog) => this.tell({ kind: 'dialog', dialog })),
+      displayEvents.on('dialog', (dialog) => this.tell({ kind: 'dialog', dialog })),
     ];
     stream.onClose(() => {
       for (const unsubscribe of subscriptions) unsubscribe();

@@ -49,7 +49,7 @@ it('the next page loads only after the process of an unresponsive page has ended
   };
   const guest = new ChromiumGuest({
     theme,
-    session: { browserAddress: (url: string) => url },
+    session: { toBrowserAddress: (url: string) => url },
     browsers: {
       acquire: async () => ({ browser: { openPage: async () => page, ended: async () => 0 } }),
     },

@@ -19,6 +19,7 @@
  * - The row of a day in a calendar is the whole month. Its weeks differ from those of the next month.
  * - Lists and tables are identified by their label instead of their text: they grow as they are scrolled.
  * - If no box tells two elements apart, their order does, while the element itself is in the page.
+ * - "Choose a month" above a calendar is used while it is in the page. Its text changes with the month.
  * - An element for screen readers, such as a second "Next" button, doesn't count as visible.
  */
 import type { ElementQuery } from '../../contract/page-tools';
@@ -86,27 +87,34 @@ const textOf = (element: Element) =>
 const withoutSmallNumbers = (text: string) =>
   text.replace(/(?<![\d.,:#-])\d{1,2}(?= ?\p{Ll}|\)$)(?! ?\p{L}+ \d{4})/gmu, '#');
 
-/** Libraries hide such elements in a box that is one pixel wide. */
-const isForScreenReaders = (element: Element) =>
-  element instanceof HTMLElement && element.offsetParent?.getBoundingClientRect().width === 1;
-
-/** A hidden field counts as visible if its label is. */
+/** A hidden field counts as visible if its label is. Elements for screen readers are in a box of one pixel. */
 const isVisible = (element: Element) =>
   [element, ...labelsOf(element)].some(
-    (each) => each.checkVisibility({ visibilityProperty: true }) && !isForScreenReaders(each),
+    (each) =>
+      each.checkVisibility({ visibilityProperty: true }) &&
+      (each as HTMLElement).offsetParent?.clientWidth !== 1,
   );
 
-/** Returns all days of the calendar that an element is in, or null if it isn't in one. */
-export function readMonth(element: Element): string | null {
-  const calendar = element.closest(CALENDARS);
+/** Returns all days of the calendar that an element is in, or an empty text if it isn't in one. */
+export function readMonth(element?: Element | null): string {
+  const calendar = element?.closest(CALENDARS);
   // Browsers cache the result of `getElementsByTagName`, so this may be called for each cell of a table.
   const days =
     calendar?.localName === 'table'
       ? calendar.getElementsByTagName('td')
       : calendar?.querySelectorAll('[role=gridcell]');
-  if (!days?.length || days.length > MOST_DAYS) return null;
+  if (!days?.length || days.length > MOST_DAYS) return '';
   const texts = Array.from(days, ({ textContent }) => textContent.trim());
-  return texts.every((text) => /^\d{0,2}$/.test(text)) ? texts.join(' ') : null;
+  return texts.every((text) => /^\d{0,2}$/.test(text)) ? texts.join(' ') : '';
+}
+
+/** Returns whether a calendar is below an element, and nothing beside it but buttons with other labels. */
+function isInCalendarHeader(element: Element): boolean {
+  const header = element.closest(':has(+ * td)');
+  if (!header || !readMonth(header.nextElementSibling?.querySelector('td'))) return false;
+  const buttons = [...header.querySelectorAll('button[aria-label]')];
+  const same = buttons.filter(({ ariaLabel }) => ariaLabel === element.ariaLabel);
+  return same.length === 1 && !writtenTexts(header, new Set(buttons)).some(Boolean);
 }
 
 /** Returns an element and all boxes around it, from the innermost one to the page. */
@@ -117,7 +125,7 @@ function boxesAround(element: Element): Element[] {
 }
 
 function rowHeightOf(element: Element): number {
-  const isDay = /^\d{1,2}$/.test(textOf(element)) && readMonth(element) !== null;
+  const isDay = /^\d{1,2}$/.test(textOf(element)) && readMonth(element) !== '';
   const height = boxesAround(element).findIndex((box) => box.matches(isDay ? CALENDARS : ROWS));
   return Math.max(0, height);
 }
@@ -128,13 +136,9 @@ const countAll = (texts: readonly string[]) =>
 interface Row {
   /** The row's text without small numbers, and as it is. Both begin with the element's place in the row. */
   texts: string[];
+  /** The first of these texts that no other row has. */
+  uniqueText?: string;
   name: string;
-}
-
-interface Rows {
-  of: Map<Element, Row>;
-  /** How many rows have the same text. */
-  counts: Map<string, number>;
 }
 
 /** Returns the largest boxes that hold only some of the elements, and so can't name the others. */
@@ -144,31 +148,36 @@ function partsOf(elements: readonly Element[], height: number): Set<Element> {
 }
 
 /** Reads the rows of elements that have the same text. */
-function readRows(elements: readonly Element[], height: number): Rows {
+function readRows(elements: readonly Element[], height: number): Map<Element, Row> {
   const boxOf = (element: Element) => boxesAround(element)[height] ?? document.documentElement;
   const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
-    const month = height > 0 && box.matches(CALENDARS) ? readMonth(box) : null;
-    if (height === 0 || month !== null) return { group, text: month ?? '', names: [] };
+    const month = height > 0 && box.matches(CALENDARS) ? readMonth(box) : '';
+    if (height === 0 || month) return { group, text: month, names: [] as string[] };
     const row = box.matches(DETAILS) ? [box.previousElementSibling as Element, box] : [box];
     const read = (without?: Set<Element>) => row.flatMap((each) => writtenTexts(each, without));
     const texts = read();
     const names = group.length > 1 ? read(partsOf(group, height - 1)) : texts;
-    return { group, text: texts.join('\n'), names };
+    return { group, text: texts.join('\n'), names, isRow: box.matches(ROWS) };
   });
-  const counts = countAll(boxes.flatMap(({ names }) => names));
+  const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
   const rows = new Map<Element, Row>();
-  for (const { group, text, names } of boxes) {
+  for (const { group, text, names, isRow } of boxes) {
     // Identical cards have the same name. A text that all rows contain is no name.
-    const lowest = Math.min(boxes.length - 1, ...names.map((each) => counts.get(each) ?? 0));
+    const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
     const rarest = names.filter((each) => counts.get(each) === lowest);
+    // In "Ann [Edit] Bob [Edit]", no text names both elements.
+    const between = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
+    const isMixed = new Set(rarest.map((each) => between.includes(each))).size > 1;
     const name = rarest.find((each) => /\p{L}{3}/u.test(each)) ?? rarest.join(' ');
     for (const [index, element] of group.entries()) {
       const place = `${index + 1}/${group.length} `;
-      rows.set(element, { texts: [place + withoutSmallNumbers(text), place + text], name });
+      const texts = [place + withoutSmallNumbers(text), place + text];
+      rows.set(element, { texts, name: isMixed ? '' : name });
     }
   }
-  const rowTexts = [...rows.values()].flatMap(({ texts }) => [...new Set(texts)]);
-  return { of: rows, counts: countAll(rowTexts) };
+  const uses = countAll([...rows.values()].flatMap(({ texts }) => [...new Set(texts)]));
+  for (const row of rows.values()) row.uniqueText = row.texts.find((each) => uses.get(each) === 1);
+  return rows;
 }
 
 /** Agents also use older snapshots, so a selector that stands for another element gets a new form. */
@@ -185,8 +194,8 @@ function chooseSelector(query: ElementQuery, { text, rowText }: RememberedElemen
 /** Reads each text of a page only once, so it must not be used after the page may have changed. */
 export class ElementIdentifier {
   private readonly snapshot: SavedSnapshot['elements'] = [];
-  private readonly elements = new Map<string, Map<string, Element[]>>();
-  private readonly rows = new Map<Element[], Rows[]>();
+  private readonly elements: Record<string, Map<string, Element[]>> = {};
+  private readonly rows: Record<string, Map<Element, Row>> = {};
 
   /** Returns the selector for the agent, and the name of the row if other rows have such an element. */
   remember(query: ElementQuery, element: Element): { selector: string; row: string } {
@@ -210,10 +219,10 @@ export class ElementIdentifier {
   find({ element, kind, text, rowHeight, rowText }: RememberedElement): Element | null {
     const former = element?.deref();
     if (!rowText) return former?.isConnected && textOf(former) === text ? former : null;
-    const candidates = this.findVisible(kind, text);
-    const rows = this.rowsAt(rowHeight, candidates);
-    const same = candidates.filter((each) => rows.of.get(each)?.texts.includes(rowText));
+    const rows = this.rowsAt(rowHeight, kind, text);
+    const same = [...rows.keys()].filter((each) => rows.get(each)?.texts.includes(rowText));
     if (former && same.includes(former)) return former;
+    if (former && rows.has(former) && isInCalendarHeader(former)) return former;
     const [found = null] = same;
     const isOrdered = found && rowHeight > rowHeightOf(found) && !rowText.startsWith('1/1 ');
     return same.length > 1 || isOrdered ? null : found;
@@ -221,35 +230,26 @@ export class ElementIdentifier {
 
   private identify(element: Element): RememberedElement {
     const [kind, text] = [kindOf(element), textOf(element)];
-    const candidates = this.findVisible(kind, text);
-    const isCompared = candidates.includes(element);
     let rowName = '';
-    for (let rowHeight = rowHeightOf(element); isCompared; rowHeight++) {
-      const rows = this.rowsAt(rowHeight, candidates);
-      const { texts, name } = rows.of.get(element) as Row;
+    for (let rowHeight = rowHeightOf(element); ; rowHeight++) {
+      const row = this.rowsAt(rowHeight, kind, text).get(element);
+      if (!row) return { kind, text, rowHeight: 0, rowText: '', rowName };
       // A box with several such elements only names them if their own rows have no name.
-      if (!rowName || texts[0]?.startsWith('1/1 ')) rowName = name || rowName;
-      const rowText = texts.find((each) => rows.counts.get(each) === 1);
-      if (rowText) return { kind, text, rowHeight, rowText, rowName };
+      if (!rowName || row.texts[0]?.startsWith('1/1 ')) rowName = row.name || rowName;
+      if (row.uniqueText) return { kind, text, rowHeight, rowText: row.uniqueText, rowName };
     }
-    return { kind, text, rowHeight: 0, rowText: '', rowName: '' };
   }
 
-  private findVisible(kind: string, text: string): Element[] {
-    let byText = this.elements.get(kind);
-    if (!byText) {
+  /** Returns the rows of all visible elements of this kind that have this text. */
+  private rowsAt(height: number, kind: string, text: string): Map<Element, Row> {
+    if (!this.elements[kind]) {
       const all = allNamed(kind.split(' ')[0] ?? '').filter((each) => kindOf(each) === kind);
-      byText = Map.groupBy(all.length > MOST_COMPARED ? [] : all.filter(isVisible), textOf);
-      this.elements.set(kind, byText);
+      const visible = all.length > MOST_COMPARED ? [] : all.filter(isVisible);
+      this.elements[kind] = Map.groupBy(visible, textOf);
     }
-    return byText.get(text) ?? [];
-  }
-
-  private rowsAt(height: number, elements: Element[]): Rows {
-    const known = this.rows.get(elements) ?? [];
-    this.rows.set(elements, known);
-    known[height] ??= readRows(elements, height);
-    return known[height];
+    const key = `${height} ${kind} ${text}`;
+    this.rows[key] ??= readRows(this.elements[kind].get(text) ?? [], height);
+    return this.rows[key];
   }
 }
 

@@ -51,7 +51,7 @@ const HEADERS = '[role=columnheader]:not([tabindex],[aria-sort])';
 /** Nothing but controls stands there, which are listed themselves: so do the days of a calendar. */
 function isBare(part: Element): boolean {
   const controls = part.querySelectorAll(CONTROLS);
-  return controls.length > 0 && writtenTexts(part, new Set(controls)).length === 0;
+  return controls.length > 0 && !writtenTexts(part, new Set(controls)).some(Boolean);
 }
 
 /** "Mo" and "Tu" stand over days that say so themselves. */

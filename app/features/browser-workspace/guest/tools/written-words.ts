@@ -29,8 +29,9 @@ function contentOf(element: Element): (Element | string)[] {
 }
 
 /**
- * Returns the different texts in an element, including hidden ones. Form fields are left out: their names
- * may change with their values, as when "Select row" becomes "Unselect row".
+ * Returns the different texts in an element, including hidden ones. An empty text stands for adjacent
+ * elements of `without`. Form fields are left out: their names may change with their values, as when
+ * "Select row" becomes "Unselect row".
  */
 export function writtenTexts(root: Element, without: ReadonlySet<Element> = new Set()): string[] {
   const texts: string[] = [];
@@ -40,13 +41,15 @@ export function writtenTexts(root: Element, without: ReadonlySet<Element> = new 
     if (typeof part === 'string') {
       const text = tidy(part);
       if (text) texts.push(text);
-    } else if (!without.has(part) && !part.matches(UNREAD) && !part.matches(FILLED_IN)) {
+    } else if (without.has(part)) {
+      if (texts.at(-1) !== '') texts.push('');
+    } else if (!part.matches(UNREAD) && !part.matches(FILLED_IN)) {
       const alt = part.matches('img,[role=img]') && (part.getAttribute('alt') || part.ariaLabel);
       if (alt) texts.push(tidy(alt));
       stack.push(...contentOf(part).reverse());
     }
   }
-  return [...new Set(texts)];
+  return texts.filter((text, index) => !text || texts.indexOf(text) === index);
 }
 
 /** Returns a field's label without the text of the field itself, which may be inside the label. */
